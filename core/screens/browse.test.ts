@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { is } from '../../devserver/views/build';
+import { is, is_not } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declareEnvironment } from '../expr/environment';
 import type { Action } from '../records/action/action';
@@ -253,6 +253,30 @@ test('a rule of the view locks a form; one that can not be read changes nothing'
   form.view_states = rule;
   form.set_active_record(form.active_record);
   expect(form.readonly).toBe(false);
+});
+
+test('the rule of a view is asked once the defaults of a new record are there, and when a record is read again', async () => {
+  const view_states = is_not('state', 'draft');
+  server.world.faults.add({ path: '/view/default_values', delay: 50, times: 1 });
+  const form = await open_view<FormScreen>(connection, sale_form, [], { view_states });
+  expect(form.readonly).toBe(false);
+  await until(() => form.active_record && form.active_record.get_value('state'));
+  expect(form.readonly).toBe(false);
+
+  const draft = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  await form.do_search({ current_search: [['id', '=', draft.id]] });
+  draft.state = 'done';
+  await form.request_reload();
+  expect(form.readonly).toBe(true);
+});
+
+test.each([
+  ['a form', sale_form],
+  ['a page', 71],
+  ['a calendar', 42],
+])('%s that starts empty reads its records all the same: nobody can search there', async (_kind, id) => {
+  const screen = await open_view(connection, id, [], { start_empty: true });
+  expect(screen.running_search).toBeDefined();
 });
 
 test('each new record is another one, though new records share their id', async () => {

@@ -47,7 +47,8 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
 
 /** Answers the names of the values that it has set. */
 async function take_defaults(record: Record, pivot_values: unknown[]): Promise<string[]> {
-  const { edits, lacks_defaults } = record.work;
+  const { screen, work } = record;
+  const { edits, lacks_defaults } = work;
   // They are older than all that was typed while the server gave none.
   const asked_at = lacks_defaults ? 0 : edits.position;
   const answer = await record.getDefaultValues(pivot_values);
@@ -65,6 +66,7 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
 
   const wanted = edits.without_later(values, asked_at);
   record.take_values(wanted, asked_at);
+  screen.apply_view_states?.(record);
   void record.extend_values(
     record.field_with_defaults.map(field => field.name).filter(name => Object.hasOwn(wanted, name)),
   );

@@ -112,6 +112,7 @@ export function take_row(record: Record, row: RecordValues, keep_changes: boolea
       drop_requests(record, asked_at);
     }
     if ('record_status' in whole || 'record_context' in whole) record.set_record_status();
+    record.screen.apply_view_states?.(record);
     record.run_on_change_callbacks(Object.keys(whole));
   });
 }

@@ -110,6 +110,10 @@ export class Screen extends ScreenWithConversations {
   @action set_active_record(record: Record | false): void {
     set_up.set_active_record(this, record);
   }
+  /** Locks the form, or opens it, as the view's rule says of the record. */
+  @action apply_view_states(record: Record): void {
+    set_up.apply_view_states(this, record);
+  }
   on_set_active_record(record: Record | false): Promise<void> {
     return set_up.load_record_fields(this, record);
   }
@@ -233,7 +237,7 @@ export class Screen extends ScreenWithConversations {
     this.view_layout = layout;
   }
   @action set_current_breakpoint(name: string): void {
-    this.current_breakpoint = name;
+    hooks.set_current_breakpoint(this, name);
   }
   @action set_master_breakpoint(name: string | false): void {
     this.master_breakpoint = name;

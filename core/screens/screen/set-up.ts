@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
+import { names_read } from '../../expr/pyson/evaluate';
 import { AttachmentsHandler } from '../../fields/attachments';
 import { createField } from '../../fields/create-field';
 import { DynamicOne2Many } from '../../fields/dynamic-one2many';
@@ -10,7 +11,9 @@ import { wanted_id } from '../../records/group/loading';
 import { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
+import { saved_somewhere } from '../../records/record-ids';
 import { is_same_record } from '../../records/same-record';
+import { seedsActiveRecord } from '../../records/single-record';
 import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
 import { in_background } from '../../session/background';
@@ -89,7 +92,9 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
   screen.data_origin = view.data_origin;
   screen.mobile_record_title = view.mobile_record_title;
   screen.mobile_record_header_image = view.mobile_record_header_image;
-  screen.start_empty = view.start_empty;
+  // Nobody can search in a form, a page or a calendar, so they would stay empty. The tiles of a board are searched by it.
+  const has_search = !seedsActiveRecord(view) && view.type !== 'calendar';
+  screen.start_empty = view.start_empty && (has_search || !!screen.context.board_tile);
   screen.view_template = view.view_template;
   screen.default_filters = view.default_filters || [];
   screen.default_filters_open = view.default_filters_open;
@@ -272,9 +277,22 @@ export function set_active_record(screen: Screen, record: Record | false): void 
   if (is_new) in_background(screen.on_set_active_record(record));
   if (!record) return;
   in_background(record.get_resources_count());
-  if (!screen.view_states) return;
+  screen.apply_view_states(record);
+}
+
+/**
+ * Asked for every answer that changes the active record. What the user types doesn't lock the form, which could not be
+ * saved then.
+ */
+export function apply_view_states(screen: Screen, record: Record): void {
+  const { view_states, active_record } = screen;
+  if (!view_states || record !== active_record) return;
   try {
-    screen.set_readonly(record.eval_pyson_expr(screen.view_states) === true);
+    const names = names_read(view_states)?.map(name => name.replace(/^_parent_/, ''));
+    // A new record lacks its state until its defaults arrive, and offline for good. That doesn't make it a closed one.
+    const lacks_values =
+      !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
+    screen.set_readonly(!lacks_values && record.eval_pyson_expr(view_states) === true);
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }
