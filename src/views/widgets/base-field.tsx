@@ -128,7 +128,7 @@ export const BaseField = observer(
         onChangeText={change}
         editable={!state_attrs.readonly}
         secureTextEntry={!!field.hide_value}
-        multiline={multiline || has_two_lines}
+        multiline={(multiline && !(field.hide_value && Platform.OS === 'ios')) || has_two_lines}
         onLayout={measure}
         // What is typed into a number takes its place: 12 typed into 1 is not 112.
         selectTextOnFocus={is_number && Platform.OS !== 'web'}
@@ -162,6 +162,7 @@ export const BaseField = observer(
           styles.input,
           multiline ? styles.multiline : has_two_lines ? styles.two_lines : styles.line,
           is_long && styles.small,
+          multiline && !!field.hide_value && dots,
           no_outline,
           { color: colors.text.primary },
           style,
@@ -178,6 +179,9 @@ const centred = {
   flexBasis: 'auto',
   marginVertical: 'auto',
 } as unknown as TextStyle;
+
+/** Browsers hide what is typed in inputs of one line only. iPhones do, too, and know no such style. */
+const dots = Platform.OS === 'web' && ({ WebkitTextSecurity: 'disc' } as TextStyle);
 
 const styles = StyleSheet.create({
   input: { flex: 1, width: '100%', padding: 0, ...typography.body, fontWeight: '500' },

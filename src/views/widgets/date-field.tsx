@@ -8,6 +8,7 @@ import { on_keys } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
 /** Room for the text and its sign, in points. */
@@ -35,7 +36,7 @@ export const DateField = observer((props: WidgetProps) => {
     if (current.record === record && current.limit !== limit) field.get_min_value(record);
   }, [field, record, limit]);
 
-  const text = field.get_string_value(record);
+  const text = text_of(field, record);
   // In half a row of a phone there is room for the text or for its sign.
   const [is_narrow, set_narrow] = useState(false);
   const show = () => {

@@ -78,6 +78,7 @@ export const Field = observer((props: FieldProps) => {
   return (
     <FieldWrapper
       {...props}
+      noLabel={props.noLabel || field.hide_label}
       state_attrs={draw ? state_attrs : { ...state_attrs, readonly: true }}
       value={value}
     >
