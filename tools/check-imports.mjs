@@ -1,4 +1,4 @@
-// Holds the direction of imports and refuses cycles. Imports of types alone are free.
+// Holds the direction of imports. Imports of types alone are free. Biome refuses cycles.
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
@@ -54,26 +54,15 @@ for (const file of files) {
   graph.set(file, targets);
 }
 
-const done = new Set();
-function visit(file, trail) {
-  if (trail.includes(file)) {
-    faults.push(`cycle: ${[...trail.slice(trail.indexOf(file)), file].join(' -> ')}`);
-    return;
-  }
-  if (done.has(file)) return;
-  for (const to of graph.get(file) ?? []) visit(to, [...trail, file]);
-  done.add(file);
-}
-for (const file of files) visit(file, []);
-
-// What draws into a page brings a library that the phone has no use for.
+// The phone has no use for editors, nor for the library behind what draws into a page.
+const browser_only = /^core\/(builder|design|notifications\/portal\.tsx)/;
 const phone = new Set(['src/index.ts']);
 for (const file of phone) for (const to of graph.get(file) ?? []) phone.add(to);
-if (phone.has('core/notifications/portal.tsx'))
-  faults.push('the phone app reaches core/notifications/portal.tsx, which is for browser hosts');
+for (const file of phone)
+  if (browser_only.test(file)) faults.push(`the phone app reaches ${file}, which is for browser hosts`);
 
 if (faults.length) {
   console.error([...new Set(faults)].join('\n'));
   process.exit(1);
 }
-console.log(`imports: ${files.length} files, one way, no cycles`);
+console.log(`imports: ${files.length} files, one way`);
