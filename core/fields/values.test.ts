@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { createField } from './create-field';
 import type { FloatField } from './number';
-import { find_link } from './one2many/list';
+import { find_link } from './one2many/link';
 import type { One2ManyField } from './one2many/one2many';
 import { read_number } from './read-number';
 import { normalizeSelectionOptions } from './selection';

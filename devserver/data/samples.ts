@@ -45,6 +45,8 @@ const item: Model = {
     amount: f.float('Amount'),
     done: f.flag('Done'),
     specimen: f.link('Specimen', 'specimen'),
+    remark: f.char('Remark'),
+    parts: f.children('Parts', 'specimen.part', 'item'),
   },
   defaults: () => ({ amount: 1, done: false }),
   seed: () =>
@@ -53,7 +55,16 @@ const item: Model = {
       amount: index + 0.5,
       done: index % 2 === 0,
       specimen: 1 + (index % 3),
+      remark: `Remark ${index + 1}`,
     })),
+};
+
+const part: Model = {
+  name: 'specimen.part',
+  label: 'Part of an item',
+  rec_name: 'name',
+  fields: { name: f.char('Name', { required: true }), item: f.link('Item', 'specimen.item') },
+  seed: () => f.times(9, index => ({ name: `Part ${index + 1}`, item: index + 1 })),
 };
 
 /** One field of every kind that holds a value. */
@@ -218,4 +229,4 @@ const inspection: Model = {
     f.times(4, index => ({ s1_f1: `Inspection ${index + 1}`, s1_f2: index, s1_f3: true, s1_f4: 'good' })),
 };
 
-export const sample_models: Model[] = [attachment, note, item, specimen, inspection];
+export const sample_models: Model[] = [attachment, note, item, specimen, inspection, part];

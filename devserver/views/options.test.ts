@@ -90,7 +90,7 @@ const not_yet: { [type: string]: string } = {
   ColumnDescriptor: `childs_domain grouped_by`,
   CustomPackage: `id key record_mode`,
   FieldDefinition: `
-    ai_created ai_modified background_color char_search colspan column_start confirm_form_action
+    ai_created ai_modified background_color char_search colspan column_start
     container_style content_only default_collapsed display display_as_view editable external_label
     filter_operators floating_position formula_field_widget formula_value freeze group_options headless
     height hide_label include_in_template lazy metric_id metric_key mobile_available navigation_mode
@@ -119,7 +119,7 @@ const not_yet: { [type: string]: string } = {
     default_filters_open extended_models_fname filters_layout flowchart_parent_field free_text_search
     html.template_field kanban_columns line_graph_areas list_type master_breakpoint multi_model_view
     pivot_table public shared_view_attributes show_as_percentage sidebar sidebar.title singleton
-    start_empty tick_qty tooltip_field view_edition_access view_states y_max y_min`,
+    tick_qty tooltip_field view_edition_access view_states y_max y_min`,
   ViewGroupInfo: `new_mode`,
   ViewGroupMember: `custom_package`,
   ViewPermissions: `new_field view_edition`,

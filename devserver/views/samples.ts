@@ -1,6 +1,6 @@
 import { models } from '../data/models.ts';
 import { inspection_sections } from '../data/samples.ts';
-import { type FieldSource, grid, is, remove, save, type ViewSource } from './build.ts';
+import { type FieldSource, grid, is, pages, remove, save, type ViewSource } from './build.ts';
 
 const specimens = ['specimen.list', 'specimen.form'];
 const inspections = ['inspection.list', 'inspection.form'];
@@ -100,6 +100,7 @@ export const sample_views: ViewSource[] = [
           display_view: 'item.rows',
           display_form_view: 'item.form',
           relate_field: 'specimen',
+          confirm_form_action: { name: 'take' },
           new_record_button: { text: 'New item' },
         },
       ],
@@ -187,6 +188,12 @@ export const sample_views: ViewSource[] = [
     type: 'list',
     model: 'specimen.item',
     place: 'embedded',
+    start_empty: true,
+    filterable: true,
+    ...pages,
+    smart_filters: [
+      { id: 821, name: 'Done', domain: "[['done','=',true]]", default: true, tab_domain: false },
+    ],
     fields: ['name', 'amount', 'done', 'specimen'],
     actions: [save, remove],
   },
@@ -197,7 +204,35 @@ export const sample_views: ViewSource[] = [
     type: 'form',
     model: 'specimen.item',
     place: 'embedded',
-    fields: ['name', 'amount', 'done'],
+    fields: [
+      'name',
+      'amount',
+      'done',
+      ['specimen', { required: true }],
+      'remark',
+      ['parts', { display_view: 'part.rows', display_form_view: 'part.form', relate_field: 'item' }],
+    ],
+    actions: [save],
+  },
+  {
+    id: 84,
+    key: 'part.rows',
+    name: 'Parts',
+    type: 'list',
+    model: 'specimen.part',
+    place: 'embedded',
+    grouping_levels: { levels: { 1: { id: 841, name: 'name', sequence: 1 } } },
+    fields: ['name', 'item'],
+    actions: [save, remove],
+  },
+  {
+    id: 85,
+    key: 'part.form',
+    name: 'Part',
+    type: 'form',
+    model: 'specimen.part',
+    place: 'embedded',
+    fields: ['name', 'item'],
     actions: [save],
   },
   {

@@ -8,7 +8,7 @@ import { add_screen } from '../../session/add-screen';
 import { isRecord, succeeded } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { Field } from '../field/field';
-import { find_link } from './list';
+import { find_link } from './link';
 import type { One2ManyField } from './one2many';
 
 /** The rows of a record in a full screen of their own, searched on the server by the field that links back. */

@@ -1,7 +1,8 @@
-import { runInAction, when } from 'mobx';
+import { runInAction } from 'mobx';
 import { filled_domain } from '../../expr/domain/text';
 import { find_value } from '../../expr/templates';
 import { last_moment } from '../../records/record/edits';
+import { field_index } from '../../records/record/field-index';
 import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
@@ -12,9 +13,10 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { isRecord, sameId } from '../../session/answers';
+import { isRecord } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
 import { is_id } from '../../session/reading';
+import { hide_link } from './link';
 import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
 
@@ -123,7 +125,7 @@ function embed(
     }
     if (value || always_callback) callback?.(record, screen);
   };
-  const screen = add_screen(owner.field_childs, view, {
+  const screen = add_screen(owner.field_childs, as_lines(field, record, view), {
     search: { current_search: [] },
     set_active: false,
     modal: true,
@@ -142,6 +144,7 @@ function embed(
   runInAction(() => {
     screen.parent = owner;
     screen.auto_save = false;
+    screen.row_fields = field.row_fields;
     screen.set_title(field.description);
     install_member_forms(field, screen);
     field.list_screen = screen;
@@ -153,8 +156,18 @@ function embed(
       screen.editor.main_editor = owner.editor;
     }
   });
-  if (field.relate_field) hide_link(field, screen);
+  hide_link(field, screen);
   return screen;
+}
+
+/**
+ * Totals and saves follow from all lines of a record, so a list that people may edit has no pages and no filters. A list
+ * that starts empty waits for a search, which the record gives it at once.
+ */
+function as_lines(field: One2ManyField, record: DataRecord, view: ViewDefinition): ViewDefinition {
+  const start_empty = view.start_empty && !field.get_domain(record).current_search?.length;
+  const is_readonly = [view, field, field.parent!.view].some(({ readonly }) => readonly);
+  return { ...view, start_empty, ...(!is_readonly && { pagination_enabled: false, filterable: false }) };
 }
 
 /** A search by the id of a record that is not stored finds nothing, and could replace rows typed meanwhile. */
@@ -172,34 +185,16 @@ function install_member_forms(field: One2ManyField, screen: Screen) {
   screen.set_actions_map(open ? { [open]: ([row]: DataRecord[]) => field.openMemberForm(row) } : {});
 }
 
-/** The field that points back to the record is filled in by the server. */
-function hide_link(field: One2ManyField, screen: Screen) {
-  when(
-    () => screen.fields.length > 0,
-    () => {
-      const link = find_link(field, screen);
-      link?.set_visible(false);
-      link?.set_required(false);
-    },
-  );
-}
-
-export function find_link(field: One2ManyField, screen: Screen) {
-  // A label of its own stands before its field and goes by the same id.
-  return screen.fields.findLast(
-    ({ id, original_id }) => sameId(id, field.relate_field) || sameId(original_id, field.relate_field),
-  );
-}
-
 const presentation_types = new Map([
   ['spreadsheet', 'spreadsheet'],
   ['list_form', 'list'],
 ]);
 
+export const is_list = ({ type }: ViewDefinition) => type === 'list' || type === 'spreadsheet';
+
 export function presentation_type_for(field: One2ManyField, view: ViewDefinition): string | false {
   const wanted = presentation_types.get(String(field.o2m_mode));
-  const fits = view.type === 'list' || view.type === 'spreadsheet';
-  return (fits && wanted !== view.type && wanted) || false;
+  return (is_list(view) && wanted !== view.type && wanted) || false;
 }
 
 /** Ties the rows to the record: the list adds it to each of its searches. */
@@ -269,12 +264,12 @@ export function clean_values(
   values: RecordValues,
   keep_computed: boolean,
 ): RecordValues {
-  const fields = new Map((field.list_screen?.fields ?? []).map(column => [column.name, column.type]));
+  const { by_name } = field_index(field.list_screen ?? {});
   return Object.fromEntries(
     Object.entries(values).filter(([name, value]) => {
       if (name === 'id') return Number(value) > 0;
       if (name.endsWith('.')) return true;
-      const type = fields.get(name);
+      const type = by_name.get(name)?.type;
       return type !== undefined && (keep_computed || !computed_types.includes(type));
     }),
   );

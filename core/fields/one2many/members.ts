@@ -17,7 +17,9 @@ import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
 import { remove_screen } from '../../session/screen-group';
+import { hide_link } from './link';
 import type { One2ManyField } from './one2many';
+import { keep_row_fields, show_row, values_in_form } from './row-fields';
 
 /** Forms that edit one row of an embedded list. They write into the list, not to the server. */
 
@@ -86,7 +88,10 @@ export function open_form_view(
     modal: !inline,
     parent: field.parent!,
     initialize_data: !row,
-    initialize_callback: screen => row && field._load_record_into_form(screen, row),
+    initialize_callback: screen => {
+      keep_row_fields(field, screen);
+      if (row) void show_row(field, screen, row);
+    },
   });
   if (!form) return false;
   field.form_opened_at = next_moment();
@@ -98,26 +103,27 @@ export function open_form_view(
     const style = read_json(field.record_form_action?.modal_style);
     if (isRecord(style)) form.add_style({ modal: style });
   });
+  hide_link(field, form);
 
   const close = () => {
     remove_screen(form);
     field.list_active_record = false;
   };
-  const confirm_with = (name: string) => {
-    // A dialog that stays open would look as if nothing had been taken over.
-    const confirm = (records: readonly DataRecord[]) =>
-      field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
-    form.set_actions_map({ ...actions_map, [name]: confirm });
+  // A dialog that stays open would look as if nothing had been taken over.
+  const confirm = (records: readonly DataRecord[]) =>
+    field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
+  form.on_load_actions = () => {
+    // Also where another action confirms: a save of its own would store the row without its record.
+    const names = [field.confirm_form_action?.name, form.default_save_action?.name];
+    const confirming = names.flatMap(name => (name ? [[name, confirm]] : []));
+    form.set_actions_map({ ...actions_map, ...Object.fromEntries(confirming) });
   };
-  const name = field.confirm_form_action?.name;
-  if (name) confirm_with(name);
-  else form.on_load_actions = () => form.default_save_action && confirm_with(form.default_save_action.name);
   return form;
 }
 
-export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord) {
+export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord, rest?: RecordValues) {
   take_back(field);
-  const values = { ...field.cleanValues(row.get_all_values(), true), id: row.id };
+  const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
   // What the server had against the row stands where it can be mended.

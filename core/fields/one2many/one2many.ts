@@ -7,13 +7,15 @@ import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
+import { latestOnly } from '../../session/latest';
 import { is_table, run_script } from '../field/change';
-import type { ChangeScript } from '../field/field';
+import type { ChangeScript, Field } from '../field/field';
 import { Many2OneField } from '../many2one';
 import type { FieldDefinition, FieldState, NewRecordButton, RecordFormAction } from '../types';
 import * as full_screen from './full-screen';
 import * as list from './list';
 import * as members from './members';
+import { show_row } from './row-fields';
 import { MemberFlipSession } from './stepping';
 
 /**
@@ -34,6 +36,8 @@ export class One2ManyField extends Many2OneField {
 
   /** The embedded list. */
   @observableRef accessor list_screen: Screen | undefined = undefined;
+  /** What the form of a row asks beyond the columns of the list. */
+  row_fields: readonly Field[] = [];
   current_record: DataRecord | false = false;
   /** The row that the open member form edits; none while it edits a new one. */
   @observableRef accessor list_active_record: DataRecord | false = false;
@@ -41,6 +45,8 @@ export class One2ManyField extends Many2OneField {
   @observableRef accessor inline_form_screen: Screen | false = false;
   _flip_session: MemberFlipSession | undefined;
   form_opened_at = 0;
+  /** Tells the row that is to be shown from those that were asked for before. */
+  readonly row_reads = latestOnly();
   /** What the list held before it took over a form that is still open. */
   unconfirmed: members.Unconfirmed | undefined;
   /** How far the edits of a member form have been written into the list. */
@@ -84,8 +90,10 @@ export class One2ManyField extends Many2OneField {
     const group = this.list_screen?.view_group_info;
     return this.navigation_mode || (group && group.navigation_mode) || 'inline';
   }
+  /** Charts and boards show groups of rows. A list shows the rows themselves, whatever its view says of groups. */
   @computed get is_grouped_view(): boolean {
-    return Object.keys(this.view?.grouping_levels?.levels ?? {}).length > 0;
+    const { view } = this;
+    return !!view && !list.is_list(view) && Object.keys(view.grouping_levels?.levels ?? {}).length > 0;
   }
   /** The list's screen and the member forms that are open. */
   get open_screens(): Screen[] {
@@ -252,8 +260,8 @@ export class One2ManyField extends Many2OneField {
   flush_open_form() {
     members.flush_open_form(this);
   }
-  @action _load_record_into_form(form: Screen, row: DataRecord) {
-    members.load_into_form(this, form, row);
+  @action _load_record_into_form(form: Screen, row: DataRecord, rest?: RecordValues) {
+    members.load_into_form(this, form, row, rest);
   }
 
   /** The rows are the value; what follows a change is asked of the record that they belong to. */
@@ -287,7 +295,7 @@ export class One2ManyField extends Many2OneField {
     if (form.active_record) session.locate(form.active_record.id);
     const id = direction === 'next' ? session.next() : session.prev();
     const row = id !== null && this.getRecords().find(candidate => candidate.id === id);
-    if (row) this._load_record_into_form(form, row);
+    if (row) void show_row(this, form, row);
   }
   open_fullscreen(): Promise<Screen | false> {
     return full_screen.open(this);

@@ -235,7 +235,8 @@ async function run_action(
   }
 
   takes(records);
-  if (override) return action.validate_records(records) && override(records, screen);
+  // What a record lacks can be filled in where the link leads.
+  if (override) return (kind?.leads_on || action.validate_records(records)) && override(records, screen);
 
   if (action.scripts.validation) {
     if (!action.validate_records(records)) return false;

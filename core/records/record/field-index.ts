@@ -12,8 +12,11 @@ class FieldIndex {
   readonly by_original_name = new Map<string, Field>();
   private readonly by_type = new Map<string, Field[]>();
 
-  constructor(readonly fields: readonly Field[]) {
-    for (const field of fields) {
+  constructor(
+    fields: readonly Field[],
+    readonly row_fields: readonly Field[],
+  ) {
+    for (const field of [...fields, ...row_fields]) {
       if (!this.by_name.has(field.name)) this.by_name.set(field.name, field);
       if (!this.by_original_name.has(field.original_name))
         this.by_original_name.set(field.original_name, field);
@@ -34,12 +37,16 @@ class FieldIndex {
 
 const indexes = new WeakMap<readonly Field[], FieldIndex>();
 
+interface Fields {
+  fields?: readonly Field[];
+  row_fields?: readonly Field[];
+}
+
 /** A screen replaces its list of fields as a whole, so one index serves each list. */
-export function field_index(screen: { fields?: readonly Field[] }): FieldIndex {
-  const fields = screen.fields ?? nothing;
+export function field_index({ fields = nothing, row_fields = nothing }: Fields): FieldIndex {
   let index = indexes.get(fields);
-  if (!index) {
-    index = new FieldIndex(fields);
+  if (index?.row_fields !== row_fields) {
+    index = new FieldIndex(fields, row_fields);
     indexes.set(fields, index);
   }
   return index;

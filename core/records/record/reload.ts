@@ -38,13 +38,13 @@ const remarks = new Set(['record_status', 'record_context', 'extended_attributes
 
 /** What the record still has and the server no longer mentions: servers leave out what is empty. */
 function values_gone(record: Record, row: RecordValues): RecordValues {
-  const { by_name } = field_index(record.screen);
+  const { by_name, row_fields } = field_index(record.screen);
   const is_gone = ([name, value]: [string, unknown]) => {
     if (value === null || Object.hasOwn(row, name)) return false;
     if (remarks.has(name)) return !is_unread(row, name);
     const own_name = field_of(name);
     const field = by_name.get(own_name);
-    if (!field || is_one2many(field) || is_unread(row, own_name)) return false;
+    if (!field || row_fields.includes(field) || is_one2many(field) || is_unread(row, own_name)) return false;
     // The name of a linked record may be left out, too: it is that of the former one if there is another now.
     return !Object.hasOwn(row, own_name) || !compareStructural(row[own_name], record.get_value(own_name));
   };

@@ -38,8 +38,8 @@ import { rows_to_save } from './waiting-rows';
 export function get_o2m_save_values(record: Record): RecordValues {
   if (saved_somewhere(record.id)) return values_to_save(record, names_to_save(record));
   const values = record.get_values();
-  for (const { name, type } of record.screen.fields) {
-    if (type === 'attachment' && !own(record._changed, name)) delete values[name];
+  for (const { name } of field_index(record.screen).of_type('attachment')) {
+    if (!own(record._changed, name)) delete values[name];
   }
   return values;
 }

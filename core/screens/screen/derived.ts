@@ -3,8 +3,10 @@ import type { AgentDefinition } from '../../agents/types';
 import { domain_to_object } from '../../expr/common/domains';
 import { plain_copy } from '../../expr/common/json';
 import type { Field } from '../../fields/field/field';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Action } from '../../records/action/action';
 import { has_changed_rows, has_changes } from '../../records/record/edits';
+import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
@@ -326,7 +328,17 @@ export abstract class DerivedScreen extends ScreenState {
     return !!this.view_group_info && this.view_group_info.new_mode === 'template_picker';
   }
   get can_open_record(): boolean {
-    return !!(this.default_open_view_id || this._dynamic_open_action || this.default_action);
+    return !!(
+      this.default_open_view_id ||
+      this._dynamic_open_action ||
+      this.default_action ||
+      this.line_form_field
+    );
+  }
+  /** Of a list of lines: the field that opens them in a form of its own. */
+  get line_form_field(): One2ManyField | false {
+    const field = this.field_instance;
+    return !!field && is_one2many(field) && !!field.view_form && field;
   }
   get back_view_id(): ViewId | false {
     return navigation.back_view_id(this.self);

@@ -137,9 +137,9 @@ function locate_in_session(screen: Screen): void {
 
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {
   const state = given_search(given) ?? {};
-  if (state.current_search?.length || state.custom_filter) return false;
-  const embedded = !!screen.field_instance;
-  return screen.smart_filters.find(filter => filter.default && !(embedded && filter.tab_domain)) || false;
+  // A list in a record has no chips: rows would be missing without a sign.
+  if (state.current_search?.length || state.custom_filter || screen.field_instance) return false;
+  return screen.smart_filters.find(filter => filter.default) || false;
 }
 
 /** The one kind of filter hides the other: a tab stays only where the smart filter is taken away. */

@@ -98,6 +98,8 @@ export abstract class ScreenState {
 
   // Contents.
   @observableRef accessor fields: readonly Field[] = [];
+  /** Of lines: what their form asks beyond the columns. The lines hold it, no column shows it. */
+  row_fields?: readonly Field[];
   @observableRef accessor actions: readonly Action[] = [];
   reports: unknown = [];
   @observableRef accessor data!: RecordGroup;

@@ -1,6 +1,7 @@
 import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
+import { own } from '../../records/by-name';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
@@ -138,7 +139,18 @@ export async function open_record(screen: Screen, record: Record | false | undef
     return execute_with(screen._dynamic_open_action, records, search, { modal });
   }
   if (screen.default_open_view_id) return screen.open_in_view(screen.default_open_view_id, records);
-  return !!screen.default_action && execute_with(screen.default_action, records, [], { modal });
+  const { default_action, line_form_field } = screen;
+  if (first && line_form_field && !leads_on(default_action, first))
+    return line_form_field.openMemberForm(first);
+  return !!default_action && execute_with(default_action, records, [], { modal });
+}
+
+/** Otherwise a line opens in the form in which it was added. */
+function leads_on(opening: Action | undefined, { id }: Record): boolean {
+  if (!opening) return false;
+  const { name, type, target_view, target_view_field, screen } = opening;
+  if (own(screen.actions_map, name)) return true;
+  return saved_somewhere(id) && (type !== 'link' || !!target_view || !!target_view_field);
 }
 
 export function open_new_in_view(screen: Screen, target_view: ViewId): Promise<unknown> {

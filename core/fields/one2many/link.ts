@@ -1,0 +1,28 @@
+import { when } from 'mobx';
+import type { Screen } from '../../screens/screen/screen';
+import { sameId } from '../../session/answers';
+import type { One2ManyField } from './one2many';
+
+/** The field that points back to the record is filled in by the server, in the list and in the forms of its rows. */
+export function hide_link(field: One2ManyField, screen: Screen) {
+  const list = field.list_screen;
+  if (!field.relate_field || !list) return;
+  when(
+    () => screen.fields.length > 0 && list.fields.length > 0,
+    () => {
+      const name = find_link(field, list)?.name;
+      for (const link of screen.fields.filter(each => each.name === name)) {
+        link.set_visible(false);
+        link.set_mobile_settings({});
+        link.set_required(false);
+      }
+    },
+  );
+}
+
+export function find_link(field: One2ManyField, screen: Screen) {
+  // A label of its own stands before its field and goes by the same id.
+  return screen.fields.findLast(
+    ({ id, original_id }) => sameId(id, field.relate_field) || sameId(original_id, field.relate_field),
+  );
+}
