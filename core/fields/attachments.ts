@@ -70,6 +70,8 @@ type Lost = WriteOptions['if_lost'];
 
 /** The attachments and notes of one screen's records. Answers are the server's own. */
 export class AttachmentsHandler {
+  static readonly script_members = 'all';
+
   constructor(readonly screen: Screen) {}
 
   private async send(method: WriteMethod, path: string, body: RequestArgs, if_lost?: Lost): Promise<unknown> {

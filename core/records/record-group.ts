@@ -32,6 +32,8 @@ type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>
 
 /** The records that one screen shows, in display order. Rows below an open group row stand in the same list. */
 export class RecordGroup {
+  static readonly script_members = 'all';
+
   readonly model: string;
   readonly data_callback: DataCallback;
   /** Replaced as a whole. */

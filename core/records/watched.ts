@@ -5,6 +5,8 @@ import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
  * somebody watches it, and a member that was never written takes no room at all.
  */
 export abstract class Watched {
+  static readonly script_members = 'all';
+
   private atoms?: Map<string, IAtom>;
 
   protected observed(name: string) {

@@ -46,6 +46,8 @@ interface FilterOptions {
 
 /** One row of the filter bar. Its value stands in the bar's record, under the row's id. */
 export class Filter {
+  static readonly script_members = 'all';
+
   readonly id = new_uuid();
   /** A field of its own, which edits the searched value. */
   @observableRef accessor field: Field | '' = '';

@@ -26,6 +26,8 @@ export interface SentFilter {
 
 /** The filter bar of a screen. Every search rebuilds its rows from the search in force. */
 export class Filters {
+  static readonly script_members = 'all';
+
   @observableRef accessor screen: Screen;
   @observableRef accessor active_filters: readonly Filter[] = [];
   /** What the rows have searched for. */

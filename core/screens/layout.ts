@@ -77,6 +77,8 @@ type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => 
 
 /** Places the elements of a screen, or of a part of one, on a grid of columns for each breakpoint. */
 export class ScreenLayout {
+  static readonly script_members = 'all';
+
   /** Names the kind of thing in design mode: a part's id may be a view's, too. */
   get design_kind(): string {
     return this.screen.main_screen ? 'PartLayout' : 'ScreenLayout';

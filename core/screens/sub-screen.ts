@@ -19,6 +19,8 @@ export interface LayoutPart {
 
 /** Stands in for the screen where a layout lays out only a part of it. */
 export class SubScreen {
+  static readonly script_members = 'all';
+
   readonly sub_screen = true;
   /** Chained to the one of the screen: what is added here lies in this part. */
   readonly editor: ScreenEditor | false;

@@ -22,6 +22,8 @@ export interface Refusal {
  * - `ended`: nobody waits for it any more; its session is over, or it was given up. There is nothing to tell.
  */
 export class Failure implements Refusal {
+  static readonly script_members = 'all';
+
   readonly invalid_fields?: Refusal['invalid_fields'];
   readonly record_status?: unknown;
 

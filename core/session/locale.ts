@@ -61,6 +61,8 @@ const in_words = /MMM|d|w|l|L|A/;
  * The connection calls `start()` once after construction.
  */
 export class Locale {
+  static readonly script_members = 'all';
+
   @observable accessor lang = '';
   @observable accessor date_format = '';
   @observable accessor time_format = '';

@@ -38,6 +38,8 @@ export function isViewLine(value: MenuTreeEntry): boolean {
 }
 
 export class MenuEntry {
+  static readonly script_members = 'all';
+
   readonly type: string = '';
   readonly attributes: MenuItem;
   name: string | undefined;

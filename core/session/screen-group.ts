@@ -30,6 +30,17 @@ type Key = ViewId;
 
 /** The screens of one level of the interface, and the place where screens are made. */
 export class ScreenGroup {
+  static readonly script_members = [
+    'connection',
+    'sub_group',
+    'screens',
+    'active_screen',
+    'addScreen',
+    'getScreen',
+    'removeScreen',
+    'set_active_screen',
+  ];
+
   @observableRef accessor connection: Connection;
   readonly screens = observable.map<Key, Screen>(undefined, { deep: false });
   @observableRef accessor active_screen: Screen | false = false;

@@ -73,6 +73,8 @@ export function normalizeSnackLevel(level?: unknown): SnackLevel {
 }
 
 export class SnackNotification {
+  static readonly script_members = 'all';
+
   readonly id = new_uuid();
   /** Of work under way it may change. */
   @observable accessor message: string;
@@ -143,6 +145,8 @@ export class SnackNotification {
 }
 
 export class DialogNotification {
+  static readonly script_members = 'all';
+
   readonly id = new_uuid();
   readonly html: boolean;
   @observable accessor message: string;
@@ -188,6 +192,21 @@ export class DialogNotification {
 
 /** The one queue of short messages and of dialogs. It queues and times; the host draws. */
 export class NotificationManager {
+  /** Not the components that draw them: a page of any content could take their place. */
+  static readonly script_members = [
+    'snack_queue',
+    'visible_snacks',
+    'hidden_snack_count',
+    'current_snack_messages',
+    'addSnack',
+    'removeSnack',
+    'clearSnacks',
+    'dialog_queue',
+    'addDialog',
+    'removeDialog',
+    'clearDialogs',
+  ];
+
   @observableShallow accessor snack_queue: SnackNotification[] = [];
   @observableShallow accessor dialog_queue: DialogNotification[] = [];
   @observableRef accessor snack_component: ComponentType<SnackProps> | '' = '';

@@ -55,6 +55,8 @@ const server_values = [
  * as a form, whose record's values go with every request.
  */
 export class UserContext {
+  static readonly script_members = 'all';
+
   @observableRef accessor screen: Screen | '' = '';
   @observable accessor initialized = false;
   @observableRef accessor role: ContextValue = null;

@@ -13,7 +13,16 @@ const value_methods = /^(?:toLocale(?:Date|Time)?String|localeCompare)$/;
 /** They cost far more to make than to use. */
 const made = new Map<string, object>();
 
+const is_simple = (value: unknown) =>
+  !value || !['object', 'function'].includes(typeof value) || value instanceof Date;
+/** The host would read an object with a "length" as a list of languages, however long it says it is. */
+const is_plain = (value: unknown) =>
+  is_simple(value) ||
+  (Object.values(value as object).every(is_simple) &&
+    (Array.isArray(value) || !('length' in (value as object))));
+
 export function localised([kind, ...details]: unknown[]): unknown {
+  if (!details.every(is_plain)) throw new TypeError('Unknown settings');
   if (kind === 'value') {
     const [value, method, ...values] = details;
     const name = String(method);

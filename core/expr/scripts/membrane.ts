@@ -1,7 +1,7 @@
 import { when } from 'mobx';
 import { called_by, script_run } from './caller';
 import { localised } from './localised';
-import { has_member, is_hidden, may_change, may_cross } from './visible';
+import { delete_member, free, has_member, names_of, outside, write_member } from './visible';
 
 /** A value as it crosses: what JSON has as it is, the rest as a letter and its details. */
 export type Encoded =
@@ -125,13 +125,13 @@ export class Membrane {
       case 'boolean':
         return value;
     }
-    if (value === null) return null;
-    const object = value as object;
-    const own = this.functions.get(object);
+    if (!value) return null;
+    const own = this.functions.get(value);
     if (own !== undefined) return ['f', own];
-    if (object instanceof Date) return ['d', object.getTime()];
-    if (object instanceof Error) return ['e', object.name, object.message];
-    if (!may_cross(object)) return ['u'];
+    if (value instanceof Date) return ['d', value.getTime()];
+    if (value instanceof Error) return ['e', value.name, value.message];
+    const object = outside(value);
+    if (!object) return ['u'];
     if (is_promise(object)) return this.encode_promise(object);
     const kind = typeof object === 'function' ? 'function' : Array.isArray(object) ? 'list' : 'object';
     return ['h', this.id_of(object), kind];
@@ -198,22 +198,31 @@ export class Membrane {
   }
 
   decode(value: Encoded): unknown {
-    if (!Array.isArray(value)) return value;
+    if (!Array.isArray(value)) {
+      if (typeof value === 'object' && value) throw new TypeError('Unknown value');
+      return value;
+    }
     switch (value[0]) {
       case 'n':
         return Number(value[1]);
       case 'b':
+        if (value[1].length > 1000) throw new RangeError('The number is too long');
         return BigInt(value[1]);
       case 'd':
-        return new Date(value[1]);
+        return new Date(Number(value[1]));
       case 'e':
-        return make_error(value[1], value[2]);
+        return make_error(String(value[1]), String(value[2]));
       case 'h':
         return this.object(value[1]);
       case 'l':
         return value[1].map(item => this.decode(item));
       case 'o':
-        return Object.fromEntries(value[1].map(([name, member]) => [name, this.decode(member)]));
+        return Object.fromEntries(
+          value[1]
+            // Copied to another object, it would not be a member, but what that object inherits from.
+            .filter(([name]) => String(name) !== '__proto__')
+            .map(([name, member]) => [name, this.decode(member)]),
+        );
       case 'p':
         return this.other_side(value[1]).promise;
       case 'f':
@@ -240,6 +249,7 @@ export class Membrane {
       return called_by(script_run() ?? waiting, () => membrane.enter(id, this, values));
     }
     this.functions.set(from_script, id);
+    free.add(from_script);
     return from_script;
   }
 
@@ -259,19 +269,14 @@ export class Membrane {
       }
       case 'set': {
         const [, id, name, value] = question;
-        const object = this.object(id);
-        if (!may_change(object, name)) return false;
-        return Reflect.set(object, name, this.decode(value));
+        return write_member(this.object(id), name, this.decode(value));
       }
       case 'delete': {
         const [, id, name] = question;
-        const object = this.object(id);
-        return may_change(object, name) && Reflect.deleteProperty(object, name);
+        return delete_member(this.object(id), name);
       }
-      case 'keys': {
-        const object = this.object(question[1]);
-        return Object.keys(object).filter(name => !is_hidden(object, name));
-      }
+      case 'keys':
+        return names_of(this.object(question[1]));
       case 'items': {
         const object = this.object(question[1]);
         return is_iterable(object) ? ['l', Array.from(object, item => this.encode_entry(item))] : null;

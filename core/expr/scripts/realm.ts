@@ -3,6 +3,7 @@ import { uptime } from '../clock';
 import { guest_source } from './guest';
 import { type Encoded, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
+import { hand_over } from './visible';
 
 export type Watch = typeof watch;
 
@@ -85,6 +86,7 @@ export class Realm {
   async run(values: unknown[]): Promise<unknown> {
     this.begin_call();
     this.runs++;
+    values.forEach(hand_over);
     try {
       return await this.membrane.enter(this.script, undefined, values);
     } finally {

@@ -1,16 +1,33 @@
-/**
- * What scripts see of the host: the members of the objects handed to them and of what these lead to. Never
- * constructors, prototypes or the host's own objects, through which the whole app could be reached, and
- * never what signs requests.
- */
+import { ObservableMap, ObservableSet } from 'mobx';
+import { moment } from '../temporal';
 
-/** A class may name the only members that scripts see of it, in `static readonly script_members`. */
-interface GuardedClass {
-  script_members?: readonly string[];
+/**
+ * What of the app's objects crosses to scripts. Plain data does, as it is. An object of a class does where its class
+ * says `static readonly script_members = 'all'`. In place of any other goes a front object with the members that the
+ * class names there, or with none. What a script gives back is still the front, so the app's own code, too, finds
+ * nothing behind it.
+ */
+interface AnyClass {
+  prototype: object;
+  script_members?: 'all' | readonly string[];
 }
 
-const hidden_names = /^(?:constructor|prototype|__proto__|caller|callee|arguments)$/;
-const secret_names = /^_*(?:token|password|authorization|headers|getHeaders|storage)$/i;
+const collections = 'add clear delete entries forEach get has keys set size values';
+/** Of libraries' objects, which hold no secrets and cross themselves: what scripts need. */
+const of_libraries = new Map<unknown, ReadonlySet<string>>([
+  [ObservableMap, new Set(collections.split(' '))],
+  [ObservableSet, new Set(collections.split(' '))],
+  [
+    moment.fn.constructor,
+    new Set(
+      `add clone date dates day dayOfYear days daysInMonth diff endOf format from fromNow get hour hours isAfter
+       isBefore isBetween isDST isDate isDateTime isLeapYear isLocal isSame isSameOrAfter isSameOrBefore isTime isUTC
+       isValid isoWeek isoWeekYear isoWeekday isoWeeks local locale millisecond milliseconds minute minutes month months
+       quarter quarters second seconds set startOf subtract to toArray toDate toISOString toJSON toNow toObject toString
+       unix utc utcOffset valueOf week weekYear weekday weeks year years`.split(/\s+/),
+    ),
+  ],
+]);
 
 const built_in = new Set<unknown>();
 
@@ -20,8 +37,15 @@ function add_with_prototype(value: unknown) {
   if (typeof value === 'function' && value.prototype) built_in.add(value.prototype);
 }
 
+function no_code() {
+  throw new TypeError('Texts are no code here');
+}
+
 /** Collected at the first script: the host has set up its globals by then. */
 function collect_built_in() {
+  // Whatever reads members by name finds a compiler under "constructor" of any function.
+  for (const made of [() => {}, async () => {}, function* () {}, async function* () {}])
+    Object.defineProperty(Object.getPrototypeOf(made), 'constructor', { value: no_code });
   add_with_prototype(globalThis);
   for (const { value } of Object.values(Object.getOwnPropertyDescriptors(globalThis)))
     add_with_prototype(value);
@@ -33,46 +57,111 @@ function collect_built_in() {
   }
 }
 
+const is_class_of = (made_by: unknown, prototype: object): made_by is AnyClass =>
+  typeof made_by === 'function' && made_by.prototype === prototype;
+
 const is_prototype = (value: object) =>
-  Object.hasOwn(value, 'constructor') &&
-  typeof value.constructor === 'function' &&
-  value.constructor.prototype === value;
+  Object.hasOwn(value, 'constructor') && is_class_of(value.constructor, value);
+
+/** Data may carry a "constructor" of its own, and inherit from anything: only the prototype of a class tells. */
+function class_of(object: object): AnyClass | undefined {
+  let at: object | null = Object.getPrototypeOf(object);
+  while (at && !is_prototype(at)) at = Object.getPrototypeOf(at);
+  return at?.constructor as AnyClass | undefined;
+}
 
 /** Kinds that the host's language, and not its window or device, provides. */
 const plain_kinds =
-  /^\[object (?:Object|Array|Function|AsyncFunction|GeneratorFunction|Map|Set|WeakMap|Promise|Error|Blob|File|Response|Headers|AbortController|AbortSignal|ArrayBuffer|\w+Array|(?:Map|Set|Array|String) Iterator|Generator)\]$/;
+  /^\[object (?:Object|Array|Map|Set|WeakMap|Promise|Error|Blob|File|Response|Headers|AbortController|AbortSignal|ArrayBuffer|\w+Array|(?:Map|Set|Array|String) Iterator|Generator)\]$/;
 
-/** Whether a value may cross to a script at all. */
-export function may_cross(value: object): boolean {
+/** They cross themselves, whatever their class says: fronts, functions of scripts, and what a script is run on. */
+export const free = new WeakSet<object>();
+const fronts = new WeakMap<object, object>();
+const behind = new WeakMap<object, object>();
+
+/** What crosses in place of an object or function, if anything. */
+export function outside(object: object): object | undefined {
   if (!built_in.size) collect_built_in();
-  if (built_in.has(value)) return false;
-  if (typeof value === 'function') return true;
-  return plain_kinds.test(Object.prototype.toString.call(value)) && !is_prototype(value);
+  if (built_in.has(object)) return undefined;
+  if (free.has(object)) return object;
+  if (typeof object === 'function') return front_of(object, () => front_function(object));
+  // What React draws may hold any page.
+  if (
+    !plain_kinds.test(Object.prototype.toString.call(object)) ||
+    is_prototype(object) ||
+    '$$typeof' in object
+  )
+    return undefined;
+  const made_by = class_of(object);
+  if (!made_by || built_in.has(made_by) || of_libraries.has(made_by)) return object;
+  const { script_members: names = [] } = made_by;
+  return names === 'all' ? object : front_of(object, () => front_object(object, names));
 }
 
-const guarded = (object: object) => (object.constructor as GuardedClass | undefined)?.script_members;
-
-/** What a class names for scripts is there to be read and called: others rely on it. */
-export const may_change = (object: object, name: string): boolean =>
-  !guarded(object) && !is_hidden(object, name);
-
-export function is_hidden(object: object, name: string): boolean {
-  if (hidden_names.test(name) || secret_names.test(name)) return true;
-  const members = guarded(object);
-  return members !== undefined && !members.includes(name);
+function front_of(object: object, make: () => object): object {
+  let front = fronts.get(object);
+  if (!front) {
+    front = make();
+    fronts.set(object, front);
+    behind.set(front, object);
+    free.add(front);
+  }
+  return front;
 }
 
-const is_position = (name: string) => name === 'length' || /^(?:0|[1-9]\d*)$/.test(name);
+const front_value = (value: unknown) =>
+  typeof value === 'function' || (typeof value === 'object' && value !== null) ? outside(value) : value;
 
-/** A list's positions and what an observable list adds; scripts bring the usual methods of lists themselves. */
-const has_list_member = (list: unknown[], name: string) =>
-  is_position(name)
-    ? name === 'length' || Number(name) < list.length
-    : !(name in Array.prototype) && name in list;
+function front_object(object: object, names: readonly string[]): object {
+  const front = {};
+  for (const name of names)
+    Object.defineProperty(front, name, { get: () => front_value(Reflect.get(object, name)) });
+  return Object.freeze(front);
+}
+
+const methods = new WeakMap<object, ReadonlySet<unknown>>();
+function has_method(object: object, method: unknown): boolean {
+  const prototype: object | null = Object.getPrototypeOf(object);
+  if (!prototype || prototype === Object.prototype) return false;
+  let own = methods.get(prototype);
+  if (!own) {
+    const descriptors = Object.values(Object.getOwnPropertyDescriptors(prototype));
+    own = new Set(descriptors.map(({ value }) => value));
+    methods.set(prototype, own);
+  }
+  return own.has(method) || has_method(prototype, method);
+}
+
+const nobody = Object.freeze({});
+
+/** A method works on an object whose class has it, never on what a script has put together. */
+function front_function(method: Function): object {
+  return function (this: object | undefined, ...values: unknown[]) {
+    const self = (this && behind.get(this)) ?? this;
+    return Reflect.apply(method, self && has_method(self, method) ? self : nobody, values);
+  };
+}
+
+/** These cross themselves from now on, unless a class of theirs names its members. */
+export function hand_over(value: unknown) {
+  if (typeof value !== 'object' || value === null) return;
+  for (const given of [value, ...Object.values(value)])
+    if (typeof given === 'object' && given !== null && !class_of(given)?.script_members) free.add(given);
+}
+
+const is_hidden = (object: object, name: string): boolean =>
+  typeof object === 'function' ||
+  typeof name !== 'string' ||
+  name === 'constructor' ||
+  name === '__proto__' ||
+  of_libraries.get(class_of(object))?.has(name) === false;
+
+const is_position = (name: string) => /^(?:0|[1-9]\d*)$/.test(name);
 
 export function has_member(object: object, name: string): boolean {
-  if (typeof object === 'function' || is_hidden(object, name)) return false;
-  if (Array.isArray(object)) return has_list_member(object, name);
+  if (is_hidden(object, name)) return false;
+  // Scripts bring the methods of lists themselves.
+  if (Array.isArray(object)) return name === 'length' || (is_position(name) && Number(name) < object.length);
   return name in object && !(name in Object.prototype && inherits_from_object(object, name));
 }
 
@@ -82,3 +171,19 @@ function inherits_from_object(object: object, name: string): boolean {
   while (at && !Object.hasOwn(at, name)) at = Object.getPrototypeOf(at);
   return at === Object.prototype || at === null;
 }
+
+export const names_of = (object: object): string[] =>
+  Object.keys(object).filter(name => !is_hidden(object, name));
+
+/** Nobody should wait for a walk over the holes of a list. */
+const longest_list = 1_000_000;
+
+export function write_member(object: object, name: string, value: unknown): boolean {
+  if (is_hidden(object, name)) return false;
+  if (Array.isArray(object) && Number(name === 'length' ? value : name) >= longest_list)
+    throw new RangeError('Invalid array length');
+  return Reflect.set(object, name, value);
+}
+
+export const delete_member = (object: object, name: string): boolean =>
+  !is_hidden(object, name) && Reflect.deleteProperty(object, name);

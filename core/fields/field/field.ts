@@ -55,6 +55,8 @@ const containers = ['button', 'divider', 'group', 'notebook'];
  * Make one with `createField`, which also calls `start`.
  */
 export class Field {
+  static readonly script_members = 'all';
+
   /** The screen whose fields include this one. */
   readonly layout_screen: Screen | undefined;
   /** The server's definition itself. Never changed here. */

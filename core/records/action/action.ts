@@ -28,6 +28,8 @@ interface ActionScripts {
  * It keeps nothing between two runs. While one is under way, another on the same records takes part in it.
  */
 export class Action {
+  static readonly script_members = 'all';
+
   static SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
   readonly screen: Screen;

@@ -172,6 +172,8 @@ export abstract class RecordData extends watched_members {
     if (this.is_answer) this.stored = this.take({ ...this.stored });
     transaction(() => {
       for (const [name, value] of Object.entries(given)) {
+        // All values would inherit from it.
+        if (name === '__proto__') continue;
         this.stored[name] = value;
         this.changed(name);
       }

@@ -14,6 +14,8 @@ type CreateField = (definition: FieldDefinition, screen: Screen) => Field;
 
 /** The transitions that a person may trigger on the shown record, each as a button. */
 export class Workflow {
+  static readonly script_members = 'all';
+
   buttons: Button[] = [];
   /** Runs every transition, with all that an action does around its request. */
   readonly transition_action: Action;

@@ -59,6 +59,8 @@ import type { Screen } from './screen';
  * Members without a decorator redraw nothing.
  */
 export abstract class ScreenState {
+  static readonly script_members = 'all';
+
   // The view, and what is copied from it.
   view!: ViewDefinition;
   id!: ViewId;

@@ -78,8 +78,8 @@ export class Connection {
   sign_in_unheard = false;
   /** Until the user context is there, nothing else asks the server, and nobody would notice that it is back. */
   readonly reopening = new Retry();
-  /** The session whose opening has not come to its end yet. */
-  unopened_session: SessionRecord | undefined;
+  /** The session whose opening has not come to its end yet. An accessor: templates lead through plain members. */
+  accessor unopened_session: SessionRecord | undefined;
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};
   @observableRef accessor user_context: UserContext | false = false;
   locale!: Locale;

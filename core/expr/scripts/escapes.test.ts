@@ -1,0 +1,102 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type DevServer, startServer } from '../../../devserver/server';
+import type { Screen } from '../../screens/screen/screen';
+import { open_view } from '../../screens/testing';
+import type { Connection } from '../../session/connection/connection';
+import { signedIn } from '../../session/testing';
+import { moment } from '../temporal';
+import { compile_script } from './index';
+
+let server: DevServer;
+let connection: Connection;
+let screen: Screen;
+beforeAll(async () => {
+  server = await startServer({ today: '2026-03-10' });
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  connection = await signedIn(server.url);
+  screen = await open_view(connection, 10);
+});
+
+/** `read` has the app read a member of any object by name. */
+const tools = `
+  const { group, screen } = record, { connection, notifications } = screen;
+  const read = (records, name) => {
+    group.records = records;
+    return group.get_record_by_index(name);
+  };
+  const code = 'globalThis.escaped = true; return globalThis';
+  const session = connection => read(connection, 'storage').getItem(key);`;
+
+/** Runs a script of a view. Its answer, or its error, as text. */
+async function attack(text: string): Promise<string> {
+  const script = compile_script(`return (async () => { ${tools} ${text} })()`, ['record', 'day', 'key']);
+  const key = connection.storageKey('brimora_session');
+  const answer = script.run(screen.data.records[0], moment('2026-03-05'), key);
+  return answer.then(String, String);
+}
+
+test.each<[string, string]>([
+  [
+    'calls a method on an object that it made',
+    "return group.get_record_by_index.call({ records: connection }, 'token')",
+  ],
+  ['puts the connection where a method reads by name', "return read(connection, 'token')"],
+  ["has the app's store read for it", 'return session(connection)'],
+  [
+    'makes values that inherit from the connection',
+    `record.set_value('__proto__', connection);
+     record.set_value('constructor', {});
+     return session(record._values)`,
+  ],
+  [
+    'has an object of its own written in the language of the person',
+    `const made = { toLocaleString: group.get_record_by_index, records: connection };
+     return Number.prototype.toLocaleString.call(made, 'token')`,
+  ],
+  [
+    'leads a template to the session',
+    `record.set_value('x', screen.data);
+     screen.mobile_record_title = '{x.connection.unopened_session.token}';
+     return record.mobile_record_title`,
+  ],
+])('a script that %s finds no token', async (_case, text) => {
+  connection.unopened_session = { token: connection.token };
+  expect(await attack(text)).not.toContain(connection.token);
+});
+
+test.each<[string, string]>([
+  [
+    'by way of a date and its language',
+    "return day.localeData().calendar.call({ _calendar: record.get_value }, 'constructor', null, code)()",
+  ],
+  ['of functions', "return read(record.get_value, 'constructor')(code)()"],
+  ['of asynchronous functions', "return read(record.extend_values, 'constructor')(code)()"],
+  ["of the script's own functions", "return read(async () => {}, 'constructor')(code)()"],
+  [
+    'in a page that takes the place of dialogs',
+    "notifications.setDialogComponent('iframe', { srcDoc: '<script>' + code + '</script>' })",
+  ],
+])('a script finds no compiler %s', async (_case, text) => {
+  Reflect.deleteProperty(globalThis, 'escaped');
+  await attack(text);
+  expect('escaped' in globalThis).toBe(false);
+  expect(connection.notifications.dialog_component).toBe('');
+});
+
+test.each<[string, string]>([
+  ['the length of a list', 'group.records.length = 2 ** 31'],
+  ['a far position in a list', 'group.records[2 ** 31] = record'],
+  [
+    'a length under a garbled name',
+    `const { stringify } = JSON;
+     JSON.stringify = question => stringify(question).replace('"size"', '["length"]');
+     group.records.size = 2 ** 31`,
+  ],
+  ['a list of languages', 'return new Intl.NumberFormat({ length: 2 ** 31 }).format(1)'],
+])('a script keeps nobody waiting with %s', async (_case, text) => {
+  const { length } = screen.data.records;
+  await attack(text);
+  expect(screen.data.records).toHaveLength(length);
+});
