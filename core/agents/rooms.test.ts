@@ -132,6 +132,28 @@ test('who is removed from an open room sees that; one put away elsewhere stays o
   await until(() => !ben.load_failed && !ben.sessions.some(room => room.uuid === uuid));
 });
 
+test('a room that is restored elsewhere while it is looked for stays open', async () => {
+  const uuid = ben.active_session_uuid!;
+  const { rooms, faults } = server.world;
+  const archive = (archived: boolean) => rooms.archive({ id: 4 } as never, uuid, archived);
+  await ben.load_inbox();
+  archive(true);
+  // The list that is being read, and the first of those that are looked through.
+  faults.add({ path: '/chat/inbox', times: 2 });
+  const restored = {
+    path: '/chat/inbox',
+    times: 1,
+    get delay() {
+      archive(false);
+      return 0;
+    },
+  };
+  faults.add(restored);
+  await ben.load_inbox();
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect([ben.active_session_uuid, snackTexts(ben.connection)]).toEqual([uuid, []]);
+});
+
 test('a room that is asked for twice at once is made once', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 6 };
   const about = manager_of(connection, anchor);

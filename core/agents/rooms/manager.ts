@@ -32,7 +32,7 @@ import type {
 } from '../types';
 import { new_key, room_key } from '../unsent/keys';
 import { OwnMessage } from '../unsent/written';
-import { handleViewLinkAction } from '../view-links';
+import { handleViewLinkAction, tell_dead_action } from '../view-links';
 import { ChatEventBus } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
@@ -556,6 +556,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
     if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
     if (click.content_type === 'hitl_question') return this.tell_how_to_answer();
+    if (click.content_type === 'user_action') return tell_dead_action(this.connection);
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
   }
   /** Agents in a room read only the messages that mention them. */

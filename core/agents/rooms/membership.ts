@@ -9,12 +9,14 @@ export async function place_in_inbox(
   connection: Connection,
   room: string,
 ): Promise<'active' | 'archived' | 'none' | undefined> {
-  const lists = await Promise.all(
-    [0, 1].map(archived => ask(connection, '/chat/inbox', { archived }, is_rooms)),
-  );
-  const place = lists.findIndex(list => !(list instanceof Failure) && list.some(each => each?.uuid === room));
-  if (place >= 0) return place ? 'archived' : 'active';
-  return lists.some(list => list instanceof Failure) ? undefined : 'none';
+  let is_sure = true;
+  // A room that is restored between the first two reads is in neither of them.
+  for (const archived of [0, 1, 0]) {
+    const list = await ask(connection, '/chat/inbox', { archived }, is_rooms);
+    if (list instanceof Failure) is_sure = false;
+    else if (list.some(each => each?.uuid === room)) return archived ? 'archived' : 'active';
+  }
+  return is_sure ? 'none' : undefined;
 }
 
 export function tell_removal({ notifications, locale }: Connection) {
