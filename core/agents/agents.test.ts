@@ -565,6 +565,39 @@ test('a late answer about a session does not bring back what it was like before'
   expect(manager.session_metadata!.title).toBe('After');
 });
 
+test('what an agent adds right after the end of its run shows', async () => {
+  await manager.submit('hang');
+  await until(() => manager.session_metadata?.runtime_status === 'running');
+  const { agents, faults } = server.world;
+  const session = agents.find({ id: 1 } as never, manager.session_uuid);
+  let release = () => {};
+  const delay = new Promise<void>(resolve => (release = resolve));
+  faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay, times: 1 });
+  agents.status(session, 'idle');
+  await idle();
+  agents.post(session, { id: 'late', role: 'assistant', content: 'One more thing' });
+  release();
+  await until(() => last().content === 'One more thing');
+});
+
+test('an agent with a path of its own for its runs is asked there', async () => {
+  const builder = new StandaloneAgentManager(
+    { id: 3, name: 'View builder', run_endpoint: '/ai/builder/run' },
+    connection,
+  );
+  managers.push(builder);
+  await builder.submit('now');
+  expect([asked('/ai/builder/run', 'POST'), last(builder).content]).toEqual([1, 'Done.']);
+});
+
+test('an offer that this conversation can not carry out says so', async () => {
+  await manager.submit('filter them');
+  await idle();
+  expect(snackTexts(connection)).toEqual([]);
+  await manager.on_entry_click(find('user_action')!);
+  expect(snackTexts(connection)).toEqual(["This can't be done here."]);
+});
+
 test('a record that was touched in no known way was changed', async () => {
   await manager.submit('now');
   const body = { touched_records: [{ model: 'sale', id: 1, action: null, tool: null }] };

@@ -20,6 +20,7 @@ function rows_of(words: string, ago: number): SessionEvent[] {
       return { id: `stored ${word}`, role: 'user', content: word.slice(1), timestamp };
     if (word === 'row') return { type: 'feedback', thought: 'Hm.', timestamp };
     if (word === 'stop') return { type: 'feedback', status: 'cancelled', timestamp };
+    if (word === 'reset') return { type: 'feedback', status: 'reset', timestamp };
     if (word === 'answer') return { role: 'assistant', content: 'Yes', timestamp };
     return { type: 'status_change', runtime_status: word, timestamp };
   });
@@ -41,6 +42,8 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['idle', 'both are answered', 'p1 p2 running answer idle running answer idle'],
   ['idle', 'a run fails before it begins', `${asked} p2 error`],
   ['idle', 'somebody stops a run, and what waits behind it', 'p1 running p2 stop idle'],
+  ['idle', 'somebody resets a stuck session', 'p1 running p2 reset idle'],
+  ['idle', 'a stop is told by the status alone', 'p1 running p2 cancelled'],
   ['queued', 'a run that was stopped here says so late', 'p1 running p2 stop idle', { stopped: 'p1' }],
   ['queued', 'the same, as a failure', 'p1 running p2 error', { stopped: 'p1' }],
   ['idle', 'the newest prompt was stopped here, behind a run', 'p1 running p2 stop idle', { stopped: 'p2' }],

@@ -54,7 +54,7 @@ export function hear(course: Course, row: SessionEvent): Course {
   }
   const now = row.runtime_status;
   if (!isWorkingStatus(now) && !isEndStatus(now)) return course;
-  if (is_at_work(told)) return { ...course, told: now };
+  if (is_at_work(told)) return { ...course, told: now, waiting: now === 'cancelled' ? [] : waiting };
   if (is_at_work(now))
     return { ...course, told: now, waiting: waiting.slice(1), lacks_prompt: !waiting.length };
   return { ...course, told: told && now, waiting: told !== 'over' && tells_of_run(row) ? [] : waiting };

@@ -5,9 +5,9 @@ type Entries = readonly ConversationEntry[];
 /** Questions, approvals and actions are open until the server gives them a status. */
 export const is_pending = (status?: string | null) => status == null || status === 'pending';
 
-/** Somebody has stopped the session, not only one call or a teammate. */
+/** Somebody has stopped the session, or reset a stuck one: not only one call or a teammate. */
 export const is_stop = ({ type, status, tool, delegated }: SessionEvent | ConversationEntry): boolean =>
-  type === 'feedback' && status === 'cancelled' && !tool && !delegated;
+  type === 'feedback' && (status === 'cancelled' || status === 'reset') && !tool && !delegated;
 
 /** An id as the system's clients make them: a prefix, the time, and some letters. */
 export function client_id(prefix: string, letters = 7): string {

@@ -131,6 +131,10 @@ async function follow(context: LinkContext, link: ChatEntryClick): Promise<Scree
   if (link.view_link_action === 'open_modal' || is_on_form) return openViewModal(context, link);
   return link.view_link_action === 'apply_here' && applyHere(context, link);
 }
+/** An agent has offered what only other conversations can do. */
+export function tell_dead_action({ locale, notifications }: Connection) {
+  notifications.addSnack({ message: translated(locale, "This can't be done here."), level: 'warning' });
+}
 export function tell_dead_link({ locale, notifications }: Connection) {
   notifications.addSnack({ message: translated(locale, "This link can't be opened."), level: 'warning' });
 }

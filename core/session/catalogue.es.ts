@@ -366,6 +366,7 @@ export const spanish: { [english: string]: string } = {
   'Show all': 'Mostrar todo',
   'No comments yet.': 'Todavía no hay comentarios.',
   'You are no longer in this conversation.': 'Ya no participa en esta conversación.',
+  "This can't be done here.": 'Esto no se puede hacer aquí.',
   'Write your answer below, and mention the agent with @.':
     'Escriba su respuesta abajo y mencione al agente con @.',
   'No comments on this field yet.': 'Todavía no hay comentarios en este campo.',

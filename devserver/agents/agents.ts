@@ -212,7 +212,8 @@ export class Agents {
     return due <= Date.now() ? start() : begin_at(due);
   }
 
-  cancel(session: Session) {
+  /** With `force` it resets a session that seems stuck. */
+  cancel(session: Session, force = false) {
     this.forget(session);
     session.next = undefined;
     for (const row of session.conversation.filter(each => each.status === 'ongoing'))
@@ -220,8 +221,8 @@ export class Agents {
     this.post(session, {
       type: 'feedback',
       id: randomUUID(),
-      status: 'cancelled',
-      thought: 'Stopped by the user',
+      status: force ? 'reset' : 'cancelled',
+      thought: force ? 'Reset by the user' : 'Stopped by the user',
     });
     this.status(session, 'idle');
   }

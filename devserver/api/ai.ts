@@ -78,8 +78,13 @@ export const ai_routes = routes({
   'GET /ai/sessions/:uuid/events': call => ({ events: since(own(call).events, call.args.since) }),
   'POST /ai/sessions/:uuid/run': call =>
     call.world.agents.run(own(call), structured<Values>(call.args.inputs, {})),
+  // Some agents have a path of their own for their runs.
+  'POST /ai/builder/run': ({ world, session, args }) => {
+    const inputs = structured<Values>(args.inputs, {});
+    return world.agents.run(world.agents.find(session.user, inputs.session_uuid), inputs);
+  },
   'POST /ai/sessions/:uuid/cancel': call => {
-    call.world.agents.cancel(own(call));
+    call.world.agents.cancel(own(call), !!call.args.force);
     return { cancelled: true };
   },
   'POST /ai/sessions/:uuid/user_actions/:entry': run_action,

@@ -39,6 +39,7 @@ export const agents = [
     name: 'View builder',
     description: 'Plans and builds screens',
     presentation_message: 'Which screen do you need?',
+    run_endpoint: '/ai/builder/run',
     allow_plan_mode: true,
     builds_views: true,
     allow_background_tasks: false,

@@ -41,7 +41,7 @@ function stored({ events }: Session): Values[] {
       waiting.push(event);
       return [];
     }
-    if (event.status === 'cancelled') waiting = [];
+    if (event.status === 'cancelled' || event.status === 'reset') waiting = [];
     const begun = event.runtime_status === 'running' && waiting.shift();
     return begun ? [{ ...begun, timestamp: event.timestamp }, event] : [event];
   });

@@ -83,7 +83,6 @@ const not_yet: { [type: string]: string } = {
     floating_position group_action include_current_search inline_loading is_async keep_field_values
     loading_message modal modal_style post_action report_data return_action sao_include_current_search
     send_to_queue target_view_definition target_view_field`,
-  AgentDefinition: `run_endpoint`,
   BoardWidgetDefinition: `
     compact_numbers container_style content_style decimals has_image icon_color indicator_metric prefix
     suffix superset_dashboard_uuid text_color title_style`,

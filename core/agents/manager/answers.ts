@@ -9,7 +9,7 @@ import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
 import { as_followed, isEndStatus, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
-import { handleViewLinkAction } from '../view-links';
+import { handleViewLinkAction, tell_dead_action } from '../view-links';
 import { read_later, take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
@@ -28,8 +28,13 @@ export async function on_entry_click(manager: AgentManager, click: ChatEntryClic
     }
     case 'hitl_approval':
       return decide(manager, click);
-    case 'user_action':
-      return manager.on_user_action(click);
+    case 'user_action': {
+      const done = await manager.on_user_action(click);
+      const entry = manager.entries.find(({ id }) => id === click.id);
+      if (click.action_type === 'client_action' && is_pending(entry?.status))
+        tell_dead_action(manager.connection);
+      return done;
+    }
     default:
       return undefined;
   }

@@ -281,7 +281,7 @@ export function keep_following(manager: AgentManager) {
   if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, newest_heard(manager));
 }
 
-function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {
+export function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {
   let newest: string | undefined;
   for (const item of conversation ?? []) {
     const moment = item?.timestamp;
