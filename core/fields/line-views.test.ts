@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest';
 import type { Values } from '../../devserver/http';
+import { is } from '../../devserver/views/build';
 import type { Record } from '../records/record/record';
+import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
+import { record_actions } from '../screens/screen/view-group';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { ScreenGroup } from '../session/screen-group';
 import type { One2ManyField } from './one2many/one2many';
 
 with_server();
@@ -12,11 +16,10 @@ const specimen_form = 81;
 const stored = (specimen: number) =>
   server.world.db.all('specimen.item').filter(row => row.specimen === specimen);
 
-/** Changes a view as another server would describe it. */
-function describe_rows(changes: Values) {
-  const items = server.world.designs.edit(specimen_form).fields.find(({ name }) => name === 'items')!;
-  Object.assign(items.display_view, changes);
-}
+const items_field = () =>
+  server.world.designs.edit(specimen_form).fields.find(({ name }) => name === 'items')!;
+/** Changes the view of the list as another server would describe it. */
+const describe_rows = (changes: Values) => Object.assign(items_field().display_view, changes);
 
 async function shown_rows(form: Screen, name: string): Promise<One2ManyField> {
   const field = form.get_field_by_name(name) as One2ManyField;
@@ -95,4 +98,35 @@ test('a new record is saved with new rows, whose forms ask for the record', asyn
   expect(await save(again)).toBeTruthy();
   expect(await save(form)).toBeTruthy();
   expect(stored((form.active_record as Record).id)).toMatchObject([{ name: 'Corrected', remark: 'Typed' }]);
+});
+
+test.each<[what: string, list: Values, form: Values]>([
+  ['their list', { readonly: true }, {}],
+  ['their form', {}, { readonly: true }],
+  ['a rule of their form', {}, { view_states: is('name', 'Item 1') }],
+])('rows that %s locks stay locked while their record is drawn', async (_what, list, of_form) => {
+  describe_rows(list);
+  Object.assign(items_field().display_form_view, of_form);
+  const { form, items } = await open_specimen(1);
+  const row = await open_row(items, items.getRecords()[0]);
+  items.get_state_attrs(form.active_record as Record);
+  await Promise.resolve();
+  expect([row.readonly, items.list_screen!.readonly]).toEqual([true, !!list.readonly]);
+});
+
+test('a view says whether rows can be added and deleted; what was only just added can be taken back', async () => {
+  describe_rows({ allow_create: false, allow_delete: false });
+  const { items } = await open_specimen(1);
+  const added = items.addRecord({ values: { name: 'Proposed' } });
+  const may = (row: Record | undefined) => may_delete(items.list_screen!, [row!]);
+  expect([items.allows_new_rows, may(items.getRecords()[0]), may(added)]).toEqual([false, false, true]);
+});
+
+test('a list whose view creates no records has no button for a new one', async () => {
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  const offered = async (allow_create: boolean) => {
+    const list = await open_view(connection, 20, [], { allow_create }, new ScreenGroup(connection));
+    return [...list.button_actions, ...record_actions(list)].map(({ name }) => name).includes('create');
+  };
+  expect([await offered(true), await offered(false)]).toEqual([true, false]);
 });

@@ -146,8 +146,8 @@ function embed(
     screen.auto_save = false;
     screen.row_fields = field.row_fields;
     screen.set_title(field.description);
-    install_member_forms(field, screen);
     field.list_screen = screen;
+    install_member_forms(field, screen);
     screen.set_field_instance(field);
     if (owner.type === 'report_editor') {
       field.readonly = true;
@@ -178,7 +178,7 @@ function is_of_new_record(field: One2ManyField, record: DataRecord): boolean {
 
 function install_member_forms(field: One2ManyField, screen: Screen) {
   if (!field.view_form) return;
-  if (field.new_record_button) {
+  if (field.new_record_button && field.allows_new_rows) {
     screen.set_add_record_button({ ...field.new_record_button, execute: () => field.openMemberForm() });
   }
   const open = field.record_form_action?.name;

@@ -99,6 +99,7 @@ export function open_form_view(
     form.set_field_instance(field);
     form._on_modal_close = () => take_back(field);
     if (field.list_screen?.readonly) form.set_readonly(true);
+    if (!field.list_screen?.allow_delete) form.allow_delete = false;
     if (inline) field.inline_form_screen = form;
     const style = read_json(field.record_form_action?.modal_style);
     if (isRecord(style)) form.add_style({ modal: style });

@@ -95,6 +95,12 @@ export class One2ManyField extends Many2OneField {
     const { view } = this;
     return !!view && !list.is_list(view) && Object.keys(view.grouping_levels?.levels ?? {}).length > 0;
   }
+  /** Whether the views let people add rows. */
+  get allows_new_rows(): boolean {
+    const { view_form, list_screen } = this;
+    const allows = (view: ViewDefinition) => !view.readonly && view.allow_create !== false;
+    return !!view_form && allows(view_form) && (!list_screen || allows(list_screen.view));
+  }
   /** The list's screen and the member forms that are open. */
   get open_screens(): Screen[] {
     const embedded = this.list_screen;
@@ -136,8 +142,10 @@ export class One2ManyField extends Many2OneField {
     const flags = super.get_state_attrs(record, depth);
     if (this.is_bound_to(record)) {
       for (const screen of this.open_screens) {
+        // A locked list locks the forms of its rows.
+        const is_locked = flags.readonly || (screen !== this.list_screen && !!this.list_screen?.readonly);
         // Asked for while a component draws; the list follows afterwards.
-        if (screen.readonly !== flags.readonly) queueMicrotask(() => screen.set_readonly(flags.readonly));
+        if (screen.locks.has('holder') !== is_locked) queueMicrotask(() => screen.set_readonly(is_locked));
       }
     } else if (this.current_record && this.current_record.id === record.id && this.shows(record)) {
       // Two new records in a row have the same id, by which a form tells them apart.

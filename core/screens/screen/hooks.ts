@@ -1,7 +1,10 @@
 import type { Screen } from './screen';
 
-/** The rows' fields follow the flag at once. */
-export function set_readonly(screen: Screen, readonly: boolean): void {
+/** One lock doesn't open another. The rows' fields follow at once. */
+export function set_lock(screen: Screen, by: 'rule' | 'holder', is_locked: boolean): void {
+  if (is_locked) screen.locks.add(by);
+  else screen.locks.delete(by);
+  const readonly = screen.locks.size > 0;
   // Each new active record sets the flag again: walking all rows each time would make a selection slow.
   if (screen.readonly === readonly) return;
   screen.readonly = readonly;

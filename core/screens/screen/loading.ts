@@ -3,6 +3,7 @@ import { environment } from '../../expr/environment';
 import { Action } from '../../records/action/action';
 import { give_to_host, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
+import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
 import { long_patience } from '../../session/connection/patience';
@@ -46,6 +47,20 @@ export const lacks_actions = ({ actions_failed, actions }: Screen): boolean =>
 
 export function create_actions(screen: Screen, definitions: readonly ActionDefinition[]): void {
   screen.actions = definitions.map(definition => new Action(definition, screen));
+  if (screen.allow_create) return;
+  for (const action of screen.actions.filter(begins_record)) {
+    action.invisible = true;
+    action.show_button = false;
+  }
+}
+
+/** A link to an empty form of the same model. It stays, as the screen opens records by it, too. */
+function begins_record(action: Action): boolean {
+  const { screen, type, target_view, key_fields } = action;
+  if (type !== 'link' || !target_view || key_fields || action.default || action.visible_on_select)
+    return false;
+  const target = screen.connection.getRouteById(target_view);
+  return !!target && target.model === screen.model && isSingleRecordView(target);
 }
 
 export async function load_reports(screen: Screen): Promise<void> {

@@ -261,7 +261,7 @@ export class Screen extends ScreenWithConversations {
     this.processing = processing;
   }
   @action set_readonly(readonly: boolean): void {
-    hooks.set_readonly(this, readonly);
+    hooks.set_lock(this, 'holder', readonly);
   }
   get_widget(type: string, name: string, definition = false): unknown {
     return hooks.get_widget(this, type, name, definition);

@@ -36,6 +36,7 @@ import type {
   ViewDefinition,
 } from '../types';
 import { return_edits } from './carried-edits';
+import { set_lock } from './hooks';
 import type { Screen } from './screen';
 
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
@@ -292,7 +293,7 @@ export function apply_view_states(screen: Screen, record: Record): void {
     // A new record lacks its state until its defaults arrive, and offline for good. That doesn't make it a closed one.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
-    screen.set_readonly(!lacks_values && record.eval_pyson_expr(view_states) === true);
+    set_lock(screen, 'rule', !lacks_values && record.eval_pyson_expr(view_states) === true);
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }

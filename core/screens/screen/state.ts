@@ -75,6 +75,8 @@ export abstract class ScreenState {
   single_record = false;
   single_breakpoint = false;
   @observable accessor readonly = false;
+  /** Who keeps it read-only: the view, a rule of the view about the active record, or what shows the screen. */
+  readonly locks = new Set<'view' | 'rule' | 'holder'>();
   allow_create = true;
   allow_delete = true;
   sequence_ordered = false;
@@ -248,6 +250,7 @@ export abstract class ScreenState {
     const view = first_view;
     this.singleton = !!view.singleton;
     this.public = !!view.public;
+    if (view.readonly) this.locks.add('view');
     this.readonly = !!view.readonly;
     this.allow_create = view.allow_create !== false;
     this.allow_delete = view.allow_delete !== false;

@@ -168,9 +168,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     return !!(this.default_open_view_id || this.default_open_view_field || this.default_action);
   }
   get can_create_event(): boolean {
-    return this.uses_template_picker
-      ? this.allow_create
-      : !!(this.default_new_view_id || this.default_action);
+    const has_form = this.uses_template_picker || !!(this.default_new_view_id || this.default_action);
+    return this.allow_create && has_form;
   }
   _event_form_action(
     records: readonly Record[],

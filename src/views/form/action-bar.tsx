@@ -4,6 +4,7 @@ import { StyleSheet, useWindowDimensions } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import { lacks_record } from '../../../core/records/group/loading';
 import { known_to_server } from '../../../core/records/record-ids';
+import { may_delete } from '../../../core/screens/may-change';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
 import { in_background } from '../../../core/session/background';
@@ -40,7 +41,11 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const is_read = !!screen.active_record && !lacks_record(screen.data);
   const buttons = screen.button_actions.filter(action => is_read && is_action_visible(action, screen));
   const { delete_action } = screen;
-  const deletes = is_read && delete_action && !screen.readonly && is_action_visible(delete_action, screen);
+  const deletes =
+    is_read &&
+    delete_action &&
+    may_delete(screen, screen.loaded_records) &&
+    is_action_visible(delete_action, screen);
   const options = record_actions(screen).filter(
     action => is_read && !action.floating_button && action.type !== 'delete_record',
   );

@@ -5,6 +5,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { may_delete } from '../../../core/screens/may-change';
 import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -56,6 +57,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const { id } = record;
   // Screen readers need a name where the view gives no title.
   const name = String(title || record.get_value('rec_name') || `#${id}`);
+
+  const actions = menu_actions.filter(({ type }) => type !== 'delete_record' || may_delete(screen, [record]));
 
   const select = () => screen.changeSelection({ id });
   const open = () => {
@@ -114,7 +117,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             onPress={open}
           />
         ) : null}
-        {menu_actions.length ? (
+        {actions.length ? (
           <IconButton
             name="more-vert"
             size={22}
@@ -132,7 +135,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
         <SelectionList
           open
           title={screen.locale ? translate('Actions') : 'Acciones'}
-          options={menu_actions}
+          options={actions}
           rec_name="description"
           onClose={() => set_menu_open(false)}
           itemCallback={action => {

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
 import type { Record as DataRecord } from '../../../core/records/record/record';
+import { may_delete } from '../../../core/screens/may-change';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
@@ -80,7 +81,9 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
         {buttons.map(action => (
           <ActionButton key={action.id} action={action} color={color} onPress={() => run(action)} />
         ))}
-        {delete_action && !screen.readonly && is_action_visible(delete_action, screen) ? (
+        {delete_action &&
+        may_delete(screen, screen.selected_records) &&
+        is_action_visible(delete_action, screen) ? (
           <ActionButton
             action={delete_action}
             color={selecting ? colors.state.error.bg : colors.state.error.border}

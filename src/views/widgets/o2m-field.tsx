@@ -29,7 +29,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   }, [is_refused]);
 
   const { screen, new_record_button: own_button } = field;
-  const editable = !!field.view_form && !state_attrs.readonly;
+  const editable = field.allows_new_rows && !state_attrs.readonly;
   // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
   const is_unread = !!screen && (screen.load_failed || !!screen.data.load_failure);
