@@ -55,6 +55,14 @@ test.each<[string, Layouts, string, string[], boolean?]>([
   },
 );
 
+test.each([
+  ['default', 12],
+  ['mobile', 2],
+])('a layout that tells no columns has as many as usual: %s', (current_breakpoint, count) => {
+  const layout = new ScreenLayout(host(['a'], { current_breakpoint }), stored);
+  expect(layout.current_cols).toBe(count);
+});
+
 test('elements come and go in every list', () => {
   const layout = new ScreenLayout(host(['a']), {
     layouts: { default: [item('a', 0, 0, 6)], mobile: [] },

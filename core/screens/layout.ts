@@ -86,7 +86,7 @@ export class ScreenLayout {
   /** Absent without a stored layout: the default follows the fields. */
   @observableRef private accessor stored: Layouts | undefined;
   @observableRef accessor breakpoints: { [breakpoint: string]: number };
-  @observableRef accessor cols: { [breakpoint: string]: number } | undefined;
+  @observableRef accessor cols: { [breakpoint: string]: number };
   @observableRef accessor margin: [number, number];
   @observableRef accessor inherited_breakpoints: string[] | undefined;
   @observable accessor allow_overlap: boolean;
@@ -104,13 +104,12 @@ export class ScreenLayout {
   ) {
     this.editor = screen.editor;
     const defaults = ui_defaults.grid_layout_defaults;
-    const given: Partial<LayoutDefinition> = original_layout
-      ? plain_copy(original_layout)
-      : { cols: defaults.cols };
+    const given: Partial<LayoutDefinition> = original_layout ? plain_copy(original_layout) : {};
     const parent = screen.main_view_layout;
     this.stored = given.layouts;
     this.breakpoints = screen.single_breakpoint ? { default: 0 } : defaults.breakpoints;
-    this.cols = parent ? parent.cols : given.cols;
+    // On twelve columns a list that was made for a phone's two would be a sixth as wide as the screen.
+    this.cols = (parent ? parent.cols : given.cols) || defaults.cols;
     this.margin = (parent ? parent.margin : given.margin) || defaults.margin;
     this.inherited_breakpoints = given.inherited_breakpoints;
     this.allow_overlap = given.allow_overlap || false;
@@ -147,7 +146,6 @@ export class ScreenLayout {
   }
   get current_cols(): number {
     if (this.parent_layout) return this.parent_layout.current_cols;
-    if (!this.cols) return 12;
     return this.cols[this.current_breakpoint] || (this.cols['default'] as number);
   }
   get x_margin(): number {
