@@ -14,10 +14,25 @@ import {
 
 const cards = (page: Page, name: RegExp) => page.getByRole('button', { name });
 
+journey('the day begins with its tasks, and what is done is gone from them', async ({ page, server }) => {
+  const { db } = server.world;
+  await sign_in(page, server.url);
+  const greeting = page.frameLocator('iframe[title="Greeting"]');
+  await greeting.getByText('8Tasks today').waitFor();
+  const first = page.getByRole('checkbox', { name: /^Select / }).first();
+  const name = (await first.getAttribute('aria-label'))!.replace('Select ', '');
+  await first.click();
+  await button(page, 'Done').click();
+  await page.getByText('Well done').waitFor();
+  await greeting.getByText('7Tasks today').waitFor();
+  await page.getByText(name).waitFor({ state: 'detached' });
+  expect(db.all('task').find(({ title }) => title === name)!.state).toBe('done');
+});
+
 journey('a board is narrowed by a person, and its tiles open their records', async ({ page, server }) => {
   const { db } = server.world;
   await sign_in(page, server.url);
-  await open_route(page, 'Today');
+  await open_route(page, 'Every kind of tile', 'Samples');
   const open = db.all('task').filter(({ company, state }) => company === 1 && state !== 'done');
   const person = db.get('employee', open[0]!.assignee)!;
   const [own] = open.filter(({ assignee }) => assignee === person.id);
@@ -65,7 +80,7 @@ journey('a board is narrowed by a person, and its tiles open their records', asy
 
 journey('what the action of a tile has done is said where it can be read', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Today');
+  await open_route(page, 'Every kind of tile', 'Samples');
   await page.getByRole('checkbox', { name: /^Select S-0002/ }).click();
   await button(page, 'Mark as urgent').click();
   await button(page, 'OK').click();

@@ -75,7 +75,7 @@ journey(
 journey('a Spanish user has the app in Spanish', async ({ page, server }) => {
   await sign_in(page, server.url, 'luis@example.com');
   await open_route(page, 'Hoy');
-  await page.getByRole('heading', { name: 'Hoy' }).waitFor();
+  await page.getByRole('heading', { name: 'Hoy', exact: true }).waitFor();
   await the_bell(page).click();
   await page.getByText('Notificaciones').first().waitFor();
 });

@@ -291,7 +291,7 @@ journey('the back key leaves a form as its arrow does', async ({ page, server })
   await button(page, 'Back to the list').click();
   await page.getByText('S-0002 -').waitFor();
   await page.goBack();
-  await page.getByRole('heading', { name: 'Parties', exact: true }).waitFor();
+  await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
 });
 
 journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {

@@ -162,7 +162,7 @@ journey('a step that asks a person waits while they type elsewhere', async ({ pa
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
   await open_route(page, 'Parties');
-  await page.getByText('Bianchi Market').first().click();
+  await page.getByText('Bianchi Market').filter({ visible: true }).first().click();
   await field(page, 'Notes').fill('Rings at noon');
   const asked = page.waitForResponse(/view\/definition/);
   server.world.workflows.settle();

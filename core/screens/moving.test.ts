@@ -341,7 +341,7 @@ test('the next record is one of the list that the form was opened from', async (
   };
   expect(steps()).toBe(true);
 
-  await go('Today');
+  await go('Every kind of tile');
   await until(() => shown().type === 'board' && (shown() as Json).widgets_loaded);
   const board = shown() as Json;
   const tile: SpreadsheetScreen = board.view_widgets.find(
@@ -387,7 +387,7 @@ test('a record of a worklist is no step of the list that was visited before', as
 
 test('a record that is begun on a dashboard leads back there', async () => {
   const form = await open_first('Sales');
-  await go('Today');
+  await go('Every kind of tile');
   await until(() => shown().type === 'board' && shown().actions.length);
   const board = shown();
   await board.actions.find(({ name }) => name === 'new_sale')!.execute([]);

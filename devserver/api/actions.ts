@@ -98,6 +98,7 @@ export const action_routes = routes({
   'PATCH /actions/custom_action': noted,
   'GET /actions/custom_action': noted,
   'DELETE /actions/custom_action': noted,
+  'PUT /machines/restart': noted,
   'POST /actions/send_mail': noted,
   'POST /actions/sao_link': () => ({ url: 'https://example.com/records' }),
   'GET /actions/report': call => {

@@ -32,14 +32,19 @@ function find(call: Call, model: string): Row[] {
   const { world, session, args } = call;
   const asked = structured<[string, string][]>(args.order, []);
   // Without another wish, people see their own order.
-  const by_hand = view_of(args.view_id)?.definition.sequence_fname;
+  const view = view_of(args.view_id);
+  const by_hand = view?.definition.sequence_fname;
   try {
     return search(world.db, {
       model,
       company: session.company,
       domains: all_domains(args),
       text: args.search_text,
-      order: asked.length ? asked : by_hand ? [[by_hand, 'ASC']] : (world.db.model(model)?.order ?? []),
+      order: asked.length
+        ? asked
+        : by_hand
+          ? [[by_hand, 'ASC']]
+          : (view?.order ?? world.db.model(model)?.order ?? []),
     });
   } catch (error) {
     if (error instanceof SyntaxError) throw new Refusal(400, `The search can't be read: ${error.message}`);

@@ -49,7 +49,8 @@ function binary(call: Call) {
 export const field_routes = routes({
   'GET /field/field_options': options,
   'GET /field/get_option_values': option_values,
-  'GET /field/field_category_options': () => [],
+  'GET /field/field_category_options': ({ world }) =>
+    world.db.all('tag').map(({ id }) => companion(world, 'tag', id)),
   'GET /field/binary_value': binary,
   'GET /field/conditional_style': ({ args }) => {
     const [value] = Object.values(structured<Values>(args.data, {}));

@@ -20,9 +20,7 @@ export function companion({ db }: World, name: string, id: unknown, more: string
 
 /** What else a relation shows of its records. */
 export const read_fields = (field: Values) =>
-  String(field.read_fields ?? '')
-    .split(',')
-    .filter(Boolean);
+  `${field.read_fields ?? ''};${field.rec_name_field ?? ''}`.split(/[;,]/).filter(Boolean);
 
 /** "model,id" with the record's name. */
 function referenced(world: World, text: unknown): Values | null {
@@ -46,6 +44,10 @@ export function wire(world: World, model: string, row: Values, name: string): Va
   if (field.type === 'binary') return { [name]: value ? ((value as Values).name ?? true) : null };
   if (!field.target || field.back) return { [name]: value };
   const more = read_fields(field);
+  if (field.value_field) {
+    const holder = world.db.all(field.target).find(each => each[field.value_field] === value);
+    return { [name]: value, [`${name}.`]: companion(world, field.target, holder?.id, more) };
+  }
   const shown = Array.isArray(value)
     ? value.map(id => companion(world, field.target!, id, more)).filter(Boolean)
     : companion(world, field.target, value, more);

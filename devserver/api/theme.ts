@@ -42,6 +42,7 @@ export const theme_routes = routes(
     'GET /theme/host_theme': () => theme,
     'GET /theme_logo': picture,
     'GET /theme/favicon': picture,
+    'GET /widget_image': () => icon('box'),
     'GET /theme/tooltip_templates': () => [],
     'GET /icon/by_key/:key': ({ params }) => icon(params.key),
     'GET /icon/:id': ({ params }) => icon([...icons.keys()][Number(params.id) - 1]),

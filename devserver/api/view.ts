@@ -1,7 +1,7 @@
-import { dot } from '../data/samples.ts';
-import { type Call, not_found, structured, type Values } from '../http.ts';
+import { type Call, not_found, type Values } from '../http.ts';
 import { routes } from '../router.ts';
 import { translated } from '../views/index.ts';
+import { page_of } from './pages.ts';
 import { wire } from './rows.ts';
 
 function view_for({ args, world }: Call) {
@@ -47,32 +47,6 @@ function extended_fields(call: Call) {
   );
 }
 
-const escaped = (value: unknown) =>
-  String(value ?? '')
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;');
-
-/** A page with a picture from the attachments, one of its own, and one whose file is gone. */
-function html({ world, session, args }: Call) {
-  const sales = structured<unknown[]>(args.ids, []).flatMap(id => world.db.get('sale', id) ?? []);
-  const drafts = sales.filter(sale => sale.state === 'draft');
-  const rows = drafts
-    .slice(0, 5)
-    .map(sale => {
-      const party = world.db.rec_name('party', world.db.get('party', sale.party));
-      return `<tr><td>${escaped(sale.number)}</td><td>${escaped(party)}</td><td>${escaped(sale.date)}</td></tr>`;
-    })
-    .join('');
-  return {
-    content: `<style>td{padding:6px 12px 6px 0;border-top:1px solid #e5e7eb}img{border-radius:8px}</style>
-<img id="3" alt="The shop" width="1200">
-<h2>Good morning, ${escaped(session.user.name)}</h2>
-<p><b>${drafts.length}</b> sales are drafts. The latest of them:</p>
-<table>${rows}</table>
-<p><img src="${dot}" alt="A dot" width="16"> Open on Saturday until 14:00. <img id="999" alt="(no map)"></p>`,
-  };
-}
-
 export const view_routes = routes({
   'GET /view/definition': definition,
   'GET /view/fields': call => translated(view_for(call).fields, call.session.lang),
@@ -80,6 +54,6 @@ export const view_routes = routes({
   'GET /view/widgets': call => translated(view_for(call).widgets, call.session.lang),
   'GET /view/default_values': defaults,
   'GET /view/extended_fields': extended_fields,
-  'GET /view/render_html_content': html,
+  'GET /view/render_html_content': call => ({ content: page_of(call, view_for(call).key) }),
   'GET /view/record_log_timeline': () => [],
 });

@@ -47,10 +47,15 @@ function transition(call: Call) {
   return waiting.length ? { records, waiting: spoken(call, waiting) } : records;
 }
 
-/** The credit check of several sales: from a list's selection or from a button. */
+/** The credit check of several sales, or the service of a machine: from a list's selection or from a button. */
 function run(call: Call) {
   const { world, args } = call;
   const view = view_of(args.view_id);
+  if (view?.model === 'machine') {
+    const machines = rows_of(call, 'machine', structured(args.records, []));
+    for (const machine of machines) machine.hours = 0;
+    return Object.assign({}, ...answered(world, view, machines));
+  }
   if (view?.model !== 'sale') throw new Refusal(400, 'This workflow is for sales');
   const sales = rows_of(call, 'sale', structured(args.records, []));
   const drafts = sales.filter(sale => sale.state === 'draft');

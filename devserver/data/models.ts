@@ -2,6 +2,7 @@ import type { Model } from '../db/model.ts';
 import { agent_models } from './agents.ts';
 import { code_models } from './code.ts';
 import { designer_models } from './designer.ts';
+import { machine_models } from './machines.ts';
 import { party_models } from './parties.ts';
 import { process_models } from './processes.ts';
 import { sale_models } from './sales.ts';
@@ -23,5 +24,6 @@ export const models = new Map<string, Model>(
     ...designer_models,
     ...workflow_models,
     ...setup_models,
+    ...machine_models,
   ].map(model => [model.name, model]),
 );

@@ -10,6 +10,13 @@ Worklist|Asuntos pendientes
 Directory|Directorio
 Calendar|Calendario de tareas y visitas del equipo comercial
 Today|Hoy
+Today's tasks|Tareas de hoy
+Tasks today|Tareas hoy
+Sales to confirm|Pedidos por confirmar
+Good morning|Buenos días
+Hour|Hora
+Well done|Bien hecho
+Every kind of tile|Todos los tipos de mosaico
 Deliveries|Repartos
 Sales overview|Resumen de ventas
 Drafts of sales|Borradores de ventas
@@ -217,6 +224,51 @@ Good|Bien
 Poor|Mal
 <p>Delete for good?</p>|<p>¿Eliminar definitivamente?</p>
 <p>Mark the chosen sales as <b>urgent</b>?</p>|<p>¿Marcar los pedidos elegidos como <b>urgentes</b>?</p>
+Every kind of setting|Todos los ajustes posibles
+Machines|Máquinas
+Single machines|Cada máquina
+All machines|Todas las máquinas
+Machine|Máquina
+Find a machine|Buscar una máquina
+Bought on|Comprada el
+The scale at the door|La báscula de la entrada
+Machines at a glance|Máquinas de un vistazo
+New machine|Nueva máquina
+Page of a specimen|Página de un ejemplar
+Serial number|Número de serie
+Running|En marcha
+Power|Potencia
+Hours run|Horas de uso
+Maker|Fabricante
+Grade|Grado
+Who may use it|Quién puede usarla
+Manuals|Manuales
+Used for|Se usa para
+Parts|Piezas
+Part|Pieza
+New part|Nueva pieza
+Spare parts|Recambios
+Parts and spare parts|Piezas y recambios
+Hours a day|Horas al día
+Replaced on|Cambiada el
+Spare of|Recambio de
+Care|Cuidado
+How to clean it|Cómo limpiarla
+Where its papers are|Dónde están sus papeles
+Check it|Revisarla
+Replace all parts|Cambiar todas las piezas
+All parts are replaced|Todas las piezas están cambiadas
+Switch off|Apagar
+Switched off|Apagada
+Restart|Reiniciar
+Restarting|Reiniciando
+Print labels|Imprimir etiquetas
+Open in the office|Abrir en la oficina
+Scale|Báscula
+Oven|Horno
+Truck|Camión
+Use of power|Uso de potencia
+Employees|Empleados
 `;
 
 export const terms: Record<string, string> = Object.fromEntries(

@@ -1,6 +1,8 @@
 import { models } from '../data/models.ts';
 import type { Values } from '../http.ts';
 
+type Order = [field: string, direction: string][];
+
 /** A field: the model's own by name, the same with changes, or one that the form alone has. */
 export type FieldSource =
   string | [name: string, changes: Values] | (Values & { name: string; type: string });
@@ -20,6 +22,8 @@ export interface ViewSource extends Values {
   fields?: FieldSource[];
   actions?: Values[];
   widgets?: Values[];
+  /** How the server orders the records, where that is not the model's own way. */
+  order?: Order;
   /** What a card on the phone shows below its title: rows of two columns, as in `'date:1 total:1'`. */
   card?: string[];
 }
@@ -28,6 +32,7 @@ export interface View {
   id: number;
   key: string;
   model: string;
+  order?: Order;
   /** Not in the menu: "hidden" views are opened from others, "embedded" ones live inside a form. */
   place: 'menu' | 'hidden' | 'embedded';
   definition: Values;
@@ -60,11 +65,12 @@ export function build(sources: ViewSource[]): Map<number, View> {
   const views = new Map<number, View>();
   const by_key = new Map<string, View>();
   for (const source of sources) {
-    const { fields = [], actions = [], widgets = [], place = 'menu', card, ...definition } = source;
+    const { fields = [], actions = [], widgets = [], place = 'menu', order, card, ...definition } = source;
     const view: View = {
       id: source.id,
       key: source.key,
       model: source.model ?? '',
+      order,
       place,
       definition: {
         title: source.name,
@@ -78,11 +84,12 @@ export function build(sources: ViewSource[]): Map<number, View> {
         ...field_of(source, field, index),
         ...(card && !names_of(card).has(name_of(field)) && { mobile_settings: { visible: false } }),
       })),
-      // People save a form by its own button; a list's rows are saved with what changed them. What is done with
-      // chosen rows stands above the list.
+      // People save a form by its own button; a list's rows are saved with what changed them, and a form in a record
+      // with that record. What is done with chosen rows stands above the list.
       actions: actions.map((action, index) => ({
         id: source.id * 100 + index + 1,
         ...(action.default_save && (source.type === 'form' ? { show_button: true } : { invisible: true })),
+        ...(action.default_save && source.type === 'form' && place !== 'embedded' && says('Saved')),
         ...(action.visible_on_select && action.type !== 'delete_record' && { show_button: true }),
         ...action,
       })),
@@ -112,12 +119,13 @@ export function build(sources: ViewSource[]): Map<number, View> {
       if (field.relate_field)
         field.relate_field = named(view_of(field.display_view).fields, field.relate_field);
       resolve(field, ['display_view', 'display_form_view'], key => ({ ...view_of(key).definition }));
-      resolve(field, ['edition_view', 'selection_view'], key => view_of(key).id);
+      resolve(field, ['edition_view', 'selection_view', 'value_edition_view'], key => view_of(key).id);
       resolve(field, ['parent_widget'], name => named(fields, name));
       resolve(field, ['action'], name => named(actions, name));
     }
     for (const action of actions) {
       resolve(action, ['target_view'], key => view_of(key).id);
+      resolve(action, ['target_view_definition'], key => ({ ...view_of(key).definition }));
       resolve(action, ['batch_records_field'], name => named(fields, name));
     }
     for (const widget of widgets) {

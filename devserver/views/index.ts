@@ -5,14 +5,17 @@ import { board_views } from './boards.ts';
 import { build, type View } from './build.ts';
 import { code_views } from './code.ts';
 import { designer_views } from './designer.ts';
+import { machine_views } from './machines.ts';
 import { party_views } from './parties.ts';
 import { sale_views } from './sales.ts';
 import { sample_views } from './samples.ts';
 import { setup_views } from './setup.ts';
+import { today_views } from './today.ts';
 import { work_views } from './work.ts';
 import { workflow_views } from './workflows.ts';
 
 export const views = build([
+  ...today_views,
   ...party_views,
   ...sale_views,
   ...work_views,
@@ -23,6 +26,7 @@ export const views = build([
   ...designer_views,
   ...workflow_views,
   ...setup_views,
+  ...machine_views,
 ]);
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
@@ -65,7 +69,9 @@ export function translated<T>(value: T, lang: string): T {
     const result: any = {};
     for (const [name, child] of Object.entries(part)) result[name] = copy(child, name);
     // Views, tabs and tiles show their name; the name of a field or an action is technical.
-    const named = ['title', 'tab_domain', 'colspan', 'value'].some(mark => mark in part);
+    const named = ['title', 'tab_domain', 'colspan', 'widget_view', 'icon_name', 'value'].some(
+      mark => mark in part,
+    );
     if (named && typeof part.name === 'string') result.name = terms[part.name] ?? part.name;
     return result;
   };

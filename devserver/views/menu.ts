@@ -4,10 +4,11 @@ import type { Session } from '../world.ts';
 import type { View } from './build.ts';
 import { translated, views } from './index.ts';
 
-type Node = string | { id: number; name: string; bg_color?: string; text_color?: string; childs: Node[] };
+/** A view's key, or an entry as the client reads it, with keys in place of views. */
+type Node = string | (Values & { childs?: Node[] });
 
 const trading: Node[] = [
-  'home',
+  'today',
   {
     id: 1,
     name: 'Sales and customers',
@@ -25,8 +26,37 @@ const trading: Node[] = [
     name: 'Work',
     childs: ['task.list', 'task.calendar', 'worklist', 'party.directory', 'work.board'],
   },
-  { id: 4, name: 'Samples', childs: ['specimen.list', 'inspection.list'] },
-  'welcome',
+  {
+    id: 4,
+    name: 'Samples',
+    childs: [
+      'specimen.list',
+      'home',
+      {
+        id: 41,
+        name: 'Every kind of setting',
+        view_id: 'machine.list',
+        childs: [
+          'machine.list',
+          { type: 'view', view: 'machine.search', line: 1, key: 'search', icon: 2 },
+          'machine.calendar',
+          'machine.scale',
+          'machine.board',
+          'specimen.page',
+        ],
+      },
+      {
+        type: 'child_records',
+        id: 42,
+        name: 'Single machines',
+        child_records_view: 'machine.search',
+        child_records_action: { id: 50401 },
+        child_records_rec_name: 'name',
+      },
+      'welcome',
+      'inspection.list',
+    ],
+  },
 ];
 const foods: Node[] = [
   { id: 5, name: 'Food business', childs: ['sale.list', 'product.list'] },
@@ -53,7 +83,9 @@ function menu(session: Session): Node[] {
 }
 
 const keys = (nodes: Node[]): string[] =>
-  nodes.flatMap(node => (typeof node === 'string' ? [node] : keys(node.childs)));
+  nodes.flatMap(node =>
+    typeof node === 'string' ? [node] : [node.view ?? [], keys(node.childs ?? [])].flat(),
+  );
 
 const offline_models = new Set(['movement', 'product', 'task']);
 
@@ -109,8 +141,16 @@ export function menu_of(session: Session, environment: unknown) {
 
   const entry = (node: Node): unknown => {
     if (typeof node === 'string') return by_key.get(node)!.id;
-    const { childs, ...category } = node;
-    return { type: 'category', title: category.name, ...category, childs: childs.map(entry) };
+    const { childs, view, view_id, child_records_view, ...more } = node;
+    return {
+      type: 'category',
+      ...(more.name && { title: more.name }),
+      ...(view && { view: entry(view) }),
+      ...(view_id && { view_id: entry(view_id) }),
+      ...(child_records_view && { child_records_view: by_key.get(child_records_view)!.definition }),
+      ...more,
+      ...(childs && { childs: childs.map(entry) }),
+    };
   };
   return translated(
     { routes, tree: tree.map(entry), tree_breaks: [] as unknown[], custom_home_view: null },

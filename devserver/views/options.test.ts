@@ -19,10 +19,10 @@ const descriptions: [file: string, type: string, sent: Values[]][] = [
 ];
 
 /** Options that are on where the server leaves them out. */
-const on_by_default = new Set(['visible', 'editable', 'allow_create', 'allow_delete', 'free_text_search']);
+const on_by_default = new Set(['visible', 'allow_create', 'allow_delete', 'free_text_search']);
 const matters = (name: string, value: unknown) =>
-  on_by_default.has(name)
-    ? value === false
+  on_by_default.has(name) && typeof value === 'boolean'
+    ? !value
     : value !== undefined && !['null', 'false', '""', '[]', '{}'].includes(JSON.stringify(value));
 
 /** The names of all options, each with whether a view sends a value that matters. */
@@ -50,6 +50,7 @@ function read_options(): Map<string, boolean> {
 
   const options = new Map<string, boolean>();
   const known = new Map<number, ReturnType<typeof read_type>>();
+  /** Notes the options of a type. Those within it are noted without a value, too, when the type is a new one. */
   function look(type: Type, value: unknown, path: string) {
     const given = structured<Values>(value, {});
     for (const part of parts(type)) {
@@ -76,63 +77,41 @@ function read_options(): Map<string, boolean> {
   return options;
 }
 
-/** No view sends these yet: whoever gives one a place in "Samples" takes it off the list. */
-const not_yet: { [type: string]: string } = {
-  ActionDefinition: `
-    batch_records_field button_color custom_method_args custom_method_op custom_path floating_button
-    floating_position group_action include_current_search inline_loading is_async keep_field_values
-    loading_message modal modal_style post_action report_data return_action sao_include_current_search
-    send_to_queue target_view_definition target_view_field`,
-  BoardWidgetDefinition: `
-    compact_numbers container_style content_style decimals has_image icon_color indicator_metric prefix
-    suffix superset_dashboard_uuid text_color title_style`,
-  ColumnDescriptor: `childs_domain grouped_by`,
-  CustomPackage: `id key record_mode`,
-  FieldDefinition: `
-    ai_created ai_modified background_color char_search colspan column_start
-    container_style content_only default_collapsed display display_as_view editable external_label
-    filter_operators floating_position formula_field_widget formula_value freeze group_options headless
-    height hide_label include_in_template lazy metric_id metric_key mobile_available navigation_mode
-    no_cache no_wrap o2m_mode open_in_lims original_id pages.icon pages.visible predefined_style
-    pyson_invisible_expr rec_name_field record_style sortable states storage_mode style subtype
-    target_model_string text_color transition_condition value_edition_view value_editor
-    value_editor_style value_field values_category values_category.score_category width workflow`,
-  FieldTooltip: `template`,
-  FilterDefinition: `debounce_time hide_modifiers quick_filter readonly_field readonly_operator required`,
-  GraphLevel: `operations`,
-  KanbanColumnEntry: `color sequence value`,
-  KanbanConfig: `readonly`,
-  LayoutDefinition: `allow_overlap breakpoints inherited_breakpoints`,
-  LayoutItem: `moved static`,
-  MenuAnswer: `custom_home_view tree_breaks`,
-  MenuItem: `
-    child_records_action child_records_action.id child_records_rec_name child_records_view icon key line
-    view view_id`,
-  RecordFormAction: `modal_style`,
-  SharedViewAttributes: `record_id view`,
-  Style: `_fields`,
-  TransitionDefinition: `hide_button transition_id visible`,
-  UploadRules: `allowed_mime_types`,
-  ViewDefinition: `
-    accepted_templates_type color_scheme color_scheme.colors custom_id custom_package data_source_type
-    default_filters_open extended_models_fname filters_layout flowchart_parent_field free_text_search
-    html.template_field kanban_columns line_graph_areas list_type master_breakpoint multi_model_view
-    pivot_table public shared_view_attributes show_as_percentage sidebar sidebar.title singleton
-    tick_qty tooltip_field view_edition_access view_states y_max y_min`,
-  ViewGroupInfo: `new_mode`,
-  ViewGroupMember: `custom_package`,
-  ViewPermissions: `new_field view_edition`,
-  WidgetContext: `options_endpoint target_view_expr`,
-  WorkflowDefinition: `id name`,
+/** Options that come from elsewhere, or that only a designer's browser needs. */
+const no_view_sends: { [reason: string]: string[] } = {
+  'the designer needs them': [
+    'FieldDefinition.ai_created',
+    'FieldDefinition.ai_modified',
+    'FieldDefinition.editable',
+    'FieldDefinition.subtype',
+    'GraphLevel.operations',
+    'LayoutItem.moved',
+    'LayoutItem.static',
+    'SharedViewAttributes.record_id',
+    'SharedViewAttributes.view',
+    'ViewDefinition.shared_view_attributes',
+    'ViewDefinition.view_edition_access',
+    'ViewPermissions.new_field',
+    'ViewPermissions.view_edition',
+  ],
+  'the client sets them itself': [
+    'FieldDefinition.transition_condition',
+    'TransitionDefinition.transition_id',
+    'ViewDefinition.custom_id',
+  ],
+  'views of developers have them, see packages/made-views.ts': [
+    'CustomPackage.id',
+    'CustomPackage.key',
+    'CustomPackage.record_mode',
+    'ViewDefinition.custom_package',
+    'ViewGroupMember.custom_package',
+  ],
+  'shared views have it, see api/public.ts': ['ViewDefinition.public'],
+  'styles of rows have it': ['Style._fields'],
+  'only other hosts read them': ['MenuAnswer.custom_home_view', 'MenuAnswer.tree_breaks'],
 };
 
 test('some view sends each option that the app reads', () => {
   const unsent = [...read_options()].flatMap(([name, is_sent]) => (is_sent ? [] : name));
-  const expected = Object.entries(not_yet).flatMap(([type, names]) =>
-    names
-      .trim()
-      .split(/\s+/)
-      .map(name => `${type}.${name}`),
-  );
-  expect(unsent.sort()).toEqual(expected.sort());
+  expect(unsent.sort()).toEqual(Object.values(no_view_sends).flat().sort());
 });

@@ -1,4 +1,4 @@
-import { create, grid, is, pages, remove, save, says, type ViewSource } from './build.ts';
+import { create, grid, is, pages, remove, save, type ViewSource } from './build.ts';
 
 const group = ['party.list', 'party.form'];
 
@@ -114,7 +114,7 @@ export const party_views: ViewSource[] = [
       'notes',
     ],
     actions: [
-      { ...save, ...says('Saved') },
+      save,
       remove,
       {
         name: 'sales',

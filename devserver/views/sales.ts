@@ -233,7 +233,7 @@ export const sale_views: ViewSource[] = [
       ['state', { visible: false }],
     ],
     actions: [
-      { ...save, ...says('Saved') },
+      save,
       remove,
       {
         name: 'apply_discount',

@@ -249,7 +249,7 @@ export const work_views: ViewSource[] = [
   {
     id: 70,
     key: 'home',
-    name: 'Today',
+    name: 'Every kind of tile',
     type: 'board',
     model: 'task',
     icon: 4,

@@ -112,7 +112,7 @@ test('a shift without network: at its end the server holds each thing once', asy
   expect(row(3)).toBeTruthy();
   const check = list.actions.find(({ name }) => name === 'check')!;
   await check.execute([row(1)]);
-  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining('this needs the network')]);
+  expect(snackTexts(phone.connection)).toEqual(['Saved', expect.stringContaining('this needs the network')]);
 
   // The signal returns, and a command is pressed at once: it doesn't overtake what was saved.
   phone.network(true);

@@ -1,0 +1,111 @@
+import { grid, says, type ViewSource } from './build.ts';
+
+/** A few records at a time. */
+const short = {
+  pagination_enabled: true,
+  default_page_size: 4,
+  page_size_options: [],
+};
+
+/** What people see first: the app opens the first route of its menu. */
+export const today_views: ViewSource[] = [
+  {
+    id: 77,
+    key: 'today',
+    name: 'Today',
+    type: 'board',
+    model: 'task',
+    icon: 4,
+    data_origin: 'none',
+    use_view_layout: true,
+    view_layout: grid(['greeting', 'new_sale:6/1 new_task:6/1', 'tasks:6 sales:6']),
+    fields: ['assignee'],
+    widgets: [
+      { type: 'view', key: 'greeting', height: 168, widget_view: 'greeting' },
+      {
+        type: 'action',
+        name: 'New sale',
+        key: 'new_sale',
+        icon_name: 'add-shopping-cart',
+        action: 'new_sale',
+        background_color: '#e4f0f1',
+      },
+      {
+        type: 'action',
+        name: 'New task',
+        key: 'new_task',
+        icon_name: 'add-task',
+        action: 'new_task',
+        background_color: '#e4f0f1',
+      },
+      {
+        type: 'view',
+        name: "Today's tasks",
+        key: 'tasks',
+        widget_view: 'task.today',
+        widget_domain: "[['start','>=','today'],['start','<','today+1'],['state','!=','done']]",
+      },
+      {
+        type: 'view',
+        name: 'Sales to confirm',
+        key: 'sales',
+        widget_view: 'sale.drafts',
+        widget_domain: "[['state','=','draft']]",
+      },
+    ],
+    actions: [
+      { name: 'new_sale', description: 'New sale', type: 'link', target_view: 'sale.form' },
+      { name: 'new_task', description: 'New task', type: 'link', target_view: 'task.form' },
+    ],
+  },
+  {
+    id: 78,
+    key: 'greeting',
+    name: 'Greeting',
+    type: 'html',
+    model: 'employee',
+    place: 'embedded',
+    html: { template_source: 'view' },
+    fields: ['name'],
+  },
+  {
+    id: 79,
+    key: 'task.today',
+    name: "Today's tasks",
+    type: 'list',
+    model: 'task',
+    place: 'embedded',
+    group: ['task.today', 'task.form'],
+    mobile_record_title: '{title}',
+    order: [['start', 'ASC']],
+    ...short,
+    card: ['hour:1 assignee:1'],
+    fields: ['title', ['hour', { hide_label: true }], ['assignee', { hide_label: true }]],
+    actions: [
+      {
+        name: 'finish',
+        description: 'Done',
+        type: 'classmethod',
+        key_fields: 'ids',
+        multiple_records: true,
+        visible_on_select: true,
+        button_icon: 'check',
+        post_action: 'reload_parent',
+        ...says('Well done'),
+      },
+    ],
+  },
+  {
+    id: 27,
+    key: 'sale.drafts',
+    name: 'Sales to confirm',
+    type: 'list',
+    model: 'sale',
+    place: 'embedded',
+    group: ['sale.drafts', 'sale.form'],
+    ...short,
+    mobile_record_title: '{party.rec_name}',
+    card: ['date:1 total:1'],
+    fields: ['party', 'date', 'total'],
+  },
+];
