@@ -229,3 +229,12 @@ journey('a card shows what its record allows, and changes no file', async ({ pag
   expect(await button(page, 'Approve').count()).toBe(2);
   expect(await button(page, 'Remove file: File').count()).toBe(0);
 });
+
+journey('a filter that the server has fixed keeps its field and operator', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+  await button(page, 'Filters').click();
+  const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
+  await fixed.first().waitFor();
+  expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
+});

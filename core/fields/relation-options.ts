@@ -1,5 +1,5 @@
 import { read_json } from '../expr/common/json';
-import { browseObject } from '../expr/templates';
+import { browseObject, find_value } from '../expr/templates';
 import type { Clause } from '../expr/types';
 import type { Record as DataRecord } from '../records/record/record';
 import type { RecordValues } from '../records/types';
@@ -144,8 +144,8 @@ async function read_options(
 }
 
 function to_option(field: Many2OneField, row: RelatedRow): RelationOption {
-  const id = field.value_field ? browseObject(row, field.value_field) : row.id;
-  const rec_name = field.rec_name_field ? browseObject(row, field.rec_name_field) : row.rec_name;
+  const id = field.value_field ? find_value(row, field.value_field) : row.id;
+  const rec_name = (field.rec_name_field && find_value(row, field.rec_name_field)) || row.rec_name;
   return {
     ...row,
     id: is_id(id) ? id : null,
@@ -165,7 +165,7 @@ function option_style(field: Many2OneField, row: RelatedRow): Style {
 function unique(field: Many2OneField, options: RelationOption[]): RelationOption[] {
   const seen = new Set<unknown>();
   return options.filter(option => {
-    const key = field.group_options ? browseObject(option.data, field.group_options) : option.id;
+    const key = (field.group_options && find_value(option.data, field.group_options)) || option.id;
     return !seen.has(key) && seen.add(key);
   });
 }

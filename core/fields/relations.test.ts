@@ -116,6 +116,8 @@ test('options are narrowed by other values, each target is offered once', async 
     { id: 1, party: 3, name: 'Ana', color: 'red', style: '{"fontWeight": "bold", "color": "blue"}' },
     { id: 2, party: 3, name: 'Ana again' },
     { id: 3, party: 4, name: 'Bo', style: '{no' },
+    { id: 4, party: 6, rec_name: 'Named by the server' },
+    { id: 5, party: 7, rec_name: 'Named by the server' },
   ];
   const { record, requests, field } = sketch(
     [
@@ -128,6 +130,7 @@ test('options are narrowed by other values, each target is offered once', async 
         key_fields: 'party;party.country;note;kinds;_model',
         rec_name_field: 'name',
         value_field: 'party',
+        group_options: 'address',
       },
     ],
     { party: 5, 'party.': { id: 5, country: 'PE' }, kinds: ['a', ['b']] },
@@ -146,6 +149,8 @@ test('options are narrowed by other values, each target is offered once', async 
   expect(options.map(({ id, rec_name, style }) => [id, rec_name, style])).toEqual([
     [3, 'Ana', { fontWeight: 'bold', color: 'red' }],
     [4, 'Bo', {}],
+    [6, 'Named by the server', {}],
+    [7, 'Named by the server', {}],
   ]);
   contact.set_value(options[0], record);
   expect([record.get_value('contact'), contact.get_string_value(record)]).toEqual([3, 'Ana']);

@@ -59,7 +59,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
               rec_name="description"
               dialog_title="Seleccione Campo"
               placeholder="Seleccione Campo"
-              isDisabled={fixed}
+              isDisabled={fixed || filter.is_field_readonly}
               state_attrs={{}}
               default_open={asks}
               reset_modal={() => set_asks(false)}
@@ -74,7 +74,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
                 rec_name="label"
                 dialog_title="Seleccione Operador"
                 placeholder="Seleccione operador"
-                isDisabled={fixed}
+                isDisabled={fixed || filter.is_operator_readonly}
                 state_attrs={{}}
                 onChange={(chosen: SelectionOption) => filter.setOperator(chosen)}
               />
