@@ -62,6 +62,9 @@ test('fills texts', () => {
   expect(evalExpr(values, '{lines.product}/{zero}/{other.x}')).toMatchObject({ str: 'a,b//' });
   expect(evalExpr(null, 'Hello {name}')).toBe('Hello ');
   expect(evalExpr(values, '')).toBe('');
+  // A new record has no number yet.
+  expect(evalExpr(values, 'Sale {number}')).toMatchObject({ str: 'Sale ' });
+  expect(evalRecordExpr({ _values: values }, '{number} - {name}')).toMatchObject({ str: ' - Ana' });
 });
 
 test('what is put in is text, whatever it looks like', () => {

@@ -104,16 +104,22 @@ export function find_value(object: unknown, path: string): unknown {
 
 const without_templates = (text: string) => text.replace(template, '');
 
-/** Each template is replaced where it stands; what is put in is never read as a template again. */
+/**
+ * Each template is replaced where it stands; what is put in is never read as a template again. A name without a value
+ * leaves nothing: "Sale {number}" is no "Sale number".
+ */
 function fill(
   text: string,
+  values: unknown,
   resolve: (path: string) => string,
-  read: (path: string) => unknown,
+  parent_values: unknown,
+  selected: unknown[],
 ): FilledTemplate {
   const variables: Values = {};
   const str = text.replace(template, span => {
     const path = resolve(span.slice(1, -1));
-    const found = read(path);
+    const is_unset = !/[.]|^_parent_/.test(path) && !has_member(values, path);
+    const found = is_unset ? '' : browseObject(values, path, undefined, undefined, parent_values, selected);
     const value = is_empty(found) ? '' : found;
     variables[path] = value;
     return String(value);
@@ -134,11 +140,7 @@ export function evalExpr(
 ): FilledTemplate | string {
   if (!text) return '';
   if (!context) return without_templates(String(text));
-  return fill(
-    String(text),
-    path => path,
-    path => browseObject(context, `{${path}}`, undefined, undefined, parent_values, parent_selected_records),
-  );
+  return fill(String(text), context, path => path, parent_values, parent_selected_records);
 }
 
 /** Fills a text from a record, whose screen knows fields by former names too. */
@@ -156,9 +158,7 @@ export function evalRecordExpr(
     const field = record.screen ? record.screen.get_field_by_any_name(head) : undefined;
     return field ? field.name + path.slice(head.length) : path;
   };
-  return fill(String(text), resolve, path =>
-    browseObject(values, `{${path}}`, undefined, undefined, parent_values, parent_selected_records),
-  );
+  return fill(String(text), values, resolve, parent_values, parent_selected_records);
 }
 
 /** Reads `[[field, operator, value], ...]`, where values may be templates and quotes are optional. */

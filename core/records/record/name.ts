@@ -7,8 +7,9 @@ import type { Record } from './record';
 
 /** How people call the record. Empty where nothing names it. */
 export function name_of(record: Record): string {
-  const name = record.get_value('rec_name') || record.mobile_record_title;
-  if (name) return String(name);
+  const name = String(record.get_value('rec_name') || record.mobile_record_title);
+  // The title "{number} - {party}" of a new record is no more than " - ".
+  if (/[\p{L}\p{N}]/u.test(name)) return name;
   // The server names records. One that was made on this device has no such name yet.
   const { connection, model } = record.screen;
   const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
