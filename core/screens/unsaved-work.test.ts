@@ -274,6 +274,20 @@ test('what was given up while "Save" waited is not saved after what was typed an
   expect(server.world.db.get('sale', id)!.comment).toBe('Typed anew');
 });
 
+test('a view that has failed can be left by "Discard"', async () => {
+  const view = await open_view(connection, 21);
+  Object.defineProperty(view, 'loaded_records', {
+    get() {
+      throw new Error('The code of a custom view');
+    },
+  });
+  const leave = vi.fn();
+  ask_before_leaving(view, leave);
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  expect(leave).toHaveBeenCalled();
+});
+
 test('the defaults of a new form are no loss; what is typed there is', async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);

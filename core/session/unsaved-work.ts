@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
@@ -52,13 +53,22 @@ function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
   ];
 }
 
+/** Empty if the code of a custom view throws: the user must be able to leave it. */
+function records_in(screen: Screen): readonly Record[] {
+  try {
+    return screen.loaded_records;
+  } catch {
+    return [];
+  }
+}
+
 /** How often what was typed into a screen was given up: a save that still waits for something then isn't wanted any more. */
 const discards = new WeakMap<Screen, number>();
 export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0;
 export function note_discarded(screen: Screen) {
   discards.set(screen, discards_in(screen) + 1);
   // To the answer of a save that is under way it is nothing new, which would be typed into the record once more.
-  for (const record of screen.loaded_records) {
+  for (const record of records_in(screen)) {
     if (record.is_untouched) continue;
     record.note_sent();
     record.work.is_saving = false;

@@ -95,37 +95,38 @@ export interface Coming {
   /** The server's answer to the latest edits: without it a line would be stored at the price of another product. */
   on_change?: PendingRequest;
   /** What scripts do after an edit. Nobody waits longer than seconds for one of them. */
-  scripts?: Promise<unknown>;
+  scripts?: Set<Promise<unknown>>;
   /** Values from elsewhere: defaults, answers to edits in another record of this row, the stored ones after "Discard". */
-  late?: Promise<unknown>;
+  late?: Set<Promise<unknown>>;
   /** Files on their way to the server, whose ids will join the values. */
-  uploads?: Promise<unknown>;
+  uploads?: Set<Promise<unknown>>;
 }
 
-/** Joins those that are there. */
+/** A failure stops the saves that are waiting for it. A later press on "Save" doesn't hear of it any more. */
 export function note_coming(
   { work }: Record,
   what: 'scripts' | 'late' | 'uploads',
   coming: Promise<unknown>,
 ) {
-  const all = Promise.all([work[what], coming])
-    .then(answers => !answers.includes(false))
-    .finally(() => {
-      if (work[what] === all) work[what] = undefined;
-    });
-  work[what] = all;
+  const all = (work[what] ??= new Set());
+  all.add(coming);
+  const end = () => all.delete(coming);
+  coming.then(end, end);
 }
 
 type Pending = Promise<unknown>[];
 
-export const answers_due = ({ on_change, scripts, late }: Coming): Pending =>
-  [on_change?.done, scripts, late].flatMap(each => each ?? []);
+export const answers_due = ({ on_change, scripts, late }: Coming): Pending => [
+  ...(on_change ? [on_change.done] : []),
+  ...(scripts ?? []),
+  ...(late ?? []),
+];
 
 /** Files that are chosen are read first. */
 const unfinished = (records: readonly Record[]): Pending =>
   records.flatMap(({ _values, work }) => [
     ...Object.values(_values).flatMap(value => (value instanceof BinaryValue && value.reading) || []),
-    ...(work.uploads ? [work.uploads] : []),
+    ...(work.uploads ?? []),
     ...answers_due(work),
   ]);
 

@@ -63,7 +63,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   const { screen, work } = record;
   let { asked } = request;
   // The price of a product that was chosen in another form of this row, for one.
-  if (work.late) await work.late;
+  if (work.late?.size) await Promise.all(work.late);
   while (asked.size && work.on_change === request) {
     const unread = unread_lists(record).filter(name => asked.has(name));
     if (unread.length) {

@@ -3,6 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { isRecord } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { own } from '../by-name';
+import { condition_value } from '../holders/binary-value';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
@@ -109,8 +110,8 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
 /** What the next save has to find out first, or to wait for. */
 function hand_on_work({ work }: Record, saved: Record) {
   if (work.lost) saved.work.lost = work.lost;
-  if (work.late) saved.note_coming('late', work.late);
-  if (work.uploads) saved.note_coming('uploads', work.uploads);
+  for (const coming of work.late ?? []) saved.note_coming('late', coming);
+  for (const coming of work.uploads ?? []) saved.note_coming('uploads', coming);
 }
 
 function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
@@ -141,20 +142,24 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
 
-const linked_or_plain = new Set(
-  'char text html integer float boolean date datetime time selection multi_selection many2one multi_link reference'.split(
-    ' ',
-  ),
+/** Types whose values the server stores as they are. Lists have rows of their own, and the rest is computed. */
+const stored_types = new Set(
+  [
+    'char text html integer float boolean date datetime time selection multi_selection dict',
+    'many2one multi_link reference multi_reference binary attachment attachments',
+  ].flatMap(names => names.split(' ')),
 );
 
 /** Some servers answer no more than what an action has changed: a form would lose the rest. */
 function values_left_out(record: Record, values: RecordValues): RecordValues {
   const names = record.screen.fields
-    .filter(({ name, type }) => linked_or_plain.has(type) && !Object.hasOwn(values, name))
+    .filter(({ name, type }) => stored_types.has(type) && !Object.hasOwn(values, name))
     .flatMap(({ name }) => [name, `${name}.`]);
   const has_value = (value: unknown) => value !== null && value !== undefined && value !== '';
   return Object.fromEntries(
-    names.map(name => [name, own(record._values, name)]).filter(([, value]) => has_value(value)),
+    names
+      .map(name => [name, condition_value(own(record._values, name))])
+      .filter(([, value]) => has_value(value)),
   );
 }
 

@@ -31,6 +31,17 @@ type Json = any;
 
 with_server();
 
+test('an answer that was lost holds up no later save while the script of another field still runs', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  active(form).note_coming('scripts', Promise.resolve(false));
+  active(form).note_coming('scripts', new Promise(resolve => setTimeout(resolve, 100)));
+  active(form).set_value('comment', 'Typed');
+  await new Promise(resolve => setTimeout(resolve));
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id).comment).toBe('Typed');
+});
+
 test('two quick presses create one record', async () => {
   const form = await new_sale();
   const before = sales().length;
@@ -596,6 +607,18 @@ test('an answer that tells no more than what has changed leaves the rest of the 
   expect(await discount.execute([active(form)])).toBeTruthy();
   expect([active(form).get_value('priority'), active(form).get_value('party')]).toEqual(['urgent', party]);
   await until(() => active(form).get_value('salesperson') === null, 'the record as the server has it');
+});
+
+test('an answer without the files, references and keys of a record leaves them on the form', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const names = ['file', 'picture', 'references', 'measures'];
+  const shown = () => names.map(name => form.get_field_by_name(name)!.get_string_value(active(form)));
+  const before = shown();
+  // Nothing else can bring them back.
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  map_new_records(form, [active(form)], [{ 1: { id: 1, name: 'Renamed' } }]);
+  expect([active(form).get_value('name'), ...shown()]).toEqual(['Renamed', ...before]);
+  expect(before).not.toContain('');
 });
 
 test('a record that is read again is as the server has it, whatever that leaves out', async () => {
