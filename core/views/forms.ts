@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { is_record_dirty } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import { save_record } from '../records/record/save';
-import type { RecordValues, StoredRow } from '../records/types';
+import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { is_id } from '../session/reading';
@@ -48,18 +48,4 @@ export function named_view(record: Record, field: string): ViewId | undefined {
   const value = record.get_value(field);
   const view: unknown = Array.isArray(value) ? value[0] : value;
   return is_id(view) ? view : undefined;
-}
-
-/**
- * Nobody has typed these, so the form may be closed without a question. They win over the server's own defaults,
- * which are still on their way: with the first edit they count as typed.
- */
-export function put_defaults(record: Record, values: RecordValues): void {
-  record.take_values(values);
-  record.set_on_change_callback((_record: Record, names: string[]) => {
-    record.set_on_change_callback(false);
-    if (!record.work.edits.position) record.take_values(values);
-    else
-      record.set_values(Object.fromEntries(Object.entries(values).filter(([name]) => !names.includes(name))));
-  });
 }

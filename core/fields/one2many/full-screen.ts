@@ -27,7 +27,7 @@ export async function open(field: One2ManyField): Promise<Screen | false> {
   const link_field = find_link(field, list_screen);
   if (!link_field?.name) return false;
   const save = parent.default_save_action;
-  if (save && !succeeded(await save.execute([parent.active_record]))) return false;
+  if (save && !succeeded(await save.execute_and_wait([parent.active_record]))) return false;
   const record = parent.active_record;
   if (!record || !saved_somewhere(record.id)) {
     parent.notifications.addSnack({

@@ -14,6 +14,7 @@ import {
 } from '../../screens/testing';
 import { remove_screen } from '../../session/screen-group';
 import { signedIn } from '../../session/testing';
+import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
 import {
   a_draft,
   active,
@@ -177,6 +178,13 @@ test('a new record that took the place of a deleted one stays when that is read 
   expect(active(form).id).toBe(-1);
 });
 
+test('the question before a deletion makes up no name for a record that has none', async () => {
+  const form = await open_view(connection, sale_form);
+  await (form.delete_action as Action).execute();
+  const [question] = connection.notifications.dialog_queue;
+  expect(question!.message).toBe('<p>Delete for good?</p><p><b>1 record</b></p>');
+});
+
 test('a new record that is deleted while it is being saved does not stay on the server', async () => {
   const form = await new_sale();
   const sale = active(form);
@@ -249,6 +257,20 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   save.arrive();
   await saving;
   expect(shown()).toEqual(['typed since', false]);
+});
+
+test('text typed after a save stays when an older method answers', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body: { 1: { id: 1, name: 'old' } } });
+  const method = hold_answer('/actions/custom_action');
+  const running = new Action(own_method, form).execute([active(form)]);
+  await method.done();
+  active(form).set_value('name', 'saved');
+  await form.save_active_record();
+  active(form).set_value('name', 'typed since');
+  method.arrive();
+  await running;
+  expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
 });
 
 test('text typed between a save and a method that answers no record is still to be saved', async () => {
@@ -584,10 +606,125 @@ describe('the steps around a run', () => {
     expect(active(form).get_value('number')).not.toBe(record.get_value('number'));
   });
 
+  test('values that a form keeps for the next record are saved with it, and are no work to lose', async () => {
+    const save = form.default_save_action!;
+    const { id } = active(form);
+    Object.assign(save, { post_action: 'clean_reload', keep_field_values: ['comment', 'party'] });
+    active(form).set_value('comment', 'For all of them');
+    expect(await save.execute()).toBeTruthy();
+    expect([active(form).id, unsaved_in(form)]).toEqual([-1, []]);
+    const party = form.get_field_by_name('party')!;
+    expect(party.get_string_value(active(form))).toBe(server.world.db.get('party', stored(id).party)!.name);
+    const count = sales().length;
+    active(form).set_value('priority', 'low');
+    expect(await save.execute()).toBeTruthy();
+    expect(sales().slice(count)).toMatchObject([{ comment: 'For all of them', priority: 'low' }]);
+  });
+
+  test.each(['close_reload', 'close_dialog', 'close_reload_root_parent'])(
+    '%s closes no form of the menu: what is typed there next is unsaved work',
+    async post_action => {
+      await made({ custom_frontend_function: 'return "ran"', post_action }).execute();
+      active(form).set_value('comment', 'Typed next');
+      expect(holds_unsaved(connection)).toBe(true);
+    },
+  );
+
+  test('a dialog that follows on a closed one opens over the screen behind that', async () => {
+    const link = { id: 902, type: 'link', target_view: sale_form, modal: true, inline_loading: true };
+    const dialog = (await new Action(link, form).execute([active(form)])) as Screen;
+    const definition = {
+      type: 'custom_frontend_method',
+      custom_frontend_function: 'return "ran"',
+      post_action: 'close_dialog',
+      return_action: { ...link, id: 903, target_view: 11 },
+    };
+    await new Action(definition, dialog).execute([]);
+    await until(
+      () => form.current_modals.length === 1 && form.current_modals[0] !== dialog,
+      'the next dialog',
+    );
+    expect(form.current_modals[0]!.id).toBe(11);
+  });
+
+  describe('a save for something that follows', () => {
+    const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
+    const press = async (name: string) => {
+      await until(() => connection.notifications.dialog_queue.length, 'the question');
+      const dialog = connection.notifications.dialog_queue.at(-1)!;
+      void dialog.callbackWrapper(dialog.actions.find(each => each.name === name)!.callback);
+    };
+
+    test.each([
+      ['OK', 'ran', 1],
+      ['< Back', false, 0],
+    ])('waits for the answer to its question: %s', async (answer, outcome, count) => {
+      form.default_save_action!.requires_confirmation = true;
+      active(form).set_value('comment', 'Typed');
+      const running = made({ pre_action: 'save', custom_frontend_function: 'return "ran"' }).execute();
+      await press(answer);
+      expect([await running, saves()]).toEqual([outcome, count]);
+    });
+
+    test('leads out of the form once its question is answered', async () => {
+      form.default_save_action!.requires_confirmation = true;
+      active(form).set_value('comment', 'Typed');
+      const leave = vi.fn();
+      ask_before_leaving(form, leave);
+      await press('Save');
+      await until(() => connection.notifications.dialog_queue.length === 2, 'the question of the save');
+      await press('OK');
+      await until(() => leave.mock.calls.length, 'the way out');
+      expect(saves()).toBe(1);
+    });
+
+    test('does not come before the save itself', async () => {
+      form.default_save_action!.pre_action = 'save';
+      active(form).set_value('comment', 'Typed');
+      expect([!!(await form.default_save_action!.execute()), saves()]).toEqual([true, 1]);
+    });
+  });
+
   test('an unreadable style of a dialog is told and leaves the action working', async () => {
     const action = made({ modal_style: '{width', custom_frontend_function: 'return "ran"' });
     expect([await action.execute(), messages().length]).toEqual(['ran', 1]);
   });
+});
+
+test('an action that saves first saves each of several chosen rows', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const chosen = list.data.records.filter(record => record.get_value('state') === 'draft').slice(0, 3);
+  for (const record of chosen.slice(1)) record.set_value('priority', 'urgent');
+  const definition = {
+    type: 'custom_frontend_method',
+    multiple_records: true,
+    pre_action: 'save',
+    custom_frontend_function: 'return "ran"',
+  };
+  expect([await new Action(definition, list).execute(chosen), messages()]).toEqual(['ran', []]);
+  expect(chosen.slice(1).map(({ id }) => stored(id).priority)).toEqual(['urgent', 'urgent']);
+});
+
+test('a list that reads a changed record again keeps its other rows', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const navigate = vi.fn();
+  list.navigate = navigate;
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  const mark = named(list, 'mark_urgent');
+  Object.assign(mark, { post_action: 'self_reload', requires_confirmation: false });
+  const { length } = list.data.records;
+  expect(await mark.execute([list.data.records[0]!])).toBeTruthy();
+  expect([navigate.mock.calls.length, list.data.records.length]).toEqual([0, length]);
+});
+
+test('a server method gets the model where its key fields name it', async () => {
+  const form = await open_sale(a_draft().id);
+  const discount = named(form, 'apply_discount');
+  discount.key_fields = 'id;_model';
+  const asked = vi.spyOn(connection, 'dispatch');
+  await discount.execute([active(form)]);
+  const [, , body] = asked.mock.calls.find(([, path]) => path === '/actions/classmethod')!;
+  expect(body).toMatchObject({ values: { id: active(form).id, _model: 'sale' } });
 });
 
 test.each([
@@ -648,6 +785,21 @@ test('an action that was made to open a dialog once goes to its route afterwards
   list.force_modal_navigation = false;
   expect([list.current_modals.length, navigate.mock.calls.length]).toEqual([1, 0]);
   await list.open_record(list.data.records[0]);
+  expect(navigate).toHaveBeenCalledOnce();
+});
+
+test('a link in a dialog leads to no route behind it, but does so once the dialog has closed', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const navigate = vi.fn();
+  list.navigate = navigate;
+  connection.setRouter({ routes: connection.routes, navigate: false });
+  const modal = { id: 908, type: 'link', target_view: sale_form, modal: true };
+  const dialog = (await new Action(modal, list).execute([])) as Screen;
+  const link = new Action({ id: 909, type: 'link', target_view: sale_list }, dialog);
+  const opened = await link.execute([]);
+  expect([dialog.current_modals, navigate.mock.calls.length]).toEqual([[opened], 0]);
+  remove_screen(dialog);
+  await link.execute([]);
   expect(navigate).toHaveBeenCalledOnce();
 });
 

@@ -11,7 +11,7 @@ import { map_new_records, replace_record } from '../record/replacing';
 import { SINGLE_RECORD_TYPES } from '../single-record';
 import type { ActionDefinition, RecordValues } from '../types';
 import * as change_data from './change-data';
-import { type ActionExtra, type ExecuteArguments, execute, is_running } from './execute';
+import { type ActionExtra, type ExecuteArguments, execute, is_running, plain_run } from './execute';
 import * as files from './files';
 import * as links from './links';
 import * as methods from './server-methods';
@@ -223,6 +223,11 @@ export class Action {
       modal,
     };
     return execute(this, given);
+  }
+
+  /** For callers with more to do afterwards: `execute` ends as soon as it asks for a confirmation, this waits for it. */
+  execute_and_wait(records: readonly Record[]): Promise<unknown> {
+    return execute(this, { ...plain_run, records, waits: true });
   }
 
   /** Its button shows that it runs on the records that a press would take. */

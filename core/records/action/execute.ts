@@ -1,11 +1,15 @@
+import { when } from 'mobx';
+import { escape_text } from '../../expr/common/html-scanner';
 import { called_by, is_awaited_by, type ScriptRun, script_run } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback } from '../../screens/types';
 import { isRecord, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
+import type { DialogNotification } from '../../session/snacks';
 import { own } from '../by-name';
 import { before_save, from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
@@ -42,7 +46,20 @@ export interface ExecuteArguments {
   modal?: boolean;
   /** The run of a script that has called for it. */
   caller?: ScriptRun;
+  /** The screen over which a link opens its dialog. */
+  owner?: Screen;
+  /** The caller has more to do after this run: where the action asks for a confirmation, the run waits for the answer. */
+  waits?: true;
 }
+
+/** The arguments of a run that names no more than its records. */
+export const plain_run: ExecuteArguments = {
+  confirmed: false,
+  bypass_override: false,
+  initialize_callback: false,
+  parent_ref: false,
+  extra: [],
+};
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
 
@@ -74,8 +91,8 @@ const kinds = new Map<string, Kind>(
     create_update: { run: (action, records) => blocked(action, () => action.executeCreateUpdate(records)) },
     batch_update: { run: (action, records) => action.executeBatchUpdate(records), sends_values: true },
     link: {
-      run: (action, records, { initialize_callback, parent_ref, extra, modal }) =>
-        action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), false, modal),
+      run: (action, records, { initialize_callback, parent_ref, extra, owner, modal }) =>
+        action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), owner, modal),
       leads_on: true,
     },
     sao_link: {
@@ -106,18 +123,26 @@ const kinds = new Map<string, Kind>(
   } satisfies { [type: string]: Kind }),
 );
 
-function ask_first(action: Action, given: ExecuteArguments) {
-  const run = () => in_background(execute(action, { ...given, confirmed: true }));
-  const question = action.confirmation_message ?? '';
+function ask_first(action: Action, given: ExecuteArguments, run: () => void): DialogNotification {
+  const question = action.confirmation_message || escape_text(action.rec_name);
   const deletes = action.type === 'delete_record';
   const message = deletes ? question + deletion_subject(action.screen, given.records ?? []) : question;
   const { connection } = action.screen;
-  ask_person(connection, message, [['OK', 'transparent_border', run]], {
+  return ask_person(connection, message, [['OK', 'transparent_border', run]], {
     html: true,
     back: true,
     once: true,
   });
 }
+
+const is_confirmed = (action: Action, given: ExecuteArguments) =>
+  new Promise<boolean>(answer => {
+    const question = ask_first(action, given, () => answer(true));
+    when(
+      () => !question.is_open,
+      () => answer(false),
+    );
+  });
 
 function chosen_records({ screen }: Action, given?: readonly Record[]): Record[] {
   const records = given ?? screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
@@ -243,16 +268,21 @@ async function run_action(
     if (!(await called_by(given.caller, () => action.execute_custom_validation(records)))) return false;
   }
   if (action.requires_confirmation && !given.confirmed) {
-    ask_first(action, { ...given, records });
-    return false;
+    const asked = { ...given, records };
+    if (!given.waits) {
+      ask_first(action, asked, () => in_background(execute(action, { ...asked, confirmed: true })));
+      return false;
+    }
+    if (!(await is_confirmed(action, asked)) || is_session_over(screen)) return false;
   }
   if (action.pre_action && !succeeded(await action.executePreAction(records))) return false;
 
   if (!kind) return '';
   // A save before the work has put new records in the place of the ones it was given.
+  const latest = latest_records(records);
   let result: unknown;
   try {
-    result = await kind.run(action, latest_records(records), given);
+    result = await kind.run(action, latest, given);
   } catch (error) {
     // A read that somebody waits for, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
@@ -264,17 +294,23 @@ async function run_action(
   if (isRecord(result) && result.next_action) return result;
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action);
+  // With the records as they were sent: edits that were saved or typed during the request are newer than its answer.
   const answer = await steps.run_post_action(action, result, values =>
-    map_new_records(screen, latest_records(records), [values]),
+    map_new_records(screen, latest, [values]),
   );
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer);
   return answer;
 }
 
+/** The screen itself, or what was behind it if the action has closed it: a dialog over a closed one is never drawn. */
+const screen_in_sight = (screen: Screen): Screen =>
+  screen.is_open === false && screen.parent ? screen_in_sight(screen.parent) : screen;
+
 async function follow_up(action: Action, result: unknown) {
   const { screen, return_action, type } = action;
   const Next = action.constructor as typeof Action;
-  await new Next(return_action!, screen).execute(Array.isArray(result) ? result : undefined);
+  const records = Array.isArray(result) ? result : undefined;
+  await execute(new Next(return_action!, screen), { ...plain_run, records, owner: screen_in_sight(screen) });
   if (type === 'classmethod' || type === 'custom_method') in_background(screen.reload_field_childs());
 }

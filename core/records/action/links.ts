@@ -18,7 +18,7 @@ interface LinkOptions {
   initialize_callback: ScreenCallback;
   parent_ref: unknown;
   extra: Domain;
-  /** The screen whose dialogs receive the opened one. */
+  /** The screen over which a dialog opens, in place of the action's own. */
   owner: Screen | false;
   /** Opens a dialog where it could go to a route. */
   modal: boolean;
@@ -82,6 +82,13 @@ function refuse(screen: Screen, message: string): false {
   return false;
 }
 
+const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
+  !!is_open || (!!parent && is_in_dialog(parent));
+
+/** A link in a dialog may lead to the very route below: the user would not see it change behind the dialog. */
+const is_covered = (screen: Screen, route: ViewId) =>
+  sameId(route, screen.root_screen.id) && is_in_dialog(screen);
+
 export async function open_link(
   action: Action,
   records: readonly Record[],
@@ -104,15 +111,16 @@ export async function open_link(
 
   const titles = link_titles(action, records);
   const navigate = screen.navigate || screen.root_screen.navigate;
-  if (modal || !navigate || !route) {
+  if (modal || !navigate || !route || is_covered(screen, route.id)) {
     const definition = action.target_view_definition || (await action.loadTargetDefinition(target));
     if (!definition) return refuse(screen, 'No tiene acceso a esta vista.');
     action.maybe_update_navigation_session(target, true);
     const context = { ...domain_to_object(state.current_search ?? []), ...screen.search_context };
+    const parent = owner || screen;
     const opened = add_screen(
-      (owner || screen).modal_childs,
+      parent.modal_childs,
       { ...definition, parent_ref },
-      { search: state, titles, modal: true, parent: screen, initialize_callback, context },
+      { search: state, titles, modal: true, parent, initialize_callback, context },
     );
     if (opened && action.modal_style) opened.add_style({ modal: action.modal_style });
     return opened;
@@ -167,6 +175,7 @@ function external_clauses(action: Action, records: readonly Record[]): Clause[] 
   if (!records.length) return [];
   const names = action.getKeyFields().filter(Boolean);
   return names.map(name => {
+    if (name === '_model') return [name, '=', action.keywords[name]];
     const values = records.map(record => key_of(action.screen, record, name));
     return [name, '=', action.multiple_records ? values : values[0]];
   });

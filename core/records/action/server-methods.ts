@@ -51,6 +51,7 @@ function class_method_values(
       values[name] = mixed
         ? given.map(record => ({ id: record.get_value('real_id'), model: record.get_value('model') }))
         : saved.map(({ id }) => id);
+    else if (name === '_model') values[name] = action.keywords[name];
     else if (action.multiple_records) values[name] = saved.map(record => record.get_value(name));
     else if (saved[0]) {
       const all = saved[0].get_all_values();

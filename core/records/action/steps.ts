@@ -7,9 +7,12 @@ import { remove_screen } from '../../session/screen-group';
 import { go_to_route } from '../../session/screen-names';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
+import { put_defaults } from '../record/defaults';
 import { is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
 import { go_on_to, typed_since } from '../record/replacing';
+import { save_in_turn } from '../record/runs';
+import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
@@ -59,8 +62,15 @@ export async function run_frontend_script(action: Action, records: readonly Reco
   }
 }
 
-export function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
-  return Promise.resolve(screen.default_save_action?.execute(records));
+/**
+ * Saves the records before another action runs, or before the user leaves. A save action that takes one record at a time
+ * runs once for each record with changes.
+ */
+export async function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
+  const save = screen.default_save_action;
+  if (!save || save.multiple_records || records.length < 2) return save?.execute_and_wait(records);
+  const unsaved = records.filter(record => !saved_somewhere(record.id) || is_record_dirty(record));
+  return save_in_turn(screen, unsaved, async record => succeeded(await save.execute_and_wait([record])));
 }
 
 /** Saves the parent first, then hands the rows what they take from it, such as its new id. */
@@ -76,9 +86,12 @@ export async function save_parent_record(action: Action, records: readonly Recor
 }
 
 export async function run_pre_action(action: Action, records: readonly Record[]): Promise<unknown> {
+  const { pre_action, screen } = action;
   if (!validate_records(records)) return false;
-  if (action.pre_action === 'save') return save_with_screen(action.screen, records);
-  if (action.pre_action === 'save_parent') return save_parent_record(action, records);
+  // The save action itself may have this option: it would call itself without end.
+  if (pre_action === 'save')
+    return action === screen.default_save_action || save_with_screen(screen, records);
+  if (pre_action === 'save_parent') return save_parent_record(action, records);
 }
 
 export function show_success_message({ screen, success_message = '', success_message_type }: Action) {
@@ -89,14 +102,14 @@ export function show_success_message({ screen, success_message = '', success_mes
 }
 
 /**
- * Shows the screen on this record: a dialog reads it again, a route is opened on it. What was typed since the
- * record was saved stays, and a route would read the record from scratch.
+ * Shows the screen on this record: a dialog or a list reads it again, the route of a form is opened on it. What was
+ * typed since the record was saved stays, and a route would read the record from scratch.
  */
 export async function self_reload(screen: Screen, record: Record): Promise<Record> {
   // Who has opened something else meanwhile stays there.
   if (has_moved_on(screen, record)) return record;
   const route = screen.connection.getRouteById(screen.id);
-  if (!route || screen.modal || !screen.navigate || is_record_dirty(record))
+  if (!route || !screen.single_record || screen.modal || !screen.navigate || is_record_dirty(record))
     return record.reload_values({ keep_changes: true });
   go_to_route(screen.connection, screen.navigate, route, { current_search: [['id', '=', record.id]] });
   return record;
@@ -115,15 +128,16 @@ function has_moved_on(screen: Screen, record: Record): boolean {
  */
 function start_afresh({ screen, keep_field_values }: Action) {
   const former = screen.active_record;
-  const kept = keep_field_values.map(name => [name, former ? former.get_value(name) : undefined]);
+  const names = keep_field_values.flatMap(name => [name, `${name}.`]);
+  const kept = names.map(name => [name, former ? former.get_value(name) : undefined]);
   const fresh = screen.data._create_record();
   if (!fresh) return;
+  put_defaults(fresh, Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
   if (former) {
     go_on_to(fresh, former);
     screen.data.replaceRecord(former, fresh);
     fresh.adopt_edits(former, typed_since(former));
   }
-  fresh.set_values(Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
 }
 
 /** The form goes on to the next new record: what was saved is out of sight, so people hear that it is. */
@@ -134,6 +148,9 @@ export function offer_next(action: Action) {
     notifications.addSnack({ message: translated(connection.locale, 'Saved'), level: 'success' });
 }
 
+/** Only dialogs close. A form of the menu stays in sight: outside of its group its next edits would be lost unasked. */
+const close = (screen: Screen) => screen.modal && remove_screen(screen);
+
 export async function run_post_action(
   action: Action,
   result: unknown,
@@ -143,10 +160,10 @@ export async function run_post_action(
   switch (action.post_action) {
     case 'close_reload':
       in_background(screen.reload_parent());
-      remove_screen(screen);
+      close(screen);
       break;
     case 'close_dialog':
-      remove_screen(screen);
+      close(screen);
       break;
     case 'clean_reload':
       in_background(screen.reload_parent());
@@ -160,7 +177,7 @@ export async function run_post_action(
       break;
     case 'close_reload_root_parent':
       in_background(screen.reload_root_screen());
-      remove_screen(screen);
+      close(screen);
       break;
     case 'update_record':
       return replace(result);

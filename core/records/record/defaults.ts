@@ -73,6 +73,20 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
   return Object.keys(wanted);
 }
 
+/**
+ * Nobody has typed these, so the form may be closed without a question. They win over the server's own defaults,
+ * which are still on their way: with the first edit they count as typed.
+ */
+export function put_defaults(record: Record, values: RecordValues): void {
+  record.take_values(values);
+  record.set_on_change_callback((_record: Record, names: string[]) => {
+    record.set_on_change_callback(false);
+    if (!record.work.edits.position) record.take_values(values);
+    else
+      record.set_values(Object.fromEntries(Object.entries(values).filter(([name]) => !names.includes(name))));
+  });
+}
+
 /** Nothing for a template that only the server understands. */
 function from_template(record: Record, template: string): unknown {
   const path = bare_path(template);

@@ -14,7 +14,7 @@ import type { RecordId } from '../types';
 import { asked_step } from './human-input';
 
 export interface RunOptions {
-  /** One run over all records together. Nothing is saved first. */
+  /** One run over all records together, as the server has them: only new ones are saved first. */
   as_set?: boolean;
 }
 
@@ -31,7 +31,7 @@ export async function run_workflow(
       type: 'workflow',
       path: `/workflow/${workflow_id}/run`,
       body: records => run_body(screen, workflow_id, records, as_set),
-      save: as_set ? save_around : save_unsaved,
+      save: (_screen, records) => save_unsaved(screen, records, as_set),
     });
     if (!run) return false;
     const { records, result } = run;
@@ -55,13 +55,17 @@ async function save_around(screen: Screen, given: readonly Record[]): Promise<re
   return records && leaf_records(latest_records(records));
 }
 
-async function save_unsaved(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
+async function save_unsaved(
+  screen: Screen,
+  given: readonly Record[],
+  only_new: boolean,
+): Promise<readonly Record[] | false> {
   const records = await save_around(screen, given);
   if (!records) return false;
   // Rows that went with their parent are on the server already.
-  const unsaved = screen.field_instance
-    ? records.filter(record => !saved_somewhere(record.id) || has_changes(record))
-    : records;
+  const is_unsaved = (record: Record) =>
+    !saved_somewhere(record.id) || (!only_new && (!screen.field_instance || has_changes(record)));
+  const unsaved = records.filter(is_unsaved);
   if (!unsaved.length) return records;
   return (await save_first(screen, unsaved)) && latest_records(records);
 }

@@ -565,3 +565,13 @@ test.each([
   expect(state_of(id)).toBe('confirmed');
   await until(() => !shown(screen)._readonly, 'the record to be free');
 });
+
+test('a workflow action creates a new record before it runs on it', async () => {
+  const { party } = sales().find(({ id }) => id === draft())!;
+  const form = await open_view<FormScreen>(connection, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  shown(form).set_value('party', party);
+  const count = sales().length;
+  await new Action({ type: 'workflow', workflow: 1 }, form).execute();
+  expect([sales().length, sales().at(-1)!.state]).toEqual([count + 1, 'checking']);
+});

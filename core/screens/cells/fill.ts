@@ -138,7 +138,7 @@ export async function persist(screen: SpreadsheetScreen, records: readonly Recor
   const save = screen.default_save_action;
   if (!save) return void refuse_without_action(screen);
   await save_in_turn(screen, changed, async record => {
-    await save.execute([record]);
+    await save.execute_and_wait([record]);
     return !is_session_over(screen);
   });
 }

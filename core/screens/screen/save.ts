@@ -1,7 +1,7 @@
+import { save_with_screen } from '../../records/action/steps';
 import { before_save } from '../../records/record/before-save';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
-import { save_in_turn } from '../../records/record/runs';
 import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
@@ -17,8 +17,7 @@ export async function save_active_record(
 ): Promise<unknown> {
   const record = screen.active_record;
   if (!record || !(with_childs ? is_record_dirty(record) : has_changes(record))) return true;
-  const save = screen.default_save_action;
-  return save ? save.execute([record]) : refuse_without_action(screen);
+  return screen.default_save_action ? save_with_screen(screen, [record]) : refuse_without_action(screen);
 }
 
 /** A row's form writes into the list that holds the row. The button of a dialog would close it. */
@@ -36,10 +35,8 @@ export async function save_before_reload(screen: Screen): Promise<boolean> {
   if (screen.single_record || screen.has_drafts) return succeeded(await keep_edits(screen));
   const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
-  const save = screen.default_save_action;
-  if (!save) return refuse_without_action(screen);
-  if (save.multiple_records) return succeeded(await save.execute(changed));
-  return save_in_turn(screen, changed, async record => succeeded(await save.execute([record])));
+  if (!screen.default_save_action) return refuse_without_action(screen);
+  return succeeded(await save_with_screen(screen, changed));
 }
 
 /** An action on embedded rows needs them on the server, and they are saved with the record that holds them. */

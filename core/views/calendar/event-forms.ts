@@ -1,12 +1,13 @@
 import { validateDate } from '../../expr/common/dates';
 import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
+import { put_defaults } from '../../records/record/defaults';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
-import { follow_form, named_view, put_defaults } from '../forms';
+import { follow_form, named_view } from '../forms';
 import type { CalendarScreen } from './calendar';
 import { moment_of } from './event-times';
 import type { EventTemplate, SlotInfo } from './types';

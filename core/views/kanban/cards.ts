@@ -2,6 +2,7 @@ import type { Domain } from '../../expr/types';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
+import { put_defaults } from '../../records/record/defaults';
 import type { Record } from '../../records/record/record';
 import { replace_record } from '../../records/record/replacing';
 import { saved_somewhere } from '../../records/record-ids';
@@ -14,7 +15,7 @@ import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
-import { follow_form, named_view, put_defaults } from '../forms';
+import { follow_form, named_view } from '../forms';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
 

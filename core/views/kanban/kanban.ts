@@ -161,7 +161,7 @@ export class KanbanScreen extends Screen {
   }
   async save_active_record_proxy(card: Record): Promise<unknown> {
     const save = this.default_save_action;
-    return save ? save.execute([card]) : refuse_without_action(this);
+    return save ? save.execute_and_wait([card]) : refuse_without_action(this);
   }
   get _transition_action(): Action {
     this.made_transition_action ??= new Action(moves.transition_action, this);
