@@ -1,4 +1,4 @@
-import { connect, enter, expect, journey, open_route, sign_in } from './harness.ts';
+import { button, connect, enter, expect, field, journey, open_route, sign_in } from './harness.ts';
 
 journey('a message stays in sight, and in reach, above a question that is open', async ({ page, server }) => {
   await sign_in(page, server.url);
@@ -53,6 +53,28 @@ journey('the notice of a long report lasts as long as the report takes', async (
   expect(await notice.count()).toBe(1);
   await file;
   await expect.poll(() => notice.count(), { timeout: 1000 }).toBe(0);
+});
+
+journey('a slow save says what it does, and its refusal goes with the dialog', async ({ page, server }) => {
+  const { designs } = server.world;
+  const action = (view: number, wanted: string) =>
+    designs.edit(view).actions.find(({ name }) => name === wanted)!;
+  Object.assign(action(20, 'create'), { modal: true });
+  Object.assign(action(21, 'save'), { loading_message: 'Telling the warehouse' });
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('Now');
+  server.world.faults.add({ path: '/data/save', delay: 1000, error: 'The warehouse is closed', times: 1 });
+  await button(page, 'Save').click();
+  await page.getByRole('progressbar', { name: 'Telling the warehouse' }).waitFor();
+  const refusal = page.getByRole('alert', { name: /The warehouse is closed/ });
+  await refusal.waitFor();
+  // Long enough to be read.
+  await page.waitForTimeout(1600);
+  await page.keyboard.press('Escape');
+  await button(page, 'Discard').click();
+  await expect.poll(() => refusal.count(), { timeout: 1000 }).toBe(0);
 });
 
 journey('a view asked for without a connection comes once there is one', async ({ page, server }) => {

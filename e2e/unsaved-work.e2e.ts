@@ -294,6 +294,18 @@ journey('the back key leaves a form as its arrow does', async ({ page, server })
   await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
 });
 
+journey('"New" leads back to the sale that was begun before a detour', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  await field(page, 'Comment').fill('Begun');
+  await open_route(page, 'Parties', 'Sales and customers');
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Begun');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
 journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -2,32 +2,55 @@ import {
   ActivityIndicator,
   type StyleProp,
   StyleSheet,
+  Text,
   useWindowDimensions,
   View,
   type ViewStyle,
 } from 'react-native';
-import { useTokens, veils } from './tokens';
+import { elevation, radii, spacing, typography, useTokens, veils } from './tokens';
 
 interface LoadingIndicatorProps {
   spinner?: boolean;
   spinner_color?: string;
   style?: StyleProp<ViewStyle>;
   full_screen?: boolean;
+  /** What is being done. Anything but a text says no more than that something is. */
+  message?: unknown;
 }
 
 /** Lies over its parent, and holds back taps, while something loads. */
-export function LoadingIndicator({ spinner, spinner_color, style, full_screen }: LoadingIndicatorProps) {
+export function LoadingIndicator({
+  spinner,
+  spinner_color,
+  style,
+  full_screen,
+  message,
+}: LoadingIndicatorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
+  const text = typeof message === 'string' ? message : '';
   return (
     <View
       role="progressbar"
-      aria-label="Loading"
+      aria-label={text || 'Loading'}
       aria-busy
       style={[styles.overlay, { height: full_screen ? height : '100%' }, style]}
     >
       {spinner ? (
-        <ActivityIndicator size="large" color={spinner_color ?? colors.primary} style={styles.spinner} />
+        <View style={styles.spinner}>
+          <ActivityIndicator size="large" color={spinner_color ?? colors.primary} />
+          {text ? (
+            <Text
+              style={[
+                typography.body,
+                styles.text,
+                { color: colors.text.primary, backgroundColor: colors.surface.raised },
+              ]}
+            >
+              {text}
+            </Text>
+          ) : null}
+        </View>
       ) : null}
     </View>
   );
@@ -45,5 +68,19 @@ const styles = StyleSheet.create({
     elevation: 9999,
     backgroundColor: veils.busy,
   },
-  spinner: { position: 'absolute', top: '40%', alignSelf: 'center' },
+  spinner: {
+    position: 'absolute',
+    top: '40%',
+    alignSelf: 'center',
+    alignItems: 'center',
+    gap: spacing.md,
+    paddingHorizontal: spacing.lg,
+  },
+  text: {
+    maxWidth: 480,
+    padding: spacing.md,
+    borderRadius: radii.md,
+    textAlign: 'center',
+    ...elevation.high,
+  },
 });

@@ -90,7 +90,7 @@ export function Overlay({
           </AboveKeyboard>
         </SafeArea>
       </View>
-      <ToastLayer room={room} />
+      <ToastLayer room={room} of_screen={of_screen} />
     </Window>
   );
 }

@@ -19,6 +19,12 @@ interface ToastOptions {
 interface Toast extends ToastOptions {
   id: number;
   shown: number;
+  /** The layer of the dialog that was open when it came up, if that dialog shows a screen. */
+  dialog?: Layer;
+}
+
+interface Layer {
+  of_screen: boolean;
 }
 
 const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 6000 };
@@ -29,14 +35,18 @@ const settled = 1500;
 
 const toasts = observable.array<Toast>([], { deep: false });
 /** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
-const layers = observable.array<object>([], { deep: false });
+const layers = observable.array<Layer>([], { deep: false });
 /** Whether a dialog, or another window, lies over the app's own. */
 export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
 /** Answers what changes its text, and what takes it away again. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
-  const toast: Toast = observable({ type, text, duration, id: ++last_id, shown: performance.now() });
+  const dialog = layers.findLast(({ of_screen }) => of_screen);
+  const toast: Toast = observable(
+    { type, text, duration, id: ++last_id, shown: performance.now(), dialog },
+    { dialog: false },
+  );
   const end = () => dismiss(toast);
   let hide = end;
   runInAction(() => {
@@ -79,15 +89,15 @@ export function clear_toasts() {
   runInAction(() => toasts.clear());
 }
 
-/** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
-export function leave_toasts_behind() {
-  const old = toasts.filter(
-    ({ duration, shown }) => duration !== Number.POSITIVE_INFINITY && performance.now() - shown > settled,
-  );
+function remove_old(which: (toast: Toast) => boolean) {
+  const old = toasts.filter(toast => performance.now() - toast.shown > settled && which(toast));
   runInAction(() => {
     for (const toast of old) toasts.remove(toast);
   });
 }
+
+/** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
+export const leave_toasts_behind = () => remove_old(({ duration }) => duration !== Number.POSITIVE_INFINITY);
 
 /** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */
 const signs: Record<string, IconProps['name']> = {
@@ -162,12 +172,16 @@ export function useKeptClear(active: boolean) {
  * The root of the app and every overlay hold one. An overlay says how much `room` there is above its content: where
  * there is some, toasts rather cover the head of a card than its first field.
  */
-export const ToastLayer = observer(({ room }: { room?: number }) => {
-  const [me] = useState(() => ({}));
+export const ToastLayer = observer(({ room, of_screen = false }: { room?: number; of_screen?: boolean }) => {
+  const [me] = useState<Layer>(() => ({ of_screen }));
   const insets = useSafeAreaInsets();
   useEffect(() => {
     runInAction(() => layers.push(me));
-    return () => runInAction(() => void layers.remove(me));
+    return () => {
+      runInAction(() => layers.remove(me));
+      // Errors of a form are old news once its dialog is closed.
+      remove_old(({ dialog, type }) => dialog === me && type === 'error');
+    };
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
   const below = room === undefined ? [...kept_clear.values()] : [];

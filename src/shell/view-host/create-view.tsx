@@ -2,6 +2,7 @@ import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
+import { saved_somewhere } from '../../../core/records/record-ids';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { sameId, Unreachable } from '../../../core/session/answers';
@@ -22,9 +23,13 @@ interface CreateViewProps {
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
-/** The search finds the very record that the form shows. */
-function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
+/** The search finds the very record that the form shows. "New" leads to the record that was begun there. */
+function leads_to_shown(
+  { active_record: record, single_record }: Screen,
+  { current_search, action_params }: SearchState,
+): boolean {
   const [clause, ...others] = current_search ?? [];
+  if (record && single_record && !clause) return !saved_somewhere(record.id) && !action_params?.length;
   if (!record || !Array.isArray(clause) || others.length) return false;
   const [name, operator, value] = clause;
   return name === 'id' && operator === '=' && sameId(value, record.id);

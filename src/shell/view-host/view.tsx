@@ -11,7 +11,7 @@ import type { BoardScreen } from '../../../core/views/board/board';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import type { HTMLScreen } from '../../../core/views/html';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { EmptyState, LoadingState, show_toast, Window } from '../../ui';
+import { EmptyState, LoadingIndicator, LoadingState, show_toast, Window } from '../../ui';
 import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { EventList } from '../../views/calendar/event-list';
@@ -47,7 +47,15 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
   if (type === 'list' && screen.view.type === 'calendar')
     return <EventList screen={screen as CalendarScreen} {...view_props} />;
   if (type === 'list' || type === 'spreadsheet')
-    return screen.fields.length ? <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} /> : null;
+    return screen.fields.length ? (
+      <>
+        <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} />
+        {/* The button of an action shows by itself that it runs. */}
+        {typeof screen.processing === 'string' ? (
+          <LoadingIndicator spinner message={screen.processing} />
+        ) : null}
+      </>
+    ) : null;
   if (type === 'form') {
     const form_props = { ...form, screen, ...view_props };
     return (

@@ -112,7 +112,7 @@ export const FormView = observer((props: FormViewProps) => {
           renderButton={field => <FormField field={field} record={active_record} />}
         />
       ) : null}
-      {data.loading || processing ? <LoadingIndicator spinner /> : null}
+      {data.loading || processing ? <LoadingIndicator spinner message={processing} /> : null}
     </View>
   );
 });

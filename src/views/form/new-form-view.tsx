@@ -62,7 +62,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
         disableAnimation={disableAnimation}
         footer={<Footer screen={screen} openCamera={openCamera} />}
       />
-      {data.loading || processing ? <LoadingIndicator spinner full_screen /> : null}
+      {data.loading || processing ? <LoadingIndicator spinner full_screen message={processing} /> : null}
     </View>
   );
 });
