@@ -89,6 +89,7 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
   ['read-only by a rule', { readonly_if: is('kind', 'a') }, false],
   ['worked out by the server', { type: 'formula' }, false],
   ['without a value', { type: 'group' }, false],
+  ['that the app can only show', { type: 'time' }, false],
 ])(
   'a required field keeps a record from being saved if people can fill it in: %s',
   (_, definition, is_asked_for, values) => {
@@ -100,7 +101,10 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
         { name: 'it', type: 'char', required: true, ...definition },
       ],
       { kind: 'a', ...values },
-      { current_breakpoint: 'mobile' },
+      {
+        current_breakpoint: 'mobile',
+        group: { widgets_registry: { can_edit: (type: string) => type !== 'time' } },
+      },
     );
     expect(record.validate()).toBe(!is_asked_for);
   },

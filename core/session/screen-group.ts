@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import type { Maybe } from '../fields/types';
 import type { Screen } from '../screens/screen/screen';
 import type {
   ActionTitles,
@@ -24,6 +25,8 @@ import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler }
 export interface WidgetsRegistry {
   get?(type: string, name: string): unknown;
   get_definition?(type: string, name: string): unknown;
+  /** Whether people can give such a field a value; absent where they can give it to each. */
+  can_edit?(type: string, widget: Maybe<string> | undefined): boolean;
 }
 
 type Key = ViewId;

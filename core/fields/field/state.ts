@@ -45,11 +45,13 @@ export function owns_readonly_state(field: Field): boolean {
 const owning_states = new Map<string, boolean>();
 
 /**
- * Whether the record can't be saved without a value that people have to give this field. A field that is hidden or locked
- * can't be filled in, so its value is left to the server. A folded section can be opened.
+ * Whether the record can't be saved without a value that people have to give this field. A field that is hidden, locked or
+ * of a kind that the host only shows can't be filled in, so its value is left to the server. A folded section can be opened.
  */
 export function must_be_filled_in(field: Field, record: DataRecord): boolean {
-  if (without_value.has(field.type)) return false;
+  const { type, widget, layout_screen } = field;
+  const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
+  if (without_value.has(type) || !can_edit) return false;
   const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);
   return required && !readonly && !invisible;
 }

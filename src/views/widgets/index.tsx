@@ -3,6 +3,7 @@
  * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
  */
 import type { FieldTypeName } from '../../../core/fields/field-types';
+import type { Maybe } from '../../../core/fields/types';
 import { FormDivider } from '../form/form-divider';
 import { FormulaField } from '../form/formula-field';
 import { Group } from '../form/group';
@@ -72,7 +73,7 @@ const by_name: Record<string, NamedWidget> = {
     draw: props => <LinkRadioSelection {...props} />,
     definition: { no_wrap: true, external_label: false },
   },
-  'attachment image': { draw: () => <Image />, definition: { no_wrap: true } },
+  'attachment image': { draw: () => <Image />, only_shows: true, definition: { no_wrap: true } },
 };
 
 for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
@@ -85,4 +86,8 @@ export const widgets = {
     namedWidgets.get(widget_key(type, name))?.draw ?? (props => <EmptyWidget field={props.field} />),
   get_definition: (type: string, name: string) =>
     namedWidgets.get(widget_key(type, name))?.definition ?? false,
+  can_edit: (type: string, name?: Maybe<string>) => {
+    const named = name && namedWidgets.get(widget_key(type, name));
+    return name ? !!named && !named.only_shows : fieldTypeWidgets.has(type);
+  },
 };

@@ -10,6 +10,8 @@ export const fieldTypeWidgets = new Map<string, Widget>();
 export interface NamedWidget {
   draw: Widget;
   /** Members that the field takes over when it is built with this widget. */
+  /** It takes no value from the user. */
+  only_shows?: boolean;
   definition?: { no_wrap?: boolean; external_label?: boolean; [member: string]: unknown };
 }
 
