@@ -89,6 +89,8 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
   ['read-only by a rule', { readonly_if: is('kind', 'a') }, false],
   ['worked out by the server', { type: 'formula' }, false],
   ['without a value', { type: 'group' }, false],
+  ['a list that takes no new rows', { type: 'one2many' }, false],
+  ['a list', { type: 'one2many', display_view: { id: 8 }, display_form_view: { id: 9 } }, true],
   ['that the app can only show', { type: 'time' }, false],
 ])(
   'a required field keeps a record from being saved if people can fill it in: %s',
@@ -109,6 +111,20 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
     expect(record.validate()).toBe(!is_asked_for);
   },
 );
+
+test('a new record can be saved offline without the defaults that only the server knows', () => {
+  const { record, screen } = sketch(
+    [
+      { name: 'code', type: 'char', required: true, default_value: '{next_code}' },
+      { name: 'name', type: 'char', required: true },
+    ],
+    { id: -1 },
+  );
+  const missing = () => record.required_fields.map(({ name }) => name);
+  expect(missing()).toEqual(['code', 'name']);
+  Object.assign(screen.connection, { offline_mode: true, db_handler: { pool: { models: { thing: {} } } } });
+  expect(missing()).toEqual(['name']);
+});
 
 test('a condition on a file asks whether there is one, drawn or not', () => {
   const { record, field } = sketch(

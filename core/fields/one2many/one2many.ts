@@ -194,6 +194,9 @@ export class One2ManyField extends Many2OneField {
     if (_isComputingDerivation()) return rows.length > 0;
     return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
   }
+  override must_be_filled_in(record: DataRecord): boolean {
+    return this.allows_new_rows && super.must_be_filled_in(record);
+  }
   override get_string_value(record: DataRecord): string {
     const { length } = this.get_value(record);
     return length ? String(length) : '';

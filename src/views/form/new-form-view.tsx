@@ -49,7 +49,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
   );
   const { top_floating_fields = [] } = screen as FormScreen;
   const fields = [...top_floating_fields, ...visible_fields];
-  if (!fields.length || !active_record) return <LoadingIndicator spinner />;
+  if (!active_record) return <LoadingIndicator spinner />;
   return (
     <View style={styles.fill}>
       <StepNotice screen={screen} />
