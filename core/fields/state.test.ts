@@ -80,6 +80,7 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
   ['a plain field', {}, true],
   ['in a folded section', { parent_widget: 'folded' }, true],
   ['hidden', { visible: false }, false],
+  ['hidden, though a rule would show it', { visible: false, invisible_if: is('kind', 'x') }, false],
   ['hidden on phones', { mobile_settings: { visible: false } }, false],
   ['hidden by a rule', { invisible_if: is('kind', 'a') }, false],
   ['hidden by an older rule', { states: legacy('invisible', 'a') }, false],

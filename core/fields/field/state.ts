@@ -44,6 +44,12 @@ export function owns_readonly_state(field: Field): boolean {
 /** Asked for every drawn cell, so each text is read once. */
 const owning_states = new Map<string, boolean>();
 
+/** Rules show and hide what the view has. What it leaves out they don't bring back. */
+function is_in_view(field: Field, depth = 0): boolean {
+  const container = depth < deepest_container ? field.parent_widget : undefined;
+  return field.visible && (!container || is_in_view(container, depth + 1));
+}
+
 /**
  * Whether the record can't be saved without a value that people have to give this field. A field that is hidden, locked or
  * of a kind that the host only shows can't be filled in, so its value is left to the server. A folded section can be opened.
@@ -51,7 +57,7 @@ const owning_states = new Map<string, boolean>();
 export function must_be_filled_in(field: Field, record: DataRecord): boolean {
   const { type, widget, layout_screen } = field;
   const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
-  if (without_value.has(type) || !can_edit) return false;
+  if (without_value.has(type) || !can_edit || !is_in_view(field)) return false;
   const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);
   return required && !readonly && !invisible;
 }
