@@ -259,6 +259,23 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   expect(shown()).toEqual(['typed since', false]);
 });
 
+test('the answer to a method of its own shows in all rows that it names', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const rows = list.data.records.slice(0, 2);
+  const body = Object.fromEntries(rows.map(({ id }) => [id, { id, number: `New ${id}` }]));
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
+  const changed = await new Action({ ...own_method, multiple_records: true }, list).execute(rows);
+  expect(changed).toEqual(list.data.records.slice(0, 2));
+  expect(numbers(list).slice(0, 2)).toEqual(rows.map(({ id }) => `New ${id}`));
+});
+
+test('a save with an answer to show gives the record that it has created', async () => {
+  const form = await new_sale();
+  form.default_save_action!.post_action = 'update_record';
+  const answer = (await form.default_save_action!.execute()) as Json[];
+  expect(answer.map(({ id }) => id)).toEqual([sales().at(-1)!.id]);
+});
+
 test('text typed after a save stays when an older method answers', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   server.world.faults.add({ path: '/actions/custom_action', times: 1, body: { 1: { id: 1, name: 'old' } } });

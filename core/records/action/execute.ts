@@ -295,9 +295,10 @@ async function run_action(
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action);
   // With the records as they were sent: edits that were saved or typed during the request are newer than its answer.
-  const answer = await steps.run_post_action(action, result, values =>
-    map_new_records(screen, latest, [values]),
-  );
+  const answer = await steps.run_post_action(action, result, values => {
+    const rows = isRecord(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
+    return latest_records(map_new_records(screen, latest, rows));
+  });
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer);
   return answer;
