@@ -70,7 +70,19 @@ type Lost = WriteOptions['if_lost'];
 
 /** The attachments and notes of one screen's records. Answers are the server's own. */
 export class AttachmentsHandler {
-  static readonly script_members = 'all';
+  static readonly script_members = [
+    'download_attachment',
+    'get_by_id',
+    'add_attachment',
+    'add_attachment_free_attachment',
+    'edit_attachment',
+    'delete_attachments',
+    'add_note',
+    'edit_note',
+    'delete_note',
+    'create_note_category',
+    'resources_count',
+  ];
 
   constructor(readonly screen: Screen) {}
 

@@ -61,7 +61,20 @@ const in_words = /MMM|d|w|l|L|A/;
  * The connection calls `start()` once after construction.
  */
 export class Locale {
-  static readonly script_members = 'all';
+  static readonly script_members = [
+    'lang',
+    'date_format',
+    'time_format',
+    'datetime_format',
+    'formats',
+    'decimal_point',
+    'thousands_sep',
+    'translate',
+    'moment_format',
+    'format_date',
+    'format_date_value',
+    'standard_format',
+  ];
 
   @observable accessor lang = '';
   @observable accessor date_format = '';

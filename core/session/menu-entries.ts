@@ -38,7 +38,7 @@ export function isViewLine(value: MenuTreeEntry): boolean {
 }
 
 export class MenuEntry {
-  static readonly script_members = 'all';
+  static readonly script_members = ['type', 'name', 'level', 'childs', 'expanded', 'parent', 'select'];
 
   readonly type: string = '';
   readonly attributes: MenuItem;

@@ -9,7 +9,7 @@ export * from './menu-entries';
 
 /** The server's menu tree as entries that a view can draw, and which of them are open. */
 export class Menu {
-  static readonly script_members = 'all';
+  static readonly script_members = ['tree', 'roots', 'active_entry'];
 
   @observableRef accessor raw_tree: MenuTreeEntry[];
   @observableRef accessor raw_routes: ViewDefinition[];

@@ -55,7 +55,29 @@ const server_values = [
  * as a form, whose record's values go with every request.
  */
 export class UserContext {
-  static readonly script_members = 'all';
+  static readonly script_members = [
+    'role',
+    'lang',
+    'current_app',
+    'portal_company',
+    'company',
+    'workspace',
+    'active_groups',
+    'available_workspaces',
+    'user_name',
+    'user_email',
+    'locale',
+    'screen',
+    'base_values',
+    'appbar_data',
+    'allowed_file_types',
+    'max_file_size_mb',
+    'max_file_size',
+    'get_all_values',
+    'get_field',
+    'get_value',
+    'get_string_value',
+  ];
 
   @observableRef accessor screen: Screen | '' = '';
   @observable accessor initialized = false;

@@ -100,3 +100,18 @@ test.each<[string, string]>([
   await attack(text);
   expect(screen.data.records).toHaveLength(length);
 });
+
+test('a script replaces records by records, but no part of the app by something that it made', async () => {
+  const { data } = screen;
+  const { records } = data;
+  await attack(`
+    screen.active_record = group.records[1];
+    for (const made of [{}, [], { records: [], connection }]) screen.connection = screen.data = made;
+    group.records = { 0: record, length: 1 };`);
+  expect(screen.active_record).toBe(records[1]);
+  expect([screen.connection === connection, screen.data === data, data.records]).toEqual([
+    true,
+    true,
+    records,
+  ]);
+});

@@ -3,59 +3,21 @@ import { moment } from '../temporal';
 
 /**
  * What of the app's objects crosses to scripts. Plain data does, as it is. An object of a class does where its class
- * says `static readonly script_members = 'all'`. In place of any other goes a front object with the members that the
- * class names there, or with none. What a script gives back is still the front, so the app's own code, too, finds
+ * says `static readonly script_members = 'all'`. In place of any other goes a front object, with the members that the
+ * class names there, or with none. What a script gives back is still the front, so that the app's own code, too, finds
  * nothing behind it.
+ *
+ * 'all' is for what scripts work on, such as records and fields. They may replace members there, and so change what the
+ * object's methods do: none of these may read or write the device's storage.
  */
 interface AnyClass {
   prototype: object;
   script_members?: 'all' | readonly string[];
 }
 
-const collections = 'add clear delete entries forEach get has keys set size values';
-/** Of libraries' objects, which hold no secrets and cross themselves: what scripts need. */
-const of_libraries = new Map<unknown, ReadonlySet<string>>([
-  [ObservableMap, new Set(collections.split(' '))],
-  [ObservableSet, new Set(collections.split(' '))],
-  [
-    moment.fn.constructor,
-    new Set(
-      `add clone date dates day dayOfYear days daysInMonth diff endOf format from fromNow get hour hours isAfter
-       isBefore isBetween isDST isDate isDateTime isLeapYear isLocal isSame isSameOrAfter isSameOrBefore isTime isUTC
-       isValid isoWeek isoWeekYear isoWeekday isoWeeks local locale millisecond milliseconds minute minutes month months
-       quarter quarters second seconds set startOf subtract to toArray toDate toISOString toJSON toNow toObject toString
-       unix utc utcOffset valueOf week weekYear weekday weeks year years`.split(/\s+/),
-    ),
-  ],
-]);
+const is_object = (value: unknown): value is object => typeof value === 'object' && value !== null;
 
-const built_in = new Set<unknown>();
-
-function add_with_prototype(value: unknown) {
-  if (typeof value !== 'function' && (typeof value !== 'object' || value === null)) return;
-  built_in.add(value);
-  if (typeof value === 'function' && value.prototype) built_in.add(value.prototype);
-}
-
-function no_code() {
-  throw new TypeError('Texts are no code here');
-}
-
-/** Collected at the first script: the host has set up its globals by then. */
-function collect_built_in() {
-  // Whatever reads members by name finds a compiler under "constructor" of any function.
-  for (const made of [() => {}, async () => {}, function* () {}, async function* () {}])
-    Object.defineProperty(Object.getPrototypeOf(made), 'constructor', { value: no_code });
-  add_with_prototype(globalThis);
-  for (const { value } of Object.values(Object.getOwnPropertyDescriptors(globalThis)))
-    add_with_prototype(value);
-  for (const prototype of [Object.prototype, Function.prototype]) {
-    built_in.add(prototype);
-    for (const { value, get, set } of Object.values(Object.getOwnPropertyDescriptors(prototype))) {
-      for (const part of [value, get, set]) if (typeof part === 'function') built_in.add(part);
-    }
-  }
-}
+// Classes
 
 const is_class_of = (made_by: unknown, prototype: object): made_by is AnyClass =>
   typeof made_by === 'function' && made_by.prototype === prototype;
@@ -69,6 +31,53 @@ function class_of(object: object): AnyClass | undefined {
   while (at && !is_prototype(at)) at = Object.getPrototypeOf(at);
   return at?.constructor as AnyClass | undefined;
 }
+
+const collections = 'add clear delete entries forEach get has keys set size values';
+const dates = `add clone date dates day dayOfYear days daysInMonth diff endOf format from fromNow get hour hours isAfter
+  isBefore isBetween isDST isDate isDateTime isLeapYear isLocal isSame isSameOrAfter isSameOrBefore isTime isUTC isValid
+  isoWeek isoWeekYear isoWeekday isoWeeks local locale millisecond milliseconds minute minutes month months quarter
+  quarters second seconds set startOf subtract to toArray toDate toISOString toJSON toNow toObject toString unix utc
+  utcOffset valueOf week weekYear weekday weeks year years`;
+
+/** Objects of libraries hold no secrets, and the app needs them back: they cross themselves, with a few members. */
+const of_libraries = new Map<unknown, ReadonlySet<string>>([
+  [ObservableMap, new Set(collections.split(' '))],
+  [ObservableSet, new Set(collections.split(' '))],
+  [moment.fn.constructor, new Set(dates.split(/\s+/))],
+]);
+
+const built_in = new Set<unknown>();
+
+function add_with_prototype(value: unknown) {
+  if (typeof value !== 'function' && !is_object(value)) return;
+  built_in.add(value);
+  if (typeof value === 'function' && value.prototype) built_in.add(value.prototype);
+}
+
+function no_code() {
+  throw new TypeError('Texts are no code here');
+}
+
+/** Collected at the first script: the host has set up its globals by then. */
+function collect_built_in() {
+  // Code that reads a member by name would find a compiler under "constructor" of any function.
+  for (const made of [() => {}, async () => {}, function* () {}, async function* () {}])
+    Object.defineProperty(Object.getPrototypeOf(made), 'constructor', { value: no_code });
+  add_with_prototype(globalThis);
+  for (const { value } of Object.values(Object.getOwnPropertyDescriptors(globalThis)))
+    add_with_prototype(value);
+  // A phone makes these when they are first asked for.
+  for (const name of ['AbortController', 'Blob', 'File', 'Headers', 'Response'])
+    add_with_prototype(Reflect.get(globalThis, name));
+  for (const prototype of [Object.prototype, Function.prototype]) {
+    built_in.add(prototype);
+    for (const { value, get, set } of Object.values(Object.getOwnPropertyDescriptors(prototype))) {
+      for (const part of [value, get, set]) if (typeof part === 'function') built_in.add(part);
+    }
+  }
+}
+
+// What crosses
 
 /** Kinds that the host's language, and not its window or device, provides. */
 const plain_kinds =
@@ -85,13 +94,9 @@ export function outside(object: object): object | undefined {
   if (built_in.has(object)) return undefined;
   if (free.has(object)) return object;
   if (typeof object === 'function') return front_of(object, () => front_function(object));
-  // What React draws may hold any page.
-  if (
-    !plain_kinds.test(Object.prototype.toString.call(object)) ||
-    is_prototype(object) ||
-    '$$typeof' in object
-  )
-    return undefined;
+  const is_plain_kind = plain_kinds.test(Object.prototype.toString.call(object));
+  // An element of React may be changed into a page of any content.
+  if (!is_plain_kind || is_prototype(object) || '$$typeof' in object) return undefined;
   const made_by = class_of(object);
   if (!made_by || built_in.has(made_by) || of_libraries.has(made_by)) return object;
   const { script_members: names = [] } = made_by;
@@ -109,15 +114,24 @@ function front_of(object: object, make: () => object): object {
   return front;
 }
 
-const front_value = (value: unknown) =>
-  typeof value === 'function' || (typeof value === 'object' && value !== null) ? outside(value) : value;
-
 function front_object(object: object, names: readonly string[]): object {
   const front = {};
-  for (const name of names)
-    Object.defineProperty(front, name, { get: () => front_value(Reflect.get(object, name)) });
+  const read = (name: string) => {
+    const value: unknown = Reflect.get(object, name);
+    return typeof value === 'function' || is_object(value) ? outside(value) : value;
+  };
+  for (const name of names) Object.defineProperty(front, name, { get: () => read(name) });
   return Object.freeze(front);
 }
+
+const nobody = Object.freeze({});
+
+/** A method works on an object whose class has it, never on what a script has put together. */
+const front_function = (method: Function) =>
+  function (this: object | undefined, ...values: unknown[]) {
+    const self = (this && behind.get(this)) ?? this;
+    return Reflect.apply(method, self && has_method(self, method) ? self : nobody, values);
+  };
 
 const methods = new WeakMap<object, ReadonlySet<unknown>>();
 function has_method(object: object, method: unknown): boolean {
@@ -125,31 +139,24 @@ function has_method(object: object, method: unknown): boolean {
   if (!prototype || prototype === Object.prototype) return false;
   let own = methods.get(prototype);
   if (!own) {
-    const descriptors = Object.values(Object.getOwnPropertyDescriptors(prototype));
-    own = new Set(descriptors.map(({ value }) => value));
+    const members = Object.values(Object.getOwnPropertyDescriptors(prototype));
+    own = new Set(members.map(({ value }) => value));
     methods.set(prototype, own);
   }
   return own.has(method) || has_method(prototype, method);
 }
 
-const nobody = Object.freeze({});
-
-/** A method works on an object whose class has it, never on what a script has put together. */
-function front_function(method: Function): object {
-  return function (this: object | undefined, ...values: unknown[]) {
-    const self = (this && behind.get(this)) ?? this;
-    return Reflect.apply(method, self && has_method(self, method) ? self : nobody, values);
-  };
-}
-
-/** These cross themselves from now on, unless a class of theirs names its members. */
+/** What a script is run on crosses itself, unless its class names members. */
 export function hand_over(value: unknown) {
-  if (typeof value !== 'object' || value === null) return;
+  if (!is_object(value)) return;
   for (const given of [value, ...Object.values(value)])
-    if (typeof given === 'object' && given !== null && !class_of(given)?.script_members) free.add(given);
+    if (is_object(given) && !class_of(given)?.script_members) free.add(given);
 }
 
-const is_hidden = (object: object, name: string): boolean =>
+// Members of what has crossed
+
+/** A script may also have made up the name. */
+const is_hidden = (object: object, name: unknown): boolean =>
   typeof object === 'function' ||
   typeof name !== 'string' ||
   name === 'constructor' ||
@@ -175,11 +182,25 @@ function inherits_from_object(object: object, name: string): boolean {
 export const names_of = (object: object): string[] =>
   Object.keys(object).filter(name => !is_hidden(object, name));
 
+/** The class that all fields, or all screens, come from. None for plain data. */
+function family(object: object): object | undefined {
+  const prototype: object | null = Object.getPrototypeOf(object);
+  if (!prototype || prototype === Object.prototype) return undefined;
+  return family(prototype) ?? prototype;
+}
+
+/** Methods rely on what their object is made of: a list there gives way to lists only, and a screen to screens. */
+function fits(object: object, name: string, value: unknown): boolean {
+  const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
+  if (!is_object(former) || !is_object(value)) return true;
+  return !family(former) || family(former) === family(value);
+}
+
 /** Nobody should wait for a walk over the holes of a list. */
 const longest_list = 1_000_000;
 
 export function write_member(object: object, name: string, value: unknown): boolean {
-  if (is_hidden(object, name)) return false;
+  if (is_hidden(object, name) || !fits(object, name, value)) return false;
   if (Array.isArray(object) && Number(name === 'length' ? value : name) >= longest_list)
     throw new RangeError('Invalid array length');
   return Reflect.set(object, name, value);
