@@ -94,6 +94,15 @@ test.each<[string, string]>([
      JSON.stringify = question => stringify(question).replace('"size"', '["length"]');
      group.records.size = 2 ** 31`,
   ],
+  [
+    'a screen that lies over itself',
+    "screen.parent = screen; record.set_value('name', 'x'); return screen.default_save_action.execute([record])",
+  ],
+  [
+    'a row that lies in itself',
+    `Object.assign(record, { groupby_childs_domain: [], groupby_expanded: true, groupby_parent: record.id });
+     return screen.do_search()`,
+  ],
   ['a list of languages', 'return new Intl.NumberFormat({ length: 2 ** 31 }).format(1)'],
 ])('a script keeps nobody waiting with %s', async (_case, text) => {
   const { length } = screen.data.records;

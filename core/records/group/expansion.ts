@@ -10,7 +10,8 @@ export function capture(group: RecordGroup): Domain[][] {
     if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
     const chain = [record.groupby_childs_domain];
     let above = group_above(record);
-    while (above?.groupby_childs_domain) {
+    // A row that says that it lies in itself must not keep anybody waiting.
+    while (above?.groupby_childs_domain && !chain.includes(above.groupby_childs_domain)) {
       chain.unshift(above.groupby_childs_domain);
       above = group_above(above);
     }

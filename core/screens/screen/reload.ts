@@ -236,12 +236,17 @@ async function read_beside(screen: Screen) {
  * tiles of a dashboard. People enter again what they don't find there.
  */
 export function reload_beside(screen: Screen): void {
-  for (let inner = screen, { parent: around } = inner; around; inner = around, { parent: around } = inner) {
+  const seen = new Set([screen]);
+  for (const inner of seen) {
+    const { parent: around } = inner;
+    if (!around) return;
     const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
     // What nobody has searched yet stays empty.
     for (const other of shown)
       if (other !== inner && other.model === screen.model && other.running_search)
         in_background(read_beside(other));
+    // A script may have put a screen over itself: then it comes to its end all the same.
+    seen.add(around);
   }
 }
 
