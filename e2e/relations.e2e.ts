@@ -52,6 +52,10 @@ journey('a customer who was entered while the form is open can be chosen there',
   await expect
     .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
     .toContain('Brand new');
+  // The keyboard is still there, so the next field doesn't look active as well.
+  const labels = page.getByText(/^(Customer|Contact)$/).filter({ visible: true });
+  const colours = await labels.evaluateAll(each => each.map(label => getComputedStyle(label).color));
+  expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
 });
 
 journey('choosing the customer again keeps what was changed after it', async ({ page, server }) => {

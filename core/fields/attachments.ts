@@ -94,15 +94,15 @@ export class AttachmentsHandler {
     return this.send('POST', path, body, 'uncertain');
   }
   /** The same for a record that can tell whether it has it already. */
-  private async add_once(added: Addition, path: string, body: RequestArgs) {
+  private async add_once(added: Addition, path: string, body: RequestArgs, if_lost: Lost = 'uncertain') {
     const there = await is_there(this.screen, added);
     if (there === true) return { done: true };
     if (there) {
-      tell_failure(this.screen, 'uncertain');
+      if (if_lost !== 'caller') tell_failure(this.screen, 'uncertain');
       return plain_answer(there);
     }
     note_sent(this.screen, added);
-    const answer = await write(this.screen, 'POST', path, body, is_taken, { if_lost: 'uncertain' });
+    const answer = await write(this.screen, 'POST', path, body, is_taken, { if_lost });
     note_outcome(this.screen, added, answer);
     return plain_answer(answer);
   }
@@ -138,13 +138,14 @@ export class AttachmentsHandler {
     record: DataRecord | false = false,
     related_field: FieldId | false = false,
     data: string | false = false,
+    if_lost: Lost = 'uncertain',
   ): Promise<unknown> {
     const target = record || this.screen.active_record;
     const { name = '', type } = file;
     const content = data || (await readFile(file, 'data_url'));
     const added = this.addition_of(target, { name, data: content, field: related_field });
     const body = { view: this.screen.view.id, related_field, name: file.name, type, data: content };
-    return this.add_once(added, this.record_path('add', target), body);
+    return this.add_once(added, this.record_path('add', target), body, if_lost);
   }
   /** Sends the file once the network is back. */
   put_aside({ name, type, data }: PickedFile, record: DataRecord, related_field: FieldId): Promise<void> {

@@ -297,6 +297,8 @@ test('a lost photo is known from another one of its name, and shown where the se
   expect([await again, count()]).toEqual([true, 3]);
 });
 
+const a_photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
+
 test('a photo that arrived without an answer is not sent again later, whatever was tried in between', async () => {
   const field = form.get_field_by_name('name')!;
   const { faults, db } = server.world;
@@ -312,6 +314,21 @@ test('a photo that arrived without an answer is not sent again later, whatever w
   connection.setOfflineMode(false);
   await until(() => !files_aside(connection).files.length, 'the photo');
   expect(db.all('attachment')).toHaveLength(before + 1);
+});
+
+test.each([
+  ['without network', () => connection.setOfflineMode(true)],
+  [
+    'where the answer to an earlier try was lost',
+    () => form.get_field_by_name('name')!.add_attachments(record, [a_photo]),
+  ],
+])('who adds a photo and says itself that it waits gets no second message: %s', async (_case, prepare) => {
+  server.world.faults.add({ path: '/attachment/*', drop: 'after' });
+  await prepare();
+  const told = snackTexts(connection);
+  const options = { if_lost: 'caller' } as const;
+  const answers = await form.get_field_by_name('name')!.add_attachments(record, [a_photo], options);
+  expect([answers, snackTexts(connection)]).toEqual([[{ error: 'retry' }], told]);
 });
 
 test('counts of a field come by its name on the server, or by its id', async () => {

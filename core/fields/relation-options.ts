@@ -13,6 +13,9 @@ import type { RelatedRow, RelationOption, Style } from './types';
 
 /** The options of a relation: how they are asked for, and what the rows of the answer become. */
 
+/** Finds nothing: what depends on a value has no options before it is there. */
+const no_value = -1;
+
 export type KeyValues = { [key_path: string]: unknown };
 
 /** What the server narrows the options by; an empty text for a relation without key fields. */
@@ -23,10 +26,12 @@ export function get_key_fields_values(field: Many2OneField, record: DataRecord):
   return Object.fromEntries(field.key_fields.map(key => [key, key_value(field, record, parent_record, key)]));
 }
 
-/** The same as a search. */
+/** The same as a search. In a filter bar, a row without a value narrows nothing. */
 export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
   const values = field.key_fields ? get_key_fields_values(field, record) : {};
-  return Object.entries(values).map(([key, value]) => [key, '=', value]);
+  return Object.entries(values)
+    .filter(([, value]) => !record._is_filter || value !== no_value)
+    .map(([key, value]) => [key, '=', value]);
 }
 
 const has_values = (value: unknown): value is DataRecord =>
@@ -58,7 +63,7 @@ function key_value(
     value = read_path(record, path, parent_record);
   }
   if (Array.isArray(value)) return value.flat(Number.POSITIVE_INFINITY);
-  return value || -1;
+  return value || no_value;
 }
 
 /** Key paths may use a field's former name; in a filter bar the values stand under the names of its rows. */
@@ -73,7 +78,9 @@ function read_path(record: DataRecord, path: string, parent_record: DataRecord |
   // A field without a value is empty, not the text of its name.
   if (record.isField(path) && record.get_value(path) === undefined) return undefined;
   const above = parent_record ? values_for(parent_record, path.split('.').slice(1).join('.')) : {};
-  return browseObject(values_for(record, path), path, undefined, undefined, above);
+  const found = browseObject(values_for(record, path), path, undefined, undefined, above);
+  // The rows of a filter bar are no fields of the view: an empty one gives back its own name.
+  return record._is_filter && found === path ? undefined : found;
 }
 
 /** Asked while drawing: the rows of embedded lists are gathered only for a path that goes through them. */

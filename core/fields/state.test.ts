@@ -178,11 +178,15 @@ test('a section tells how much of it is filled in, those inside it included', ()
   expect([outer.collapsed, field<Divider>('inner').collapsed]).toEqual([false, true]);
 });
 
-test('one field of a form has the focus, also without a layout', () => {
-  const { field, screen } = sketch([
+test.each([
+  ['without a layout', undefined],
+  ['in a filter bar, whose fields the layout lacks', { set_focused_element() {} }],
+])('one field of a screen has the focus: %s', (_case, view_layout) => {
+  const definitions = [
     { name: 'a', type: 'char' },
     { name: 'b', type: 'char' },
-  ]);
+  ];
+  const { field, screen } = sketch(definitions, {}, { view_layout });
   field('a').set_focus(true);
   field('b').set_focus(true);
   expect(screen.fields.map(({ focused }) => focused)).toEqual([false, true]);

@@ -288,6 +288,8 @@ export interface MetadataScope {
 export interface UploadOptions {
   /** Absent: images only. An empty value: every type. */
   allowed_types?: string[] | false | null;
+  /** "caller": who adds the file says itself that no answer came. */
+  if_lost?: 'caller';
 }
 
 export interface ValueEditorOptions {

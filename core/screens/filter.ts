@@ -1,14 +1,17 @@
 import { action, observable, observableRef } from 'mobx';
+import { read_json } from '../expr/common/json';
 import { type_of } from '../expr/field-types';
 import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
+import { read_flag } from '../fields/read-text';
 import type { ContextMenuOption, SelectionOption } from '../fields/types';
 import { translated } from '../session/translated';
 import { new_uuid } from '../session/uuid';
 import type { Filters } from './filters';
 
-const without_conditions = {
+/** What a column's definition says of its records, and of its place among them. */
+const not_of_filters = {
   visible: true,
   mobile_settings: undefined,
   parent_widget: undefined,
@@ -21,9 +24,33 @@ const without_conditions = {
   on_change: undefined,
   on_change_method: undefined,
   default_value: undefined,
+  min_date: undefined,
+  max_date: undefined,
+  widget: undefined,
+  external_label: undefined,
+  no_wrap: undefined,
+  content_only: undefined,
 };
 
 export const getDefaultOperator = (type: string): string => type_of(type).first_operator ?? 'ilike';
+
+/** For rows in which people choose several values. */
+const several_types = ['multi_selection', 'multi_link'];
+export const takes_several = ({ type }: Field): boolean => several_types.includes(type);
+
+/** Searches and views say one value where a row holds a list, and write numbers and flags as texts, too. */
+function held_value(field: Field, value: unknown): unknown {
+  if (takes_several(field)) {
+    const list = read_json(value);
+    return Array.isArray(list) ? list : [field.type === 'multi_link' ? as_number(value) : value];
+  }
+  // "1.250" is the server's 1.25, and not a person's.
+  if (field.type === 'integer' || field.type === 'float') return as_number(value);
+  const flag = field.type === 'selection' ? read_flag(String(value)) : undefined;
+  return flag === undefined ? value : String(Number(flag));
+}
+const as_number = (value: unknown) =>
+  typeof value === 'string' && value.trim() && !Number.isNaN(Number(value)) ? Number(value) : value;
 
 interface FilterOptions {
   description?: string;
@@ -115,19 +142,16 @@ export class Filter {
     return !!this.field && this.field.has_value(this.filter_group.record);
   }
 
-  /** What a search or the view says, where numbers may be texts: "1.250" is the server's 1.25, and not a person's. */
+  /** Takes what a search or the view says. */
   set_value(value: unknown): void {
-    if (!this.field) return;
-    const is_number =
-      ['integer', 'float'].includes(this.field.type) && typeof value === 'string' && value.trim();
-    const number = is_number ? Number(value) : Number.NaN;
-    this.field.set_value(Number.isNaN(number) ? value : number, this.filter_group.record);
+    if (this.field) this.field.set_value(held_value(this.field, value), this.filter_group.record);
   }
 
+  /** Long texts, and whatever else can't be compared, are searched for by a part of their text. */
   getFieldType(field: Field): string {
-    return field.char_search ? 'char' : type_of(field.filter_type).searched_as || field.filter_type;
+    const { searched_as, operators } = type_of(field.filter_type);
+    return field.char_search || !operators ? 'char' : searched_as || field.filter_type;
   }
-  /** The column's own conditions and scripts are about records: here there is only a searched value. */
   @action createFilterField(field: Field, as_text = false): void {
     const t = (text: string) => translated(this.locale, text);
     const yes_or_no = [
@@ -136,7 +160,7 @@ export class Filter {
     ];
     const definition = {
       ...field.attributes,
-      ...without_conditions,
+      ...not_of_filters,
       type: as_text ? 'char' : this.getFieldType(field),
       name: this.id,
       original_name: this.id,
@@ -144,7 +168,7 @@ export class Filter {
       required: this.required,
       filter: this,
       ...(this.description && { description: this.description }),
-      ...(field.type === 'boolean' && { selection_options: yes_or_no }),
+      ...(field.filter_type === 'boolean' && { selection_options: yes_or_no }),
     };
     this.field = createField(definition, this.filter_group.screen);
     this.field_name = field.name;

@@ -6,7 +6,7 @@ import { plain_screen } from '../records/testing';
 import { snackTexts } from '../session/testing';
 import { Filter } from './filter';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { connection, open_view, settled, with_server } from './testing';
+import { connection, open_view, server, settled, with_server } from './testing';
 
 type Json = any;
 
@@ -21,15 +21,34 @@ test.each<[string, Json, string, string, string[]]>([
   ['a flag', { type: 'boolean' }, 'selection', '=', ['in', 'not in']],
   ['a day', { type: 'date' }, 'date', '=', ['=', '>', '<']],
   ['an amount', { type: 'float' }, 'float', 'ilike', ['=', '>', '<']],
+  ['a long text', { type: 'text' }, 'char', 'ilike', ['=', 'ilike']],
+  ['a formatted text', { type: 'html' }, 'char', 'ilike', ['=', 'ilike']],
+  ['a day that is never past', { type: 'date', min_date: '{_today}' }, 'date', '=', ['=', '>', '<']],
+  [
+    'a relation with a widget',
+    { type: 'many2one', widget: 'link_radio_selection' },
+    'multi_link',
+    'in',
+    ['in', 'not in'],
+  ],
+  [
+    'a flag that is worked out',
+    { type: 'formula', underlying_field_type: 'boolean' },
+    'selection',
+    '=',
+    ['in', 'not in'],
+  ],
 ])('how %s is searched for', (_case, definition, type, operator, offered) => {
-  const { screen, data } = plain_screen({ fields: [{ name: 'searched', readonly: true, ...definition }] });
+  const fields = [{ name: 'searched', readonly: true, ...definition }];
+  const { screen, data } = plain_screen({ fields, get_widget: () => false });
   const row = new Filter({}, { screen, record: data.addRecord({ values: { id: -1 } }) } as Json);
   row.setField(screen.fields[0]!);
   const field = row.field as Json;
   expect([field.type, row.operator && row.operator.value]).toEqual([type, operator]);
   expect([field.name, row.field_name, field.readonly]).toEqual([row.id, 'searched', false]);
   expect(row.operator_options.map(({ value }) => value)).toEqual(offered);
-  if (definition.type === 'boolean')
+  expect([field.widget, field.min_date || false]).toEqual([undefined, false]);
+  if (type === 'selection')
     expect(field.attributes.selection_options).toEqual([
       { value: '1', label: 'True' },
       { value: '0', label: 'False' },
@@ -54,6 +73,41 @@ test('a value that the view suggests shows, and narrows the list once it is sear
   await settled(list);
   expect(list.current_search).toEqual([['name', 'ilike', 'bakery']]);
   expect([bar.active_filters.length, names().every(name => /bakery/i.test(name))]).toEqual([1, true]);
+});
+
+test.each<[string, string, Json, Clause]>([
+  ['total', '=', 0, ['total', '=', 0]],
+  ['total', '>', '500.5', ['total', '>', 500.5]],
+  ['active', '=', 'true', ['active', '=', '1']],
+  ['state', '=', 'draft', ['state', 'in', ['draft']]],
+  ['state', 'not in', '["draft", "done"]', ['state', 'not in', ['draft', 'done']]],
+  ['party', 'in', '5', ['party', 'in', [5]]],
+  ['party', 'ilike', 'bakery', ['party', 'ilike', 'bakery']],
+])('a view suggests to search for %s %s %j', async (name, operator, default_value, clause) => {
+  const view = name === 'active' ? 10 : 20;
+  const field = server.world.designs.view(view)!.fields.find(each => each.name === name)!.id;
+  const default_filters = [{ field, operator, default_value }];
+  const list = await open_view<SpreadsheetScreen>(connection, view, [], { default_filters });
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  bar.search(false);
+  await settled(list);
+  expect([list.current_search, bar.active_filters.length]).toEqual([[clause], 1]);
+});
+
+test('a relation is searched for among all targets until the row that it depends on has a value', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const bar = list.filters;
+  if (!bar) throw new Error('There is no filter bar');
+  const contact = server.world.designs.view(21)!.fields.find(({ name }) => name === 'contact') as Json;
+  bar.addFilter();
+  const row = bar.active_filters.at(-1)!;
+  row.setField(createField(contact, list));
+  const offered = async () => (await (row.field as Json).getOptions(bar.record)).length;
+  const all = server.world.db.all('contact');
+  expect(await offered()).toBe(all.length);
+  bar.get_filter_fname('party')!.set_value(all[0]!.party);
+  expect(await offered()).toBe(all.filter(({ party }) => party === all[0]!.party).length);
 });
 
 test('a row that turns to another field is empty, and what is empty is not searched for', async () => {

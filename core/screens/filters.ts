@@ -3,11 +3,12 @@ import { environment } from '../expr/environment';
 import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { find_operator } from '../fields/filter-operators';
+import type { SelectionOption } from '../fields/types';
 import { Record } from '../records/record/record';
 import { tell_fault, tell_missing } from '../records/record/save';
 import { sameId } from '../session/answers';
 import { in_background } from '../session/background';
-import { Filter } from './filter';
+import { Filter, takes_several } from './filter';
 import type { Screen } from './screen/screen';
 import { search_here } from './screen/search';
 import { SubScreen } from './sub-screen';
@@ -46,7 +47,7 @@ export class Filters {
     this.record = this.create_record();
     this.sub_screen = new SubScreen(screen, this, view_layout);
     screen.add_sub_screen(this.sub_screen);
-    this.has_default_values = screen.default_filters.some(({ default_value }) => default_value);
+    this.has_default_values = screen.default_filters.some(is_suggested);
   }
 
   create_record(): Record {
@@ -91,8 +92,10 @@ export class Filters {
   getDefaultFilters(): Filter[] {
     return this.screen.default_filters.map(definition => {
       const field = this.fields.find(({ id }) => sameId(id, definition.field));
-      const operator = find_operator(definition.operator);
-      return new Filter({ ...definition, field, operator, is_default: true }, this);
+      const as_text = definition.operator === 'ilike' && field?.filter_type === 'many2one';
+      const row = new Filter({ ...definition, operator: undefined, field, as_text, is_default: true }, this);
+      row.operator = row_operator(row, definition.operator);
+      return row;
     });
   }
 
@@ -122,25 +125,26 @@ export class Filters {
     this.clean();
     const sent = new Map<Filter, Clause>();
     for (const given of search as Clause[]) {
-      const [name, operator_value, value] = as_typed(given);
-      const fits = ({ field_name, operator }: Filter) =>
-        field_name === name && !!operator && operator.value === operator_value;
-      let row = rows.find(candidate => candidate.is_default && fits(candidate));
+      const [name, operator_value, value] = given;
+      let row = rows.find(
+        ({ is_default, field_name, operator }, at) =>
+          is_default &&
+          field_name === name &&
+          !!operator &&
+          [operator.value, this.screen.default_filters[at].operator].includes(operator_value),
+      );
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
         if (!field || !find_operator(operator_value)) continue;
         row = new Filter({ field, as_text: is_text_search(operator_value, value) }, this);
-        const clause = as_row_edits(row, operator_value, value);
-        row.operator = find_operator(clause.operator) || '';
-        row.set_value(clause.value);
+        row.operator = row_operator(row, operator_value, value);
         rows.push(row);
-      } else {
-        row.set_value(value);
       }
+      row.set_value(value);
       sent.set(row, given);
     }
     if (!search.length && with_suggestions) {
-      for (const row of rows) if (row.default_value) row.set_value(row.default_value);
+      for (const row of rows) if (is_suggested(row)) row.set_value(row.default_value);
     }
     // Last: a value set on a row that is already shown counts as typed, and would search again.
     this.active_filters = rows;
@@ -249,20 +253,16 @@ export class Filters {
 const is_text_search = (operator: string, value: unknown) =>
   operator === 'ilike' && typeof value !== 'number';
 
-/** Links say true where the row for a flag says "1". */
-const as_typed = ([name, operator, value]: Clause): Clause => [
-  name,
-  operator,
-  typeof value === 'boolean' ? String(Number(value)) : value,
-];
-
 /** A row of several choices says "one of them" where the search says "this one". */
-function as_row_edits(
-  { field }: Filter,
-  operator: string,
-  value: unknown,
-): { operator: string; value: unknown } {
-  const several = field && ['multi_selection', 'multi_link'].includes(field.type);
-  if (!several || Array.isArray(value) || !['=', '!='].includes(operator)) return { operator, value };
-  return { operator: operator === '!=' ? 'not in' : 'in', value: [value] };
+function row_operator({ field }: Filter, operator: string, value?: unknown): SelectionOption | '' {
+  const several = field && takes_several(field) && !Array.isArray(value);
+  return find_operator((several && one_of.get(operator)) || operator) || '';
 }
+const one_of = new Map([
+  ['=', 'in'],
+  ['!=', 'not in'],
+]);
+
+/** Zero is a value to search for. */
+const is_suggested = ({ default_value }: { default_value?: unknown }) =>
+  default_value === 0 || !!default_value;

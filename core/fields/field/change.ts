@@ -188,7 +188,7 @@ export async function add_attachments(
   field: Field,
   record: DataRecord,
   files: PickedFile[],
-  { allowed_types = image_types }: UploadOptions,
+  { allowed_types = image_types, if_lost }: UploadOptions,
 ): Promise<unknown[]> {
   if (!is_saved(field, record, 'attachment')) return [];
   const accepts = (file: PickedFile) => !allowed_types || allowed_types.includes(file.type);
@@ -198,10 +198,9 @@ export async function add_attachments(
     error_snack(field, translated(field.locale, 'Only image files are allowed. Invalid files: ') + names);
   }
   const answers: unknown[] = [];
+  const { attachment_handler } = field.layout_screen!;
   for (const file of files.filter(accepts)) {
-    answers.push(
-      await field.layout_screen!.attachment_handler.add_attachment(file, record, field.id, file.data),
-    );
+    answers.push(await attachment_handler.add_attachment(file, record, field.id, file.data, if_lost));
   }
   return answers;
 }

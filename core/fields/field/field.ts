@@ -48,6 +48,9 @@ export type ChangeScript = ((
   ready?(): Promise<void>;
 };
 
+/** One field of a screen has the focus. */
+const focused_fields = new WeakMap<Screen, Field>();
+
 const containers = ['button', 'divider', 'group', 'notebook'];
 
 /**
@@ -456,9 +459,11 @@ export class Field {
     this.focused = focused;
     const screen = this.layout_screen;
     if (!focused || !screen) return;
+    // A layout takes the focus from its own fields alone, and not from the rows of a filter bar.
+    const former = focused_fields.get(screen);
+    focused_fields.set(screen, this);
+    if (former !== this) former?.set_focus(false);
     if (screen.view_layout) screen.view_layout.set_focused_element(this.original_name);
-    // One field of a form has the focus; without a layout nobody else takes it from the last one.
-    else for (const other of screen.fields) if (other !== this) other.set_focus(false);
   }
   focus_next_field() {
     if (this.layout_screen?.view_layout) this.layout_screen.view_layout.focus_next_element();

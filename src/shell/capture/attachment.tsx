@@ -50,7 +50,11 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     set_failed(false);
     const is_offline = field.layout_screen!.connection.offline_mode;
     try {
-      const answers = await field.add_attachments(record, [wanted], { allowed_types: false });
+      const answers = await field.add_attachments(record, [wanted], {
+        allowed_types: false,
+        // The card says so, and offers to send the file later.
+        if_lost: 'caller',
+      });
       if (answers.some(failedAtNetwork)) return set_failed(is_offline ? 'offline' : 'lost');
       if (!answers.length || !answers.every(succeeded)) return set_failed('refused');
     } catch (error) {

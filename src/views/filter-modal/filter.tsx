@@ -29,7 +29,6 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
   const { field, operator, filter_group } = filter;
   // A new row asks for its field by itself; of several only the last, or their lists would lie on each other.
   const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
-  const fixed = !!field && !!field.get_state_attrs(record).required;
 
   const choose = (chosen: FieldModel) => {
     filter.setField(chosen);
@@ -59,7 +58,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
               rec_name="description"
               dialog_title="Seleccione Campo"
               placeholder="Seleccione Campo"
-              isDisabled={fixed || filter.is_field_readonly}
+              isDisabled={!!field && filter.is_field_readonly}
               state_attrs={{}}
               default_open={asks}
               reset_modal={() => set_asks(false)}
@@ -74,7 +73,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
                 rec_name="label"
                 dialog_title="Seleccione Operador"
                 placeholder="Seleccione operador"
-                isDisabled={fixed || filter.is_operator_readonly}
+                isDisabled={filter.is_operator_readonly}
                 state_attrs={{}}
                 onChange={(chosen: SelectionOption) => filter.setOperator(chosen)}
               />

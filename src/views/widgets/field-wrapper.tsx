@@ -57,7 +57,12 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
-      onFocus={event => set_keyboard(holds_focus(event))}
+      onFocus={event => {
+        const is_here = holds_focus(event);
+        set_keyboard(is_here);
+        // A choice moves the form's focus on, but its window gives the keyboard back to this field.
+        if (is_here && !readonly) field.set_focus?.(true);
+      }}
       onBlur={() => set_keyboard(false)}
       style={[
         styles.frame,
