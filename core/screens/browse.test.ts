@@ -340,8 +340,9 @@ test.each(['native', 'web'] as const)(
       // A calendar asks for this month, which the server's data don't have.
       const changes = definition.type === 'calendar' ? { event_start_date: '' } : {};
       const screen = await open_view(connection, id, { current_search: search }, changes);
-      // Nobody has made any of these yet.
-      if (definition.type === 'list' && !server.world.db.all(model).length) continue;
+      // Nobody has made any of these yet, or looked for one.
+      const is_empty = definition.start_empty || !server.world.db.all(model).length;
+      if (definition.type === 'list' && is_empty) continue;
       const [record] = screen.loaded_records;
       expect([id, !!record], model).toEqual([id, true]);
       for (const field of screen.fields) {
