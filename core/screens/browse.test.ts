@@ -338,7 +338,8 @@ test.each(['native', 'web'] as const)(
       const [first] = definition.type === 'form' ? server.world.db.all(model) : [];
       const search: [string, string, number][] = first ? [['id', '=', first.id]] : [];
       // A calendar asks for this month, which the server's data don't have.
-      const changes = definition.type === 'calendar' ? { event_start_date: '' } : {};
+      const month = definition.type === 'calendar' ? { event_start_date: '' } : {};
+      const changes = { ...month, start_empty: false };
       const screen = await open_view(connection, id, { current_search: search }, changes);
       // Nobody has made any of these yet, or looked for one.
       const is_empty = definition.start_empty || !server.world.db.all(model).length;
