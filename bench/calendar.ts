@@ -1,6 +1,6 @@
 /**
- * A month with 500 events in the browser build, on a processor four times slower: how long after the server's answer
- * the events are there, and how long after a press the next month is; beside a month without events.
+ * Measures a calendar month with 500 events against an empty month, in the browser build with a processor slowed down
+ * four times: from the server's answer until the events are painted, and from a press until the next month is painted.
  */
 import { chromium, type Page } from 'playwright-core';
 import { startServer } from '../devserver/server.ts';
@@ -12,7 +12,7 @@ import { middle, print } from './common/figures.ts';
 const events = 500;
 const rounds = 4;
 
-/** Of each month that has events. Today's are always there: it is the chosen day. */
+/** The day of the month whose dots show that its events were painted. Not today, whose events are always listed. */
 const marked_day = new Date().getDate() === 10 ? 11 : 10;
 
 /** Runs in the page: presses a month button and follows the frames until the dots of its events are painted, if any. */

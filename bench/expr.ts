@@ -1,4 +1,4 @@
-/** How many conditions a second, and how far that is from the same condition written by hand. */
+/** Measures how many conditions are evaluated in a second, against the same conditions written as plain code. */
 import { pyson } from '../core/expr/pyson';
 import { marked, moment, type Temporal } from '../core/expr/temporal';
 
@@ -48,7 +48,7 @@ const conditions: [name: string, expression: unknown, by_hand: (row: Row) => boo
   ],
 ];
 
-/** The best of several runs, in nanoseconds for each question. */
+/** Nanoseconds for each evaluation, in the fastest of several runs. */
 function measure(ask: (row: Row) => unknown): number {
   const rounds = 3000;
   let best = Number.POSITIVE_INFINITY;

@@ -1,6 +1,6 @@
 /**
- * The app in a browser: how long a key press takes until it is painted in a form of 150 fields, beside a bare text
- * input in the same page, how much is drawn for it, and how the start of the app divides up.
+ * Measures a form of 150 fields in the browser build: the time from a key press until it is painted, against a bare
+ * text input in the same page, the number of components drawn for it, and the steps of the app's start.
  */
 import { chromium, type Page } from 'playwright-core';
 import { startServer } from '../devserver/server.ts';
@@ -11,7 +11,7 @@ import { middle, print } from './common/figures.ts';
 
 const keys = 60;
 
-/** Runs in the page before the app does. */
+/** Runs in the page before the app's own code. */
 function watch_page() {
   const seen: any = { paints: [], drawn: 0, store: 0 };
   (window as any).seen = seen;
@@ -24,7 +24,7 @@ function watch_page() {
     return value;
   };
 
-  // Paint is the end of the frame that the key press causes.
+  // The message arrives after the frame that the key press causes, so the key is painted by then.
   const { port1, port2 } = new MessageChannel();
   const pressed: number[] = [];
   port1.onmessage = () => seen.paints.push(performance.now() - pressed.shift()!);
@@ -37,7 +37,7 @@ function watch_page() {
     true,
   );
 
-  // React tells each commit to a hook that is there when it starts.
+  // React reports each commit to this hook, if the hook exists when React starts.
   const is_component = (fiber: any) =>
     typeof (fiber.type?.type ?? fiber.type?.render ?? fiber.type) === 'function';
   const count = (fiber: any) => {

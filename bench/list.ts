@@ -1,6 +1,6 @@
 /**
- * 5,000 records of 12 fields in the browser build: how long after the server's answer the first rows are there,
- * how smoothly they scroll, and what they keep in memory; beside the same rows in a bare FlatList in the same page.
+ * Measures a list of 5,000 records with 12 fields in the browser build, against a bare FlatList with the same rows: the
+ * time from the server's answer until the first rows are painted, how smoothly they scroll, and the memory they take.
  */
 import path from 'node:path';
 import { build } from 'esbuild';
@@ -16,7 +16,7 @@ const fields =
   'reference date time product quantity direction shelf employee cost weight checked remark'.split(' ');
 const runs = 7;
 
-/** Runs in the page: notes when a text has been painted below an element, in the page's own time. */
+/** Runs in the page: resolves `painted` with the page's time when the text appears below the element. */
 function watch_for([text, selector]: readonly [string, string]) {
   const host = document.querySelector(selector)!;
   (globalThis as any).painted = new Promise<number>(done => {
@@ -29,7 +29,7 @@ function watch_for([text, selector]: readonly [string, string]) {
   });
 }
 
-/** From the moment the last byte of the answer was there. */
+/** Milliseconds from the last byte of the answer until the rows were painted. */
 async function time_since_answer(page: Page, address: string): Promise<number> {
   return page.evaluate(async url => {
     const painted = await (globalThis as any).painted;
@@ -39,7 +39,7 @@ async function time_since_answer(page: Page, address: string): Promise<number> {
 
 /** Runs in the page: flings the tallest scroller and counts the frames that came late or blank. */
 async function fling(seconds: number) {
-  // The rows below the window are drawn after the first ones.
+  // The list draws the rows below the window a little later.
   await new Promise(done => setTimeout(done, 1000));
   const scrollers = [...document.querySelectorAll('*')].filter(
     each => each.clientHeight > 300 && each.scrollHeight > 2 * each.clientHeight,
@@ -47,7 +47,7 @@ async function fling(seconds: number) {
   const list = scrollers.sort((one, other) => other.scrollHeight - one.scrollHeight)[0]!;
   const box = list.getBoundingClientRect();
   const frame = () => new Promise<number>(requestAnimationFrame);
-  // The gap between two cards is no missing row.
+  // A gap between two cards must not count as a blank row.
   const row_at = (below: number) => {
     const seen = document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2 + below);
     return !!seen?.textContent && seen.clientHeight <= 1000;
@@ -92,7 +92,6 @@ async function bare_list(): Promise<string> {
   return built.outputFiles[0]!.text;
 }
 
-/** Opens the list as a person does. */
 async function open_list(page: Page, url: string): Promise<Request> {
   await page.goto(url);
   await connect(page, url);
@@ -104,7 +103,7 @@ async function open_list(page: Page, url: string): Promise<Request> {
   return asked;
 }
 
-/** The same request and rows, in place of the app. */
+/** Hides the app, and shows the rows of the same request in a bare FlatList. */
 async function open_bare_list(page: Page, request: Request, bundle: string) {
   await page.evaluate(() => {
     document.getElementById('root')!.style.display = 'none';

@@ -1,6 +1,6 @@
 /**
- * 10,000 rows of 30 fields in one list: load them, select one, sort, change one cell. Printed beside the same
- * rows as plain objects, which is the least that any client pays.
+ * Measures a list of 10,000 rows with 30 fields: load, select a row, sort, change a cell. The same rows as plain objects
+ * are the baseline.
  */
 import { autorun } from 'mobx';
 import { Connection, ScreenGroup } from '../core';
@@ -41,7 +41,6 @@ connection.dispatch = async (_type, path) => {
   return path === '/data/get' ? JSON.parse(answer_text) : [];
 };
 
-/** A list as the app opens it, with its rows. */
 async function open_list(): Promise<SpreadsheetScreen> {
   const group = new ScreenGroup(connection);
   return new Promise(resolve => {
@@ -52,7 +51,7 @@ async function open_list(): Promise<SpreadsheetScreen> {
   });
 }
 
-/** In milliseconds. */
+/** The middle time of the runs, in milliseconds. */
 async function timed(work: () => unknown, runs = 15): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run++) {
@@ -65,7 +64,7 @@ async function timed(work: () => unknown, runs = 15): Promise<number> {
 
 const kept: unknown[] = [];
 async function megabytes_of(make: () => unknown): Promise<number> {
-  // What the last measurement left behind goes first.
+  // Garbage of the previous measurement must not count.
   await new Promise(resolve => setTimeout(resolve, 50));
   globalThis.gc?.();
   const before = process.memoryUsage().heapUsed;
@@ -76,7 +75,7 @@ async function megabytes_of(make: () => unknown): Promise<number> {
 
 const parsing = await timed(() => JSON.parse(answer_text));
 const list = await open_list();
-/** A list's search resolves when it has begun. */
+/** `do_search` resolves when the search has begun, so the rows are awaited apart. */
 const search = async () => {
   await list.do_search();
   await list.running_search;
@@ -102,7 +101,7 @@ const draw = (row: Record) =>
   );
 let rows_drawn = 0;
 const stops: (() => void)[] = [];
-// Other rows each time, as somebody who scrolls sees them.
+// Each run draws the next 30 rows, as scrolling does.
 const draw_rows = () => stops.push(...data.records.slice(rows_drawn, (rows_drawn += 30)).flatMap(draw));
 print('draw 30 rows, each cell on its own', await timed(draw_rows));
 const drawn = data.records[7];

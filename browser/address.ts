@@ -6,22 +6,22 @@ import { search_of_address } from '../core/session/search-state';
 import { ask_before_leaving, unsaved_in } from '../core/session/unsaved-work';
 import type { Screen, SearchState } from '../core/web';
 
-/** What the window shows. `visit` grows with every step, also to the same address. */
+/** The page that the window shows. `visit` grows with each navigation, also to the same address. */
 export interface Place {
   path: string;
   search: SearchState;
   visit: number;
 }
 
-/** Where the page stands in the browser's history. */
+/** The index of the current page in the browser's history. */
 const position = (): number => window.history.state?.position ?? 0;
 
-/** The screen of the page that is shown: nobody leaves its edits behind unasked. */
+/** The screen of the current page. Navigation asks about its unsaved edits first. */
 let shown_screen: Screen | undefined;
 export function set_shown_screen(screen?: Screen) {
   shown_screen = screen;
 }
-/** They are about the record that was shown: the screen may come back with another one. */
+/** The screen is reused for other records, so dialogs about the current record must close with the page. */
 function close_dialogs() {
   for (const dialog of [...(shown_screen?.modal_childs.screens.values() ?? [])]) void dialog.back_to_list();
 }
@@ -46,9 +46,9 @@ export function useAddress(): Place & { navigation: Navigation } {
       set_visit(before => before + 1);
     };
     return {
-      /** `stays`: a screen that turns to something else is no new step. */
+      /** With `stays` the address changes without a new step in the browser's history. */
       push(path: string, stays?: unknown) {
-        // With its origin, no path can name another server.
+        // The origin in front keeps a path such as "//example.com" on this server.
         const address =
           window.location.origin + (path.startsWith('?') ? window.location.pathname : '') + path;
         leave(() => {
@@ -57,7 +57,7 @@ export function useAddress(): Place & { navigation: Navigation } {
           show(stays);
         });
       },
-      /** The browser has gone already: it comes back until the edits are settled. */
+      /** After "Back" or "Forward". With unsaved edits the browser returns to the page, which then asks about them. */
       arrive() {
         const distance = position() - shown;
         if (returns) returns = false;

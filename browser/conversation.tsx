@@ -7,7 +7,7 @@ import { type ChatController, groupChatEntries, groupTurnActivity, type WebCompo
 import { Item } from './entries';
 import { Button } from './kit';
 
-/** Keeps the newest in view, unless somebody reads further up. */
+/** Scrolls to the newest entry, unless the user has scrolled up. */
 function useEnd(changed: unknown) {
   const box = useRef<HTMLDivElement>(null);
   const at_end = useRef(true);
@@ -22,7 +22,7 @@ function useEnd(changed: unknown) {
 }
 
 const Composer = observer(({ manager }: { manager: ChatController }) => {
-  // Outlives this page, and is the same in all views of the conversation.
+  // The unsent text is shared by all views of the conversation, and outlives this page.
   const { unsent, awaiting_human, capabilities } = manager;
   const { text } = unsent;
   const busy = !!capabilities.cancel && !!manager.generating;
@@ -32,7 +32,7 @@ const Composer = observer(({ manager }: { manager: ChatController }) => {
     if (!can_send) return;
     const draft = unsent.take_draft();
     const result = await manager.submit(draft.text.trim()).catch(() => ({ refused: true }));
-    // It never became part of the conversation.
+    // A refused message isn't part of the conversation, so its text returns to the input.
     if (isRecord(result) && result.refused) unsent.give_back(draft);
   }
   function on_key(event: KeyboardEvent) {
@@ -61,7 +61,7 @@ const Composer = observer(({ manager }: { manager: ChatController }) => {
   );
 });
 
-/** With an agent, or between people. */
+/** A conversation with an agent, or a room of several users. */
 export const Conversation = observer(({ manager, again }: { manager: ChatController; again(): unknown }) => {
   const { entries, loading_session, load_failed, generating } = manager;
   const items = useMemo(() => groupTurnActivity(groupChatEntries(entries)), [entries]);

@@ -11,7 +11,7 @@ interface EntryProps {
   manager: ChatController;
 }
 
-/** A choice that got lost is open again: the manager sees to that. */
+/** Sends the user's choice. If the request fails, the manager offers the choice again. */
 function answer({ entry, manager }: EntryProps, choice: Partial<ChatEntryClick>) {
   manager
     .on_entry_click({ ...entry, ...choice })
@@ -207,7 +207,7 @@ function DrawnItem({ item, manager }: { item: ChatDisplayItem; manager: ChatCont
   }
 }
 
-/** One that can't be drawn shows its text, and takes no other along. */
+/** An entry whose component throws shows its plain text, and the others stay. */
 export const Item = ({ item, manager }: { item: ChatDisplayItem; manager: ChatController }) => (
   <Boundary
     subject={item}

@@ -1,4 +1,4 @@
 import { declareEnvironment } from '../core/expr/environment';
 
-// Before anything of the core is loaded.
+// The core reads the environment when its modules load, so this import comes first.
 declareEnvironment('web');

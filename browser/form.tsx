@@ -44,7 +44,7 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
     required,
     'aria-invalid': !!error,
     onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
-      // The form may have been read or saved anew since the last draw.
+      // A reload or a save since the last draw may have replaced the record.
       in_background(Promise.resolve(field.set_value(target.value, shown_record(record)))),
   };
   return (
@@ -60,7 +60,7 @@ const FormField = observer(({ field, record }: { field: Field; record: DataRecor
   );
 });
 
-/** One record: its texts can be changed and saved, and its workflow goes on from here. */
+/** The form of a record: edits texts, saves, and runs steps of its workflow. */
 export const Form = observer(({ screen }: { screen: Screen }) => {
   const { active_record: record, data, workflow, default_save_action: save, processing } = screen;
   if (lacks_record(data))

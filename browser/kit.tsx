@@ -7,7 +7,7 @@ export const Paper: WebComponents['Paper'] = ({ shadowClass = '', children }) =>
   <div className={`paper ${shadowClass}`}>{children}</div>
 );
 
-/** Hangs from its anchor, and stays inside the window where that is narrow. */
+/** A panel below its anchor, moved to stay inside a narrow window. */
 export const DropDown: WebComponents['DropDown'] = ({
   anchor,
   open,
@@ -51,7 +51,6 @@ export const DropDown: WebComponents['DropDown'] = ({
 
 type ButtonProps = Partial<ComponentProps<typeof FormButton>> & { children: ReactNode };
 
-/** As wide as its text. */
 export const Button = ({ disabled, ...props }: ButtonProps & { disabled?: boolean }) => (
   <FormButton
     variant="list"
@@ -75,7 +74,7 @@ export const text_of = (field: Field, record: DataRecord): string => {
   return field.get_string_value(record) ?? '';
 };
 
-/** In the place of what can't be drawn. */
+/** Replaces a view whose component throws. */
 export const Failed = (error: unknown, again: () => void) => (
   <Failure text={`This view has failed: ${(error as Error)?.message || error}`} again={again} />
 );

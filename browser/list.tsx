@@ -5,7 +5,7 @@ import { in_background } from '../core/session/background';
 import type { Screen } from '../core/web';
 import { Button, Failure, text_of } from './kit';
 
-/** Views without pages bring all their records: drawing thousands at once would hold the page up. */
+/** A view without paging loads all its records, and drawing thousands of rows at once would freeze the page. */
 const rows_at_once = 200;
 
 const Pages = observer(({ screen }: { screen: Screen }) => {

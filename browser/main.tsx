@@ -10,7 +10,7 @@ import { DropDown, Paper } from './kit';
 import { Pages } from './pages';
 import { View_ } from './view';
 
-// The components of custom views use the page's own React.
+// Components of custom views are loaded at run time, and find React as a global.
 Object.assign(globalThis, { React });
 registerWebComponents({ BasePrompt, TouchedRecordsList, DropDown, Paper, View_ });
 

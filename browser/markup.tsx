@@ -4,7 +4,7 @@ import { beginning_of, read_markdown, shown_at_once } from '../core/agents/markd
 import { plain_markup } from '../core/notifications/safe-html';
 import { Button } from './kit';
 
-/** The beginning of a long text, and more of it on demand. */
+/** Shows the beginning of a long text, with a button for more. */
 function LongText({ text, children }: { text: string; children(part: string): ReactNode }) {
   const [length, set_length] = useState(shown_at_once);
   const part = beginning_of(text, length);
@@ -23,12 +23,12 @@ export function Html({ html }: { html: string }) {
   return <div className="markup" dangerouslySetInnerHTML={{ __html: safe }} />;
 }
 
-/** Markdown of agents. */
+/** Text of an agent, written in Markdown. */
 export const Markup = memo(({ text }: { text?: string | null }) => (
   <LongText text={text ?? ''}>{part => <Html html={parser(read_markdown(part, true))} />}</LongText>
 ));
 
-/** What people write shows as they wrote it. */
+/** Text of a user, shown as typed. */
 export const Words = ({ text }: { text?: string | null }) => (
   <LongText text={text ?? ''}>{part => <div className="words">{part}</div>}</LongText>
 );

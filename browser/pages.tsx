@@ -48,7 +48,7 @@ const SignIn = observer(() => {
   );
 });
 
-/** The view that an address names, and the conversation about its record. */
+/** The view that the address names, and the chat about its record. */
 const ViewPage = observer(({ path, search }: Place) => {
   const connection = useContext(SessionContext);
   const app = useContext(AppContext);
@@ -64,7 +64,7 @@ const ViewPage = observer(({ path, search }: Place) => {
     set_failure('');
     const id = view_at(connection.routes, path) ?? (/^\d+$/.test(path) && path);
 
-    /** Routes are called by their names. The closing words of a transition have no page of their own. */
+    /** `target` is the name of a route. "/checkout" has no page: it shows the closing message of a workflow step. */
     function navigate(target: string, given?: SearchState) {
       if (target === '/checkout') {
         const { message, is_html } = given ?? {};
@@ -80,7 +80,7 @@ const ViewPage = observer(({ path, search }: Place) => {
       const view = id && (await connection.ensureRouteDefinition(id));
       if (!is_wanted) return;
       if (!view) return set_failure('There is nothing at this address.');
-      // What was typed there before the session ended.
+      // Text that was typed into this view before the session ended is still unsaved: show that screen again.
       const former = app.getScreen(view.id);
       if (former && unsaved_in(former).length) {
         former.navigate = navigate;
@@ -88,7 +88,7 @@ const ViewPage = observer(({ path, search }: Place) => {
         return set_screen(former);
       }
       const { custom_package } = view;
-      // The group picks the screen's class by the bundle. One that fails shows why in the view.
+      // The screen group needs the custom view's bundle to choose the screen's class. A failed bundle is reported by the view.
       if (custom_package && app.custom_views)
         await app.custom_views
           .ensure(custom_package, 'published', { view_id: view.id })
@@ -145,7 +145,7 @@ export const Pages = observer((place: Place) => {
   const theme = useContext(ThemeContext);
   useSharedSignOut(connection);
   const { routes } = connection;
-  // Where links of screens may lead.
+  // Screens look up the targets of their links among these routes.
   useEffect(() => connection.setRouter({ routes }), [connection, routes]);
   if (connection.status === false) return <SignIn />;
   if (connection.opening_failed)

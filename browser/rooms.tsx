@@ -5,17 +5,16 @@ import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
 import { Button, Failure } from './kit';
 
-/** The newest rooms come to the top of the list, and those with news are marked. */
+/** Milliseconds between two reads of the list of rooms. */
 const list_interval = 10_000;
 
-/** In a narrow window a conversation lies below what has opened it. */
+/** In a narrow window an opened conversation lies below the list, out of sight. */
 const into_view = (pane: HTMLElement | null) => pane?.scrollIntoView();
 
 const Room = ({ manager }: { manager: ChatRoomManager }) => (
   <Conversation manager={manager} again={() => in_background(manager.read_again())} />
 );
 
-/** The user's rooms, and the one that is open. */
 export const Rooms = observer(({ open }: { open: string | null }) => {
   const connection = useContext(SessionContext);
   const [manager] = useState(() => new ChatRoomManager({ connection }, { anchor: { kind: 'standalone' } }));
@@ -66,7 +65,7 @@ export const Rooms = observer(({ open }: { open: string | null }) => {
   );
 });
 
-/** What is said about the record of a form. */
+/** The chat rooms about one record. */
 export const RecordChat = observer(({ screen, record_id }: { screen: Screen; record_id: number }) => {
   const manager = screen.get_chat_manager(record_id);
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import type { Connection } from '../core/web';
 
-/** Whoever signs out in one tab leaves none open. What was being typed waits for them to come back. */
+/** Signs this tab out when the user signs out in another one. Unsaved text stays for the next sign-in. */
 export function useSharedSignOut(connection: Connection) {
   useEffect(() => {
     const on_change = ({ key, newValue }: StorageEvent) => {

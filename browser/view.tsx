@@ -8,7 +8,7 @@ import { Form } from './form';
 import { Button, Failed, Failure } from './kit';
 import { List } from './list';
 
-/** Draws a view with the component of its package, as soon as that is there. */
+/** Draws a custom view once the component of its package is loaded. */
 const CustomView = observer(({ screen }: { screen: Screen }) => {
   const { custom_package } = screen.view;
   const { custom_views_channel: channel } = screen.group;
@@ -56,7 +56,7 @@ const Dialog = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-/** A screen, and the dialogs that it has opened. */
+/** Draws a screen and the dialogs that it has opened. */
 export const View_ = observer(({ screen }: { screen: Screen }) => {
   const Kind = kinds.get(screen.type);
   return (

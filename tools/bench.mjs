@@ -1,4 +1,4 @@
-// `node tools/bench.mjs NAME` measures what bench/NAME.ts measures; without a name, everything there.
+// `node tools/bench.mjs NAME` runs the benchmark bench/NAME.ts; without a name, all of them.
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -15,7 +15,7 @@ for (const name of names) {
     console.error(`There is no bench/${name}.ts. There are: ${all.join(', ')}`);
     process.exit(1);
   }
-  // One folder below the root, as the sources are: packages and tools are found from there as well.
+  // The bundle lies one folder below the root, as bench/ does, so that its relative paths still hold.
   const outfile = path.join(root, '.cache', `bench-${name}-${process.pid}.mjs`);
   mkdirSync(path.dirname(outfile), { recursive: true });
   try {

@@ -1,4 +1,4 @@
-// What `npm start`, `npm test` and the benchmarks share: packages, the browser build and the development server.
+// Shared by `npm start`, `npm test` and the benchmarks: installs packages, builds the app and the development server.
 import { execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import {
@@ -29,7 +29,7 @@ export function ensure_packages() {
     .digest('hex');
   if (existsSync(mark) && readFileSync(mark, 'utf8') === lock) return;
   console.log('Installing packages...');
-  // `ci` starts from an empty folder; a later change of the lock file needs only the difference.
+  // `npm ci` deletes node_modules first, so a changed lock file is quicker with `npm install`.
   execFileSync(
     'npm',
     [existsSync(at('node_modules')) ? 'install' : 'ci', '--no-audit', '--no-fund', '--loglevel=error'],
@@ -80,7 +80,7 @@ export async function export_app(platform, folder) {
   });
 }
 
-/** The app for the browser, built again only after a change. */
+/** Builds the app for browsers, unless the sources are unchanged since the last build. */
 export async function build_app(folder) {
   const target = path.resolve(root, folder);
   const mark_file = path.join(target, '.sources');
@@ -92,7 +92,7 @@ export async function build_app(folder) {
   return target;
 }
 
-/** The core's pages for a browser, in a second. */
+/** Builds the pages of browser/. */
 export async function build_browser_host(folder) {
   const { build } = await import('esbuild');
   const outdir = path.resolve(root, folder);
@@ -100,7 +100,7 @@ export async function build_browser_host(folder) {
     entryPoints: [at('browser', 'main.tsx')],
     outdir,
     bundle: true,
-    // The script engine is loaded when a view brings scripts.
+    // Puts the script engine into a file of its own, which is loaded when a view has scripts.
     splitting: true,
     format: 'esm',
     target: 'es2022',
@@ -114,7 +114,7 @@ export async function build_browser_host(folder) {
   return outdir;
 }
 
-/** The development server as one file that Node.js runs. */
+/** Bundles the development server into one file for Node.js. */
 export async function bundle_server() {
   const { build } = await import('esbuild');
   mkdirSync(at('.cache'), { recursive: true });

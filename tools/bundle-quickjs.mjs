@@ -1,5 +1,5 @@
-// Makes core/expr/scripts/quickjs.bundle.js, the script engine as one plain file that Metro can read too.
-// Run it after an update of the two packages it is made of.
+// Builds core/expr/scripts/quickjs.bundle.js: the script engine as one plain file, which Metro can read.
+// Run it after an update of the engine's two packages.
 import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import { build } from 'esbuild';
@@ -14,9 +14,10 @@ const made_of = packages.map(name => {
 });
 
 /**
- * The engine asks now and then whether to go on, but not while one of its own functions works, and some of these can
- * be made to work for years. So each loop of the compiled code counts, and looks at the clock after a million turns.
- * The engine's own limit of memory doesn't see how large the pieces are: its heap gets one.
+ * Adds limits of time and memory that the engine lacks. The engine checks its time limit between a script's statements,
+ * but a single call of a built-in function can run for years. So each loop of the compiled engine counts its turns, and
+ * checks the clock after a million. The engine's memory limit doesn't count the size of single blocks, so its whole heap
+ * is limited.
  */
 function watched(text) {
   let loops = 0;
@@ -51,7 +52,7 @@ await build({
   format: 'esm',
   target: 'es2020',
   legalComments: 'inline',
-  // The engine needs none of Node.js: without these it takes the same road everywhere.
+  // Without these names the engine doesn't detect Node.js, and runs the same code everywhere.
   define: { 'import.meta.url': '""', 'process.versions.node': 'undefined' },
   plugins: [
     {

@@ -1,11 +1,11 @@
-// Holds the direction of imports. Imports of types alone are free. Biome refuses cycles.
+// Checks the direction of imports between folders. Imports of types are free. Biome checks for cycles.
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
 const core_order = ['expr', 'session', 'records', 'fields', 'screens'];
 const later_core = ['notifications', 'agents', 'views', 'design', 'builder'];
 
-/** A number for each layer: a file may import values of its own layer and of lower ones. */
+/** The number of a file's layer. A file may import values of its own layer and of lower ones. */
 function layer(file) {
   const [top, folder] = file.split('/');
   if (top === 'core') {
@@ -54,7 +54,7 @@ for (const file of files) {
   graph.set(file, targets);
 }
 
-// The phone has no use for editors, nor for the library behind what draws into a page.
+// The phone never shows the editors nor the components that need a page, so its bundle must not contain them.
 const browser_only = /^core\/(builder|design|notifications\/portal\.tsx)/;
 const phone = new Set(['src/index.ts']);
 for (const file of phone) for (const to of graph.get(file) ?? []) phone.add(to);

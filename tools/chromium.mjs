@@ -1,9 +1,9 @@
-// Finds the browser that the journeys drive, and installs it where that can be done without asking.
+// Finds the browser for the journeys in e2e/, and installs it if that needs no password.
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 
-// The first has no window at all, and drives the journeys in less time than a whole browser.
+// The shell without a window comes first: the journeys run faster in it than in a whole browser.
 const names = [
   'chromium-headless-shell',
   'chromium',
@@ -25,7 +25,7 @@ export function find_chromium() {
   return [...places, ...elsewhere].find(file => existsSync(file));
 }
 
-/** Older releases have no shell of its own. */
+/** A failure isn't fatal: older Debian releases lack the headless shell, and then the whole browser is tried. */
 function install(name, options) {
   try {
     execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', name], options);
@@ -48,7 +48,7 @@ export function ensure_chromium() {
       for (const name of ['chromium-headless-shell', 'chromium'])
         if (!find_chromium()) install(name, options);
     } catch {
-      // Said below.
+      // Reported below.
     }
   }
   const installed = find_chromium();

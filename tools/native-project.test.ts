@@ -32,7 +32,7 @@ test('Android asks for no more than the app uses, and keeps its records on the p
     'VIBRATE',
     'WRITE_EXTERNAL_STORAGE',
   ]);
-  // The packages' own manifests are merged into this one, and ask for more.
+  // The build merges the manifests of packages into this one, and they ask for permissions that the app doesn't need.
   const refused = asked.filter(([, , rest]) => rest!.includes('tools:node="remove"')).map(([, name]) => name);
   expect(refused).toEqual(expect.arrayContaining(['RECORD_AUDIO', 'SYSTEM_ALERT_WINDOW']));
   expect(manifest).toContain('android:allowBackup="false"');
@@ -41,7 +41,7 @@ test('Android asks for no more than the app uses, and keeps its records on the p
   expect(
     read('android/app/src/main/res/xml/no_backup.xml').match(/domain="database" path="\."/g),
   ).toHaveLength(2);
-  // Servers in a company's network often have no certificate.
+  // Servers in a company's network often have no certificate, so plain HTTP must work.
   expect(manifest).toContain('android:usesCleartextTraffic="true"');
   expect(read('android/app/src/main/res/values/strings.xml')).toMatch(/user_interface_style[^>]*>light</);
 });
@@ -64,7 +64,7 @@ test('iOS asks for the camera and photos alone, and says what for', () => {
     expect(question).toMatch(/^To attach/);
     expect(read('ios/BWorkspaceMobile/Supporting/es.lproj/InfoPlist.strings')).toContain(`${name} = "Para`);
   }
-  // The system would open its picker for more photos by itself, behind the gallery.
+  // Otherwise iOS opens its own photo picker behind the app's gallery.
   expect(plist).toMatch(/PHPhotoLibraryPreventAutomaticLimitedAccessAlert<\/key>\s*<true/);
   expect(plist).toMatch(/NSAllowsArbitraryLoads<\/key>\s*<true/);
   expect(plist).not.toContain('NSAllowsLocalNetworking');
@@ -72,7 +72,7 @@ test('iOS asks for the camera and photos alone, and says what for', () => {
 });
 
 test('the app asks the server by the phone’s own fetch', async () => {
-  // Expo brings it.
+  // Babel is a dependency of Expo.
   const { transformFileAsync } = createRequire(import.meta.url)('@babel/core');
   const file = path.resolve('node_modules/expo/src/winter/runtime.native.ts');
   const caller = { name: 'metro', bundler: 'metro', platform: 'android', isNodeModule: true };

@@ -1,5 +1,5 @@
 import { vi } from 'vitest';
 
-// What a test waits for comes late on a busy machine.
+// On a busy machine the default of one second is too short.
 const { waitFor } = vi;
 vi.waitFor = (check, options = 60_000) => waitFor(check, options);

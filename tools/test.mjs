@@ -1,4 +1,4 @@
-// `npm test`: every check of the project, on a fresh machine as well. What can run side by side does.
+// `npm test`: runs every check of the project, as far as possible in parallel. Works on a fresh machine.
 import { readFileSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
@@ -67,7 +67,7 @@ await Promise.all([
   step('browser build', () => build_app('dist').then(() => '')),
 ]);
 await step('unit tests', () => vitest('unit'));
-// The journeys wait for the app much of the time, and leave room for the bundles: one after the other.
+// The journeys leave some processor time unused, which is enough for one bundle at a time.
 await Promise.all([
   step('browser journeys', () => vitest('journeys', '--config', 'e2e/vitest.config.ts')),
   (async () => {

@@ -1,4 +1,3 @@
-/** The middle one of several measurements. */
 export const middle = (numbers: readonly number[]) =>
   [...numbers].sort((one, other) => one - other)[numbers.length >> 1] ?? Number.NaN;
 

@@ -1,4 +1,4 @@
-/** The least that a list of the same rows costs: texts in a FlatList, without records, actions or selection. */
+/** The baseline of the list benchmark: plain texts in a FlatList, without records, actions or selection. */
 import { AppRegistry, FlatList, StyleSheet, Text, View } from 'react-native';
 
 type Row = Record<string, any>;
