@@ -288,6 +288,14 @@ export class Rooms {
             options: [{ id: 'harbour', label: 'Harbour' }],
             status: 'pending',
           });
+        if (/\blink\b/i.test(text))
+          return void this.add(room, {
+            ...own,
+            content_type: 'view_link',
+            target_view_id: room.view_id,
+            record_id: 2,
+            summary: 'Look at S-0002 first',
+          });
         if (!/\bplan\b/i.test(text))
           return void this.add(room, {
             ...own,

@@ -565,7 +565,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       this.connection.locale,
       'Write your answer below, and mention the agent with @.',
     );
-    this.connection.notifications.addSnack({ message });
+    this.connection.notifications.addSnack({ message, level: 'info' });
     return refusal;
   }
   private async decide(click: ChatEntryClick): Promise<unknown> {
