@@ -97,6 +97,8 @@ export class UserContext {
   readonly chat_enabled: boolean | undefined;
   readonly ai_enabled: boolean | undefined;
 
+  /** Frozen, as scripts see it: its id tells whose unsent work the device brings back. */
+  readonly base_values: Readonly<UserContextValues>;
   /** What the server last confirmed. A rebuilt form starts from it. */
   private in_force: UserContextValues;
   /** While the form is filled from here, its changes are nobody's wish. */
@@ -110,9 +112,10 @@ export class UserContext {
 
   constructor(
     readonly connection: Connection,
-    readonly base_values: UserContextValues,
+    base_values: UserContextValues,
   ) {
     begin_in_session(this);
+    this.base_values = Object.freeze({ ...base_values });
     this.form_retry = new Retry(undefined, connection);
     this.terms_retry = new Retry(undefined, connection);
     this.in_force = { ...base_values };

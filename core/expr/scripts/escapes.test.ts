@@ -115,9 +115,15 @@ test('a script replaces records by records, but no part of the app by something 
   const { records } = data;
   await attack(`
     screen.active_record = group.records[1];
-    for (const made of [{}, [], { records: [], connection }]) screen.connection = screen.data = made;
-    group.records = { 0: record, length: 1 };`);
+    for (const made of [false, {}, { records: [], connection }]) {
+      delete screen.connection;
+      screen.connection = made;
+      if (made) screen.data = group.records = made;
+    }
+    connection.user_context.base_values.id = 2;`);
   expect(screen.active_record).toBe(records[1]);
+  // It names what the device keeps for each person.
+  expect(connection.user_context && connection.user_context.base_values.id).toBe(1);
   expect([screen.connection === connection, screen.data === data, data.records]).toEqual([
     true,
     true,

@@ -189,11 +189,14 @@ function family(object: object): object | undefined {
   return family(prototype) ?? prototype;
 }
 
-/** Methods rely on what their object is made of: a list there gives way to lists only, and a screen to screens. */
-function fits(object: object, name: string, value: unknown): boolean {
+/**
+ * Methods rely on what their object is made of: a list there gives way to lists only, and a screen to screens. What has
+ * a front gives way to nothing.
+ */
+function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
-  if (!is_object(former) || !is_object(value)) return true;
-  return !family(former) || family(former) === family(value);
+  if (!is_object(former) || !family(former)) return true;
+  return outside(former) === former && (!is_object(value) || family(former) === family(value));
 }
 
 /** Nobody should wait for a walk over the holes of a list. */
@@ -207,4 +210,4 @@ export function write_member(object: object, name: string, value: unknown): bool
 }
 
 export const delete_member = (object: object, name: string): boolean =>
-  !is_hidden(object, name) && Reflect.deleteProperty(object, name);
+  !is_hidden(object, name) && fits(object, name) && Reflect.deleteProperty(object, name);
