@@ -1,12 +1,14 @@
 import { expect, test } from 'vitest';
 import type { Values } from '../../devserver/http';
 import { is } from '../../devserver/views/build';
+import { declareEnvironment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
+import { has_edits } from '../session/unsaved-work';
 import type { One2ManyField } from './one2many/one2many';
 
 with_server();
@@ -75,6 +77,7 @@ test('what the form of a row asks beyond the columns of its list shows there, an
   const again = await open_row(items, first);
   expect((again.active_record as Record).get_value('remark')).toBe('Changed');
   expect((await shown_rows(again, 'parts')).getRecords()).toHaveLength(2);
+  expect(has_edits(again)).toBe(false);
   items.return_to_list();
   expect(await save(form)).toBeTruthy();
   expect(server.world.db.get('specimen.item', first.id)).toMatchObject({ name: 'Item 1', remark: 'Changed' });
@@ -129,4 +132,47 @@ test('a list whose view creates no records has no button for a new one', async (
     return [...list.button_actions, ...record_actions(list)].map(({ name }) => name).includes('create');
   };
   expect([await offered(true), await offered(false)]).toEqual([true, false]);
+});
+
+test('parts that are saved by a button in the form of their item are not created again', async () => {
+  const { form, items } = await open_specimen(1);
+  const row = await open_row(items, items.getRecords()[0]);
+  const parts = await shown_rows(row, 'parts');
+  const part = await open_row(parts);
+  type(part, 'name', 'A new part');
+  expect(await save(part)).toBeTruthy();
+  type(row, 'remark', 'Typed');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  expect(await row.run_method('check', row.active_record as Record)).toBeTruthy();
+  type(row, 'remark', 'Changed');
+  expect(await save(row)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(server.world.db.all('specimen.part').filter(({ name }) => name === 'A new part')).toHaveLength(1);
+});
+
+test('the save button of a list stores a new row with its record', async () => {
+  const { items } = await open_specimen(1);
+  const count = stored(1).length;
+  const row = items.addRecord({ values: { name: 'Added' } });
+  expect(await items.list_screen!.default_save_action!.execute([row])).toBeTruthy();
+  expect(stored(1)).toHaveLength(count + 1);
+});
+
+test('a record is saved with the parts of an item whose form stands in the place of the list', async () => {
+  declareEnvironment('node');
+  const { form, items } = await open_specimen(1);
+  const row = items.openMemberForm(items.getRecords()[0]) as Screen;
+  await until(() => row.active_record && row.default_save_action, 'the form of the item');
+  const parts = await shown_rows(row, 'parts');
+  const part = parts.openFormView() as Screen;
+  await until(() => part.active_record && part.default_save_action, 'the form of the part');
+  type(part, 'name', 'A new part');
+  expect(await save(part)).toBeTruthy();
+  expect(form.is_dirty).toBe(true);
+  for (const remark of ['One', 'Two']) {
+    expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+    await settled(items.list_screen!);
+    expect(server.world.db.all('specimen.part').filter(({ name }) => name === 'A new part')).toHaveLength(1);
+    type(row, 'remark', remark);
+  }
 });

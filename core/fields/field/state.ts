@@ -12,7 +12,11 @@ const deepest_container = 20;
 /** Not hidden by a record's list of visible fields. */
 const always_listed = ['group', 'divider', 'notebook', 'button'];
 
-const without_value: ReadonlySet<string> = new Set([...always_listed, 'content_text', 'content_attachment']);
+export const without_value: ReadonlySet<string> = new Set([
+  ...always_listed,
+  'content_text',
+  'content_attachment',
+]);
 
 /** Types of fields that don't show a value of the record, or read it apart. */
 export const own_content: ReadonlySet<string> = new Set([

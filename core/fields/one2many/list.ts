@@ -121,6 +121,8 @@ function embed(
         if (former) take_along(former, record, field.name, screen.data);
         // From here on the list holds them: a copy would bring them back after they were discarded.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
+        // In the form of a row, the row still holds them: nothing has been typed into the form yet.
+        if (rows !== unsaved && owner.field_instance) screen.data.setChanged(false);
       });
     }
     if (value || always_callback) callback?.(record, screen);

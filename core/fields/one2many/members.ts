@@ -19,7 +19,14 @@ import { is_kept } from '../../session/in-sight';
 import { remove_screen } from '../../session/screen-group';
 import { hide_link } from './link';
 import type { One2ManyField } from './one2many';
-import { keep_row_fields, show_row, values_in_form } from './row-fields';
+import {
+  keep_row_fields,
+  lists_to_hand,
+  note_handed,
+  read_saved_lists,
+  show_row,
+  values_in_form,
+} from './row-fields';
 
 /** Forms that edit one row of an embedded list. They write into the list, not to the server. */
 
@@ -184,6 +191,7 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
   if (rows.includes(again)) field.list_active_record = again;
   else if (rows.length === before.length) field.list_active_record = rows[before.indexOf(row)] ?? false;
   else field.return_to_list();
+  read_saved_lists(field);
 }
 
 /** Writes a form's values into its row. A new row joins the list once; later calls update it. */
@@ -201,6 +209,7 @@ export function stash(field: One2ManyField, form_record: DataRecord): DataRecord
       row.work.edits.take_over(form_record.work.edits, Object.keys(all));
     }
     field.flushed.set(form_record, form_record.work.edits.position);
+    note_handed(form_record);
     note_unanswered(row, form_record.work.unanswered);
     if (form_record.is_answer_due) row.note_coming('late', pass_on_answer(field, form_record, row));
     return row;
@@ -220,7 +229,7 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
   const position = field.flushed.get(form_record) ?? 0;
   const all = form_record.get_all_values();
   const editable = field.cleanValues(all);
-  const lists = Object.keys(form_record.get_changed_childs_records());
+  const lists = lists_to_hand(form_record);
   const is_known = saved_somewhere(row.id) || !!row.work.sent_at;
   const has_happened = (name: string) =>
     lists.includes(name) ||
@@ -265,8 +274,10 @@ export function open_edits(field: One2ManyField): DataRecord | false {
   const modals = field.list_screen?.current_modals ?? [];
   const form = field.inline_form_screen || modals.find(screen => screen.type === 'form');
   const record = form && form.active_record;
+  if (!record) return false;
   // A form that nobody has typed into adds no row.
-  return !!record && record.work.edits.position > (field.flushed.get(record) ?? 0) && record;
+  const is_typed_in = record.work.edits.position > (field.flushed.get(record) ?? 0);
+  return (is_typed_in || lists_to_hand(record).length > 0) && record;
 }
 
 export function flush_open_form(field: One2ManyField) {

@@ -1,15 +1,19 @@
+import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
 import type { Record as DataRecord } from '../../records/record/record';
-import { shown_record } from '../../records/record/replacing';
-import { names_to_save } from '../../records/record/values';
+import { name_record, shown_record } from '../../records/record/replacing';
+import { names_to_save, shown_lists } from '../../records/record/values';
+import type { RecordGroup } from '../../records/record-group';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
+import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
 import { copy_mark, mark_copy } from '../../session/offline/unread';
 import { createField } from '../create-field';
+import { without_value } from '../field/state';
 import type { One2ManyField } from './one2many';
 
 /** The form of a row may ask more than the list has columns for. The rows hold that, too, as the list is what is saved. */
@@ -18,7 +22,7 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   const { list_screen: list } = field;
   if (!list) return;
   const columns = new Set(list.field_names);
-  const more = form.fields.filter(each => each.selectable_in_config && !columns.has(each.name));
+  const more = form.fields.filter(each => !without_value.has(each.type) && !columns.has(each.name));
   field.row_fields = more.map(({ attributes }) =>
     createField({ ...attributes, on_change: false, external_label: false }, list),
   );
@@ -28,7 +32,8 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
 /** Reads what the list has no column for before it shows a stored row in its form. */
 export async function show_row(field: One2ManyField, form: Screen, row: DataRecord) {
   const is_latest = field.row_reads();
-  if (!field.row_fields.length || !saved_somewhere(row.id)) return field._load_record_into_form(form, row);
+  const holds_all = !field.row_fields.length || !saved_somewhere(row.id) || form.data_origin === 'none';
+  if (holds_all) return field._load_record_into_form(form, row);
   const former = form.active_record;
   const position = former && former.work.edits.position;
   const read = await read_apart(form.data, [['id', '=', row.id]]);
@@ -52,4 +57,37 @@ export function values_in_form(field: One2ManyField, row: DataRecord, rest: Reco
   };
   copy_mark(rest, values);
   return values;
+}
+
+/** How often a list in the form of a row had changed when the row took its rows over. */
+const handed = new WeakMap<RecordGroup, number>();
+
+const lists_in = (form_record: DataRecord) =>
+  shown_lists(form_record).flatMap(({ name, list_screen }) =>
+    list_screen ? { name, list: list_screen.data } : [],
+  );
+
+/** Names of the lists in a form that have changed since its row took them over. */
+export function lists_to_hand(form_record: DataRecord): string[] {
+  const changed = form_record.get_changed_childs_records();
+  return lists_in(form_record).flatMap(({ name, list }) =>
+    Object.hasOwn(changed, name) && handed.get(list) !== list.changes ? name : [],
+  );
+}
+export function note_handed(form_record: DataRecord) {
+  for (const { list } of lists_in(form_record)) handed.set(list, list.changes);
+}
+
+/** A row was saved with its lists, and its form is still open: their new rows would be created once more. */
+export function read_saved_lists({ list_active_record: row, open_screens }: One2ManyField) {
+  const [, form] = open_screens;
+  const record = form?.active_record;
+  if (!record || !row || !saved_somewhere(row.id)) return;
+  if (!saved_somewhere(record.id)) name_record(record, row.id);
+  for (const field of shown_lists(record)) {
+    const list = field.list_screen?.data;
+    if (!list?._changed || handed.get(list) !== list.changes || own(row._changed, field.name)) continue;
+    list.setChanged(false);
+    in_background(field.reload(record));
+  }
 }

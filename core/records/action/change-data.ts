@@ -21,10 +21,14 @@ import { type SavedRecord, save_record } from '../record/save';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import type { Action } from './action';
-import { list_around } from './embedded-rows';
+import { list_around, save_with_parent } from './embedded-rows';
 
 /** Records that the server accepted are replaced even where others of the same run were refused. */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
+  if (list_around(action.screen) && given.some(({ id }) => !saved_somewhere(id))) {
+    const rows = await save_with_parent(action.screen, given);
+    return rows && [...rows];
+  }
   const saved = await save_all(action, given);
   const stored = saved.flatMap(each => (each ? each.record : []));
   if (stored.length < saved.length) {

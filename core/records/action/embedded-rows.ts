@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
-import { has_changes } from '../record/edits';
+import { is_record_dirty } from '../record/edits';
 import { is_one2many } from '../record/field-index';
 import type { Record } from '../record/record';
 import { name_record, note_saved } from '../record/replacing';
@@ -37,7 +37,7 @@ async function save_form_row(
 ): Promise<readonly Record[] | false> {
   const [record] = given;
   if (!record) return given;
-  if (!saved_somewhere(record.id) || has_changes(record)) {
+  if (!saved_somewhere(record.id) || is_record_dirty(record)) {
     if (!validate_records(given)) return false;
     field.take_open_form(record);
     record.note_sent();
