@@ -218,7 +218,7 @@ journey.for([400, 600])(
     await page.getByText('S-0001 -').tap();
     const confirm = (await button(page, 'Confirm').boundingBox())!;
     await button(page, 'Open menu').filter({ visible: true }).click();
-    const beside = page.getByRole('button', { name: 'Close drawer' });
+    const beside = page.getByRole('button', { name: 'Close menu' });
     const { height, width } = (await beside.boundingBox())!;
     const y = (confirm.y + confirm.height / 2) / height;
     await press_twice(page, beside, button(page, 'Confirm'), { x: (width - 15) / width, y, after });

@@ -26,6 +26,7 @@ export const spanish: { [english: string]: string } = {
   'Dock to the right': 'Acoplar a la derecha',
   Expand: 'Expandir',
   Close: 'Cerrar',
+  '< Back': '< Atrás',
   'Copy link': 'Copiar enlace',
   'Link copied': 'Enlace copiado',
   'Could not copy the link': 'No se pudo copiar el enlace',

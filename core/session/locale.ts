@@ -210,6 +210,8 @@ export class Locale {
 
   private take(values: LocaleValues) {
     this.lang = values.lang ?? '';
+    // In a browser, screen readers pronounce the page by it.
+    if (this.lang) globalThis.document?.documentElement?.setAttribute('lang', this.lang);
     this.date_format = values.date_format ?? '';
     this.time_format = values.time_format ?? '';
     this.decimal_point = values.decimal_point ?? '';

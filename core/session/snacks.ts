@@ -1,6 +1,8 @@
 import { action, computed, observable, observableRef, observableShallow, runInAction } from 'mobx';
 import type { ComponentType } from 'react';
 import { uptime } from '../expr/clock';
+import type { Locale } from './locale';
+import { translated } from './translated';
 import { new_uuid } from './uuid';
 
 export type SnackLevel = 'success' | 'info' | 'warning' | 'error';
@@ -213,6 +215,8 @@ export class NotificationManager {
   @observableRef accessor dialog_component:
     | { component: ComponentType<DialogProps>; extra_props: Record<string, unknown> }
     | '' = '';
+  /** Of the connection that it belongs to. */
+  locale?: Locale;
   readonly max_visible_snacks = 3;
   snacks_paused = false;
 
@@ -291,7 +295,7 @@ export class NotificationManager {
   ): DialogNotification {
     const actions =
       back && Array.isArray(options.actions)
-        ? [{ name: '< Back', color: 'off' }, ...options.actions]
+        ? [{ name: translated(this.locale, '< Back'), color: 'off' }, ...options.actions]
         : options.actions;
     const dialog = new DialogNotification({ ...options, actions }, this, body_component);
     this.dialog_queue.push(dialog);

@@ -14,6 +14,15 @@ export const on_keys = (keys: Record<string, () => void>): object => ({
   },
 });
 
+/** Space presses what it is spread over, as Enter does. Pressables by themselves know that key on buttons alone. */
+export const space_presses: object = {
+  onKeyDown(event: KeyPress & { target: unknown }) {
+    if (event.key !== ' ' || event.target !== event.currentTarget) return;
+    event.preventDefault();
+    event.currentTarget.click();
+  },
+};
+
 /** Up and down move the focus between the controls of one role below the view it is spread over. */
 export const arrow_keys = (role: string): object => ({
   onKeyDown(event: KeyPress) {
@@ -27,12 +36,12 @@ export const arrow_keys = (role: string): object => ({
 });
 
 /** Puts the focus on the chosen control of a role below a view, or on the first one. */
-export function focus_within(view: unknown, role: string): void {
+export function focus_within(view: unknown, role: string, options?: FocusOptions): void {
   const controls = [
     ...((view as HTMLElement | null)?.querySelectorAll<HTMLElement>(`[role="${role}"]`) ?? []),
   ];
   const chosen = controls.find(control => control.getAttribute('aria-selected') === 'true');
-  (chosen ?? controls[0])?.focus();
+  (chosen ?? controls[0])?.focus(options);
 }
 
 /** Whether the focus went to something inside a view: what happens in a window that it has opened reaches it too. */
@@ -47,7 +56,9 @@ export function remember_focus(): () => void {
   return () =>
     queueMicrotask(() => {
       const now = document.activeElement;
-      if (before instanceof HTMLElement && (!now || now === document.body)) before.focus();
+      // What is inert loses the focus a little later.
+      const is_free = !now || now === document.body || !!now.closest('[inert]');
+      if (before instanceof HTMLElement && is_free) before.focus();
     });
 }
 

@@ -85,6 +85,7 @@ export const spanish: Record<string, string> = {
   'Only image files are allowed. Invalid files: ': 'Solo se permiten imágenes. Archivos no válidos: ',
   Open: 'Abrir',
   'Open menu': 'Abrir menú',
+  'Close menu': 'Cerrar menú',
   Photo: 'Foto',
   'Please complete the required fields.': 'Complete los campos obligatorios.',
   'Previous month': 'Mes anterior',

@@ -17,7 +17,7 @@ import { Pressable } from './pressable';
 import { SafeArea } from './safe-area';
 import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
-import { elevation, radii, spacing, typography, useTokens } from './tokens';
+import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
 import { useTypedInSight } from './typed-in-sight';
 import { Window } from './window';
 
@@ -210,7 +210,7 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   low_header: { minHeight: 44, paddingVertical: 0 },
-  title: { ...typography.title, flex: 1, marginLeft: spacing.xs },
+  title: { ...typography.title, ...fills_row, marginLeft: spacing.xs },
   shrink: { flexShrink: 1 },
   footer: { padding: spacing.lg, alignItems: 'flex-end' },
   low_footer: { paddingVertical: spacing.xs },

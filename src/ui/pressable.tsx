@@ -7,6 +7,7 @@ import {
   type TextProps,
   type View,
 } from 'react-native';
+import { space_presses } from '../host/keys';
 import { counts } from './second-press';
 
 export interface PressableProps extends NativeProps {
@@ -30,6 +31,9 @@ const state_of = ({ role, 'aria-expanded': expanded }: PressableProps) =>
       ? 'part'
       : undefined;
 
+/** Keyboards press these by Space, too. */
+const controls = new Set<unknown>(['checkbox', 'radio', 'tab', 'option', 'menuitem']);
+
 const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'], is_known?: boolean) =>
   handler
     ? (event: GestureResponderEvent) => {
@@ -43,7 +47,11 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
  * brought under the finger.
  */
 export const Pressable = ({ repeats, is_known, onPress, ...props }: PressableProps) => (
-  <NativePressable {...props} onPress={once(onPress, repeats ?? state_of(props), is_known)} />
+  <NativePressable
+    {...(controls.has(props.role) && space_presses)}
+    {...props}
+    onPress={once(onPress, repeats ?? state_of(props), is_known)}
+  />
 );
 
 /** A piece of a text that can be pressed. */

@@ -5,7 +5,7 @@ import { Animated, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon, type IconProps } from './icon';
 import { Pressable } from './pressable';
-import { elevation, radii, spacing, typography, useTokens } from './tokens';
+import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
 
 export type ToastType = 'success' | 'info' | 'error';
 
@@ -98,6 +98,14 @@ function remove_old(which: (toast: Toast) => boolean) {
 
 /** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
 export const leave_toasts_behind = () => remove_old(({ duration }) => duration !== Number.POSITIVE_INFINITY);
+
+/** Above a question there is room for one notice: older ones would cover it. */
+export function make_room_for_question() {
+  const old = toasts.filter(({ duration }) => duration !== Number.POSITIVE_INFINITY).slice(0, -1);
+  runInAction(() => {
+    for (const toast of old) toasts.remove(toast);
+  });
+}
 
 /** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */
 const signs: Record<string, IconProps['name']> = {
@@ -207,7 +215,7 @@ const styles = StyleSheet.create({
     pointerEvents: 'box-none',
   },
   place: { width: '100%', maxWidth: 480, marginBottom: spacing.sm },
-  words: { flex: 1 },
+  words: fills_row,
   card: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -108,6 +108,12 @@ export const typography = {
   heading: type(20, 26, '700'),
 } as const;
 
+/**
+ * A text that fills a row beside other things. Browsers break a long word only where the text may be narrower than it:
+ * otherwise the word pushes the rest out of the row.
+ */
+export const fills_row: TextStyle = { flex: 1, minWidth: 0 };
+
 const shadow = (
   height: number,
   shadowOpacity: number,

@@ -58,6 +58,7 @@ export async function initialize(
     connection.user_context = false;
     // A sign-in can be quicker than the device's storage, and needs both.
     connection.locale = new Locale(connection);
+    notifications.locale = connection.locale;
     connection.icon_manager = new IconManager(connection);
   });
   void connection.locale.start();

@@ -1,10 +1,11 @@
 import { type DrawerContentComponentProps, useDrawerStatus } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
-import { Fragment, type ReactNode, useContext, useEffect, useState } from 'react';
+import { Fragment, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import { Image, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
 import { on_back } from '../../host/back';
+import { focus_within, remember_focus } from '../../host/keys';
 import { palette, SafeArea, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
@@ -18,18 +19,27 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const { colors } = useTokens();
   const [expanded, set_expanded] = useState<readonly MenuCategory['id'][]>([]);
 
+  const { routes, index } = props.state;
+  const stands_open = props.descriptors[routes[index].key].options.drawerType === 'permanent';
+  const entries = useRef<View>(null);
+
   // The navigator's own backdrop closes the menu: a second press there would hit the record below.
   const is_open = useDrawerStatus() === 'open';
   useEffect(() => {
     if (!is_open) return note_foreign_press();
+    const give_focus_back = remember_focus();
+    // The menu is still on its way in: a browser would scroll the page to it.
+    if (!stands_open) focus_within(entries.current, 'button', { preventScroll: true });
     // Before what the page does on the way back.
-    return on_back(() => {
+    const stop = on_back(() => {
       props.navigation.closeDrawer();
       return true;
     });
+    return () => {
+      stop();
+      give_focus_back();
+    };
   }, [is_open]);
-  const { routes, index } = props.state;
-  const stands_open = props.descriptors[routes[index].key].options.drawerType === 'permanent';
 
   const toggle = (id: MenuCategory['id']) =>
     set_expanded(ids => (ids.includes(id) ? ids.filter(other => other !== id) : [...ids, id]));
@@ -59,7 +69,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
         ) : null}
       </View>
       <ScrollView contentContainerStyle={styles.content}>
-        <View role="navigation" aria-label="Menu">
+        <View ref={entries} role="navigation" aria-label="Menu">
           {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
         </View>
         <View style={[styles.foot, { borderColor: colors.border.subtle }]}>

@@ -1,11 +1,12 @@
 import { observer } from 'mobx-react-lite';
-import { useMemo } from 'react';
+import { useEffect, useMemo } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { DialogProps } from '../../../core';
 import { HtmlFrame } from '../../host/html-frame';
 import {
   Button,
   elevation,
+  make_room_for_question,
   Overlay,
   palette,
   radii,
@@ -23,6 +24,7 @@ export const ConfirmationDialogNative = observer(
   ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
     const { height, width } = useWindowDimensions();
     const { html, message } = dialog;
+    useEffect(make_room_for_question, [dialog]);
     const paragraphs = useMemo(
       () => (html ? read_plain_html(message) : [[{ text: message, bold: false }]]),
       [html, message],

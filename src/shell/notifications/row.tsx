@@ -3,7 +3,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { NavigationContext, type NotificationStore, type ServerNotification } from '../../../core';
 import { resolveNotificationPath } from '../../../core/session/notification-target';
 import { useKnownRoutes } from '../../chat/rooms/record-href';
-import { palette, spacing, typography, useTokens } from '../../ui';
+import { fills_row, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 /** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
@@ -73,5 +73,5 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
 const styles = StyleSheet.create({
   row: { paddingVertical: spacing.md, paddingHorizontal: spacing.lg, gap: spacing.xs, borderBottomWidth: 1 },
   line: { flexDirection: 'row', alignItems: 'baseline', gap: spacing.sm },
-  title: { flex: 1 },
+  title: fills_row,
 });

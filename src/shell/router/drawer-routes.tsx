@@ -52,6 +52,7 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
     drawerType: permanent ? 'permanent' : 'front',
     drawerStyle: { width: Math.min(320, width * 0.86), backgroundColor: palette.white },
     overlayColor: colors.surface.overlay,
+    overlayAccessibilityLabel: translate('Close menu'),
     sceneStyle: { backgroundColor: palette.white },
     headerStyle: [{ backgroundColor: palette.white }, is_low && { height: 48 }],
     headerShadowVisible: true,

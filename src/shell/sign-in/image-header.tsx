@@ -3,6 +3,7 @@ import { useContext } from 'react';
 import { type DimensionValue, Image, StyleSheet, View } from 'react-native';
 import { ThemeContext } from '../../../core';
 import packaged from '../../assets/mark.png';
+import { useOnItsSide } from '../../ui';
 
 interface ImageHeaderProps {
   logo?: string;
@@ -12,7 +13,9 @@ interface ImageHeaderProps {
 }
 
 export const ImageHeader = observer(({ logo, logo_path, height = '20%' }: ImageHeaderProps) => {
-  if (!useContext(ThemeContext)) return null;
+  const theme = useContext(ThemeContext);
+  // On a phone on its side, the form needs its room.
+  if (useOnItsSide() || !theme) return null;
   const own = logo_path !== undefined;
   return (
     <View style={[styles.box, { height }]}>

@@ -2,8 +2,8 @@ import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { ask_before_other_server } from '../../../core/session/unsaved-work';
-import { AboveKeyboard } from '../../host/above-keyboard';
-import { Button, elevation, palette, radii, SafeArea, spacing } from '../../ui';
+import { AboveKeyboard, useKeyboardOpen } from '../../host/above-keyboard';
+import { Button, elevation, palette, radii, SafeArea, spacing, useOnItsSide } from '../../ui';
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
@@ -14,17 +14,22 @@ export function SignInPage({ children }: { children: ReactNode }) {
   const translate = useTranslate();
   const { width, height } = useWindowDimensions();
   const roomy = width > 600 && height > 600;
+  const is_on_its_side = useOnItsSide();
+  const keyboard_open = useKeyboardOpen();
   return (
     <SafeArea style={styles.page}>
       <AboveKeyboard style={styles.fill}>
         <View style={[styles.column, roomy && styles.card]}>
           {children}
-          <Button
-            title={translate('Use a different server')}
-            variant="transparent"
-            style={styles.other}
-            onPress={() => ask_before_other_server(connection, changeServer)}
-          />
+          {/* Between the top of such a phone and its keyboard is room for little more than a field. */}
+          {is_on_its_side && keyboard_open ? null : (
+            <Button
+              title={translate('Use a different server')}
+              variant="transparent"
+              style={styles.other}
+              onPress={() => ask_before_other_server(connection, changeServer)}
+            />
+          )}
         </View>
       </AboveKeyboard>
     </SafeArea>

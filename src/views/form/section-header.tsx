@@ -4,7 +4,7 @@ import { useMemo } from 'react';
 import { StyleSheet, Text, type TextStyle } from 'react-native';
 import type { Divider } from '../../../core/fields/containers';
 import type { Record as DataRecord } from '../../../core/records/record/record';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { fills_row, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { text_part } from './native-style';
 
@@ -63,5 +63,5 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
     borderRadius: radii.md,
   },
-  text: { flex: 1 },
+  text: fills_row,
 });

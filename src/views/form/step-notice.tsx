@@ -4,7 +4,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { failed_step, forget_failed_step } from '../../../core/records/workflow/failed-steps';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
-import { Icon, IconButton, spacing, typography, useKeptClear, useTokens } from '../../ui';
+import { fills_row, Icon, IconButton, spacing, typography, useKeptClear, useTokens } from '../../ui';
 
 /**
  * Says why nothing can be typed for as long as a background step or an agent works on the record, and afterwards why
@@ -48,5 +48,5 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
     paddingVertical: spacing.sm,
   },
-  words: { flex: 1 },
+  words: fills_row,
 });

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { elevation, IconButton, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import { elevation, fills_row, IconButton, Overlay, radii, spacing, typography, useTokens } from '../../ui';
 
 interface Props {
   open: boolean;
@@ -62,7 +62,7 @@ const styles = StyleSheet.create({
     elevation: 20,
   },
   head: { flexDirection: 'row', alignItems: 'center', paddingRight: spacing.md, paddingVertical: spacing.xs },
-  title: { flex: 1, fontStyle: 'italic' },
+  title: { ...fills_row, fontStyle: 'italic' },
   scroll: { flexGrow: 0, flexShrink: 1 },
   content: { paddingHorizontal: spacing.md, paddingBottom: spacing.md },
 });

@@ -1,20 +1,18 @@
 import { observer } from 'mobx-react-lite';
-import { useContext } from 'react';
-import { StyleSheet, type ViewStyle } from 'react-native';
+import { useContext, useEffect, useRef } from 'react';
+import { StyleSheet, View, type ViewStyle } from 'react-native';
 import { ContextMenuContext } from '../../../core';
+import { arrow_keys, focus_within } from '../../host/keys';
 import { palette } from '../../ui';
 import { BottomCard } from './bottom-card';
 import { Item } from './selection-item';
 
-/** The one context menu, mounted by the app. Any part of the system opens it through its handler. */
-export const CustomContextMenu = observer(() => {
+const Entries = observer(() => {
   const menu = useContext(ContextMenuContext);
+  const entries = useRef<View>(null);
+  useEffect(() => focus_within(entries.current, 'menuitem'), []);
   return (
-    <BottomCard
-      open={!!menu.target_element}
-      title={`${(menu.title ?? '').slice(0, 100)}...`}
-      onClose={() => menu.close()}
-    >
+    <View ref={entries} role="menu" {...arrow_keys('menuitem')}>
       {menu.options.map(option => (
         <Item
           key={option.label}
@@ -31,6 +29,20 @@ export const CustomContextMenu = observer(() => {
           }}
         />
       ))}
+    </View>
+  );
+});
+
+/** The one context menu, mounted by the app. Any part of the system opens it through its handler. */
+export const CustomContextMenu = observer(() => {
+  const menu = useContext(ContextMenuContext);
+  return (
+    <BottomCard
+      open={!!menu.target_element}
+      title={`${(menu.title ?? '').slice(0, 100)}...`}
+      onClose={() => menu.close()}
+    >
+      <Entries />
     </BottomCard>
   );
 });

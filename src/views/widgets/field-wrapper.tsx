@@ -25,6 +25,8 @@ interface FieldWrapperProps {
   noLabel?: boolean;
   show_tooltip?: boolean;
   show_resources?: boolean;
+  /** Of a value that no control shows: those tell screen readers the label themselves. */
+  says_label?: boolean;
   /** The field stands in the form as well, with its menu. */
   no_menu?: boolean;
   children?: ReactNode;
@@ -85,7 +87,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
         <View style={styles.row}>
           {/* A tap on the label means the field, and tells an error whole; screen readers find the input itself. */}
           <Pressable
-            aria-hidden
+            aria-hidden={!props.says_label}
             tabIndex={-1}
             disabled={!!readonly && !words}
             style={styles.words}
@@ -100,7 +102,10 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
               </Text>
             )}
             {required ? (
-              <Text aria-label="required" style={[typography.labelSmall, { color: error.border }]}>
+              <Text
+                aria-label="required"
+                style={[typography.labelSmall, styles.star, { color: error.border }]}
+              >
                 {' *'}
               </Text>
             ) : null}
@@ -130,6 +135,7 @@ const styles = StyleSheet.create({
     borderRadius: radii.md,
     paddingHorizontal: spacing.md,
     paddingTop: spacing.xs,
+    paddingBottom: 2,
     overflow: 'hidden',
   },
   main: { flex: 1 },
@@ -138,6 +144,8 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
+  // Else it goes to a line of its own beside a long label.
+  star: { flexShrink: 0 },
   sign: { marginLeft: spacing.xs },
   fault: { flex: 1, marginLeft: spacing.xs, fontWeight: '400' },
   body: { flex: 1 },

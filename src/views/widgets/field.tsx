@@ -81,6 +81,7 @@ export const Field = observer((props: FieldProps) => {
       noLabel={props.noLabel || field.hide_label}
       state_attrs={draw ? state_attrs : { ...state_attrs, readonly: true }}
       value={value}
+      says_label={is_unread || !draw}
     >
       {drawn}
     </FieldWrapper>

@@ -1,7 +1,7 @@
 import { StyleSheet, Text } from 'react-native';
 import type { AttachmentsHandler } from '../../../core/fields/attachments';
 import type { StoredFile } from '../../../core/fields/attachments-field';
-import { Icon, spacing, typography, useTokens } from '../../ui';
+import { fills_row, Icon, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Thumbnail } from './thumbnail';
 
@@ -47,5 +47,5 @@ const styles = StyleSheet.create({
   last: { borderBottomWidth: 0 },
   // As wide as a photo, so that the names stand below each other.
   sign: { width: 32, textAlign: 'center' },
-  name: { flex: 1 },
+  name: fills_row,
 });

@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-native';
-import { class_style, Icon, spacing, typography, useTokens } from '../../ui';
+import { class_style, fills_row, Icon, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 /** An entry of a pick list: any object with a label under the list's `rec_name`. */
@@ -87,5 +87,5 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   label: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-  text: { flexShrink: 1 },
+  text: fills_row,
 });

@@ -1,0 +1,132 @@
+import {
+  button,
+  connect,
+  expect,
+  field,
+  journey,
+  open_route,
+  open_specimen,
+  sign_in,
+  the_bell,
+} from './harness.ts';
+
+journey(
+  'by keyboard, Space presses what Enter does, and an open menu has the focus',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    const menu = button(page, 'Open menu').first();
+    await menu.press('Enter');
+    const in_menu = () => page.evaluate(() => !!document.activeElement?.closest('[role="navigation"]'));
+    await expect.poll(in_menu).toBe(true);
+    await page.keyboard.press('Escape');
+    await expect.poll(() => menu.evaluate(element => element === document.activeElement)).toBe(true);
+
+    const box = page.getByRole('checkbox', { name: 'Select Almeida Bakery' });
+    await box.press('Space');
+    await expect.poll(() => box.getAttribute('aria-checked')).toBe('true');
+    await box.press('Space');
+    await expect.poll(() => box.getAttribute('aria-checked')).toBe('false');
+
+    await open_specimen(page);
+    const second_page = page.getByRole('tab', { name: 'Second page' });
+    await second_page.press('Space');
+    await expect.poll(() => second_page.getAttribute('aria-selected')).toBe('true');
+    const choice = page.getByRole('radio', { name: 'Stefan Ivanova' });
+    await choice.press('Space');
+    await expect.poll(() => choice.getAttribute('aria-checked')).toBe('true');
+    await button(page, 'More: Text line').press('Enter');
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('role')))
+      .toBe('menuitem');
+  },
+);
+
+journey('a page says its language, and questions have a way back in it', async ({ page, server }) => {
+  await sign_in(page, server.url, 'luis@example.com');
+  await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('es');
+  await open_route(
+    page,
+    'Pedidos de venta y seguimiento de entregas pendientes',
+    'Ventas, clientes y relaciones comerciales',
+  );
+  await page.getByRole('checkbox', { name: /S-0001/ }).click();
+  await button(page, 'Marcar como urgente').click();
+  await button(page, '< Atrás').click();
+  await button(page, '< Atrás').waitFor({ state: 'detached' });
+});
+
+journey(
+  'an older error notice makes way for the question about unsaved changes',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await button(page, 'New').click();
+    await field(page, 'Comment').fill('Half typed');
+    await button(page, 'Save').click();
+    const notice = page.getByRole('alert').filter({ hasText: 'Please complete the required fields' });
+    await notice.waitFor();
+    await page.waitForTimeout(400);
+    await button(page, 'Back to the list').click();
+    await button(page, 'Discard').waitFor();
+    expect(await notice.count()).toBe(0);
+  },
+);
+
+journey('a word of 300 letters breaks, and pushes nothing out of its row', async ({ page, server }) => {
+  const word = 'Donaudampfschiff'.repeat(19);
+  const { world } = server;
+  world.db.all('party').find(({ kind }) => kind === 'customer')!.name = word;
+  await sign_in(page, server.url);
+  const { url } = server;
+  const body = JSON.stringify({ user: 1, title: word });
+  await fetch(`${url}/__dev/notify`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body,
+  });
+  await the_bell(page).click();
+  const row = page.getByRole('button', { name: word });
+  const time = (await row.getByText(/20\d\d/).boundingBox())!;
+  expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
+
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await page.getByRole('combobox', { name: 'Customer' }).last().click();
+  const option = page.getByRole('option', { name: word });
+  await option.waitFor();
+  expect(await option.evaluate(row => row.scrollWidth - row.clientWidth)).toBeLessThanOrEqual(0);
+});
+
+journey('with a zoomed page, each value has a row of its own', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 180, height: 370 } });
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  const place = async (label: string) => (await field(page, label).boundingBox())!;
+  await expect.poll(async () => (await place('Date')).y - (await place('Number')).y).toBeGreaterThan(40);
+  expect((await place('Date')).x).toBeCloseTo((await place('Number')).x, 0);
+});
+
+journey(
+  'on a phone on its side, the password stays in sight above the keyboard',
+  async ({ open, server }) => {
+    const page = await open({ viewport: { width: 740, height: 360 } });
+    await connect(page, server.url);
+    const password = page.getByLabel(/^Password/);
+    await password.click();
+    const above_keyboard = 160;
+    await page.setViewportSize({ width: 740, height: above_keyboard });
+    const bottom = async () => {
+      const { y, height } = (await password.boundingBox())!;
+      return y < 0 ? Number.POSITIVE_INFINITY : y + height;
+    };
+    await expect.poll(bottom).toBeLessThan(above_keyboard);
+    // Nothing of the page lies over it.
+    expect(
+      await password.evaluate(input => {
+        const { x, y, height } = input.getBoundingClientRect();
+        return document.elementFromPoint(x + 5, y + height / 2) === input;
+      }),
+    ).toBe(true);
+  },
+);
