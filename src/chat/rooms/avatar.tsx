@@ -12,7 +12,10 @@ export const Avatar = ({ user, size = 24 }: AvatarProps) => (
     aria-hidden
     style={[styles.circle, { width: size, height: size, backgroundColor: avatar_colour(user) }]}
   >
-    <Text style={[styles.initials, { fontSize: Math.round(size * 0.42), lineHeight: size }]}>
+    <Text
+      allowFontScaling={false}
+      style={[styles.initials, { fontSize: Math.round(size * 0.42), lineHeight: size }]}
+    >
       {initials(user.name)}
     </Text>
   </View>

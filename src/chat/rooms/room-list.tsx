@@ -159,7 +159,13 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
 
 const styles = StyleSheet.create({
   fill: { flex: 1, width: '100%', maxWidth: 760, alignSelf: 'center' },
-  bar: { flexDirection: 'row', alignItems: 'stretch', borderBottomWidth: 1, paddingHorizontal: spacing.sm },
+  bar: {
+    flexDirection: 'row',
+    flexWrap: 'wrap',
+    alignItems: 'stretch',
+    borderBottomWidth: 1,
+    paddingHorizontal: spacing.sm,
+  },
   tab: {
     minHeight: 48,
     justifyContent: 'center',

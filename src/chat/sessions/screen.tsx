@@ -300,6 +300,7 @@ const styles = StyleSheet.create({
   screen: { flex: 1, width: '100%', maxWidth: 760, alignSelf: 'center' },
   bar: {
     flexDirection: 'row',
+    flexWrap: 'wrap',
     alignItems: 'center',
     gap: spacing.sm,
     paddingHorizontal: spacing.lg,

@@ -11,7 +11,9 @@ function Badge({ count }: { count: number }) {
   if (!(count > 0)) return null;
   return (
     <View style={styles.badge}>
-      <Text style={styles.count}>{count > 99 ? '99+' : count}</Text>
+      <Text allowFontScaling={false} style={styles.count}>
+        {count > 99 ? '99+' : count}
+      </Text>
     </View>
   );
 }

@@ -23,7 +23,8 @@ const wide = 600;
 /** Where the record stands in its workflow, and the steps that can be taken from there. */
 export const WorkflowArea = observer(({ screen, record, renderButton }: WorkflowAreaProps) => {
   const { colors } = useTokens();
-  const is_wide = useWindowDimensions().width >= wide;
+  const { width, fontScale } = useWindowDimensions();
+  const is_wide = width >= wide;
   const [keyboard_open, set_keyboard_open] = useState(false);
   useEffect(() => watch_keyboard(set_keyboard_open), []);
   const { workflow } = screen;
@@ -38,7 +39,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
   if (!shows_state && !visible_buttons.length) return null;
   // As wide as its words, so that buttons only go to a row of their own where they must.
   const words = shows_state ? text_of(state_field, record) : '';
-  const state_width = Math.min(180, Math.max(80, 32 + 7.5 * words.length));
+  const state_width = Math.min(180, Math.max(80, 32 + 7.5 * words.length)) * fontScale;
   return (
     <View
       style={[styles.area, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
@@ -47,7 +48,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
         {shows_state ? (
           <View
             style={[
-              { flexBasis: state_width },
+              { flexBasis: state_width, maxWidth: '100%' },
               steps.length ? undefined : styles.alone,
               is_wide && styles.own_state,
             ]}

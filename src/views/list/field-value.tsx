@@ -8,14 +8,10 @@ import { transformToNativeStyle } from '../form/native-style';
 import { text_of } from '../widgets/text-of';
 import { is_text, widget_heights } from './card-layout';
 
-/** In letters. Two lines in half a card have room for such a label and a value. */
-const longest_label = 36;
+export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 
-export function label_of({ hide_label, description }: Field): string {
-  if (hide_label) return '';
-  const is_long = description.length > longest_label;
-  return `${is_long ? `${description.slice(0, longest_label - 1).trimEnd()}…` : description}: `;
-}
+/** In letters. Two lines in half a card have room for such a label and a value. */
+const long_label = 28;
 
 /** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
 export function value_of(field: Field, record: DataRecord): string {
@@ -48,9 +44,12 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
       </View>
     );
   const label = label_of(field);
-  // One text, so that the value goes on in the second line where its label fills the first.
+  // One text, so that the value goes on in the next line where its label has taken the room.
   return (
-    <Text numberOfLines={2} style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}>
+    <Text
+      numberOfLines={label.length > long_label ? 3 : 2}
+      style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}
+    >
       {label ? (
         <Text style={[styles.label, { color: colors.text.muted }, transformToNativeStyle(field.label_style)]}>
           {label}

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useRef, useState } from 'react';
-import { StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions } from 'react-native';
 import { is_temporal } from '../../../core/expr/temporal';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import { DatePicker } from '../../host/date-picker';
@@ -11,7 +11,7 @@ import { Pressable } from '../../ui/pressable';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
-/** Room for the text and its sign, in points. */
+/** Room for the text and its sign, in points of the usual text size. */
 const least_with_sign = { date: 116, datetime: 180 };
 
 /** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
@@ -39,6 +39,7 @@ export const DateField = observer((props: WidgetProps) => {
   const text = text_of(field, record);
   // In half a row of a phone there is room for the text or for its sign.
   const [is_narrow, set_narrow] = useState(false);
+  const least = least_with_sign[kind] * useWindowDimensions().fontScale;
   const show = () => {
     field.set_focus(true);
     set_open(true);
@@ -61,7 +62,7 @@ export const DateField = observer((props: WidgetProps) => {
         aria-required={!!state_attrs.required}
         disabled={readonly}
         onPress={show}
-        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least_with_sign[kind])}
+        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least)}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={({ pressed }) => [
           styles.row,
@@ -70,7 +71,7 @@ export const DateField = observer((props: WidgetProps) => {
         ]}
       >
         <Text
-          numberOfLines={1}
+          numberOfLines={2}
           style={[
             typography.body,
             styles.text,
