@@ -21,6 +21,7 @@ journey(
     await page.keyboard.press('Escape');
     await expect.poll(() => menu.evaluate(element => element === document.activeElement)).toBe(true);
 
+    await open_route(page, 'Parties', 'Sales and customers');
     const box = page.getByRole('checkbox', { name: 'Select Almeida Bakery' });
     await box.press('Space');
     await expect.poll(() => box.getAttribute('aria-checked')).toBe('true');
@@ -56,19 +57,26 @@ journey('a page says its language, and questions have a way back in it', async (
 });
 
 journey(
-  'an older error notice makes way for the question about unsaved changes',
+  'older error notices make way for a question, and the latest stays above it',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
-    await button(page, 'New').click();
+    await page.getByText('S-0002 -').click();
     await field(page, 'Comment').fill('Half typed');
-    await button(page, 'Save').click();
-    const notice = page.getByRole('alert').filter({ hasText: 'Please complete the required fields' });
-    await notice.waitFor();
-    await page.waitForTimeout(400);
+    const notice = page.getByRole('alert').filter({ hasText: 'bank' });
+    for (const bank of ['first', 'second', 'third']) {
+      const error = `The ${bank} bank doesn't answer, so the credit of this customer is still unknown`;
+      server.world.faults.add({ path: '/data/save', error, times: 1 });
+      await button(page, 'Save').click();
+      await notice.filter({ hasText: bank }).waitFor();
+      // Errors that come together share one notice.
+      await page.waitForTimeout(350);
+    }
     await button(page, 'Back to the list').click();
-    await button(page, 'Discard').waitFor();
-    expect(await notice.count()).toBe(0);
+    const question = page.getByRole('dialog').getByText(/unsaved changes/);
+    // It would wait until what lies over the question has gone.
+    await question.click({ trial: true, timeout: 1500 });
+    expect(await notice.count()).toBeLessThanOrEqual(1);
   },
 );
 

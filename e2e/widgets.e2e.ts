@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { view_of } from '../devserver/views/index.ts';
-import { button, expect, field, journey, open_specimen, pick, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, open_specimen, pick, sign_in } from './harness.ts';
 
 journey('a form is filled in with the keyboard alone', async ({ open, server }) => {
   const page = await open({ hasTouch: false });
@@ -162,4 +162,29 @@ journey('options that arrive late give way to those that are wanted now', async 
       .map(({ name }) => name)
       .sort(),
   );
+});
+
+journey("a save doesn't wait for the record's photos", async ({ page, server }) => {
+  const { db, faults, requests } = server.world;
+  const pixel =
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+  const documents = Array.from(
+    { length: 8 },
+    (_, at) => db.insert('attachment', { filename: `Photo ${at}.png`, type: 'image/png', data: pixel }).id,
+  );
+  Object.assign(db.get('sale', 2)!, { documents });
+  const read = () => requests.filter(({ path }) => documents.some(id => path.endsWith(`/attachment/${id}`)));
+  faults.add({ path: '/attachment/*', delay: 5000 });
+
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('Typed');
+  await expect.poll(() => read().length).toBe(1);
+  await button(page, 'Save').click();
+  await expect.poll(() => db.get('sale', 2)!.comment).toBe('Typed');
+  expect(read().length).toBeLessThan(documents.length);
+
+  faults.clear();
+  await expect.poll(() => read().length).toBe(documents.length);
 });

@@ -93,7 +93,8 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         ItemSeparatorComponent={Gap}
         ListFooterComponent={<ListPages screen={screen} />}
         onRefresh={() => refresh(screen)}
-        refreshing={data.loading && records.length > 0}
+        // Inside a form nobody pulls at it, and a thousand rows would be drawn anew for each reading.
+        refreshing={scrollEnabled && data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
         style={scrollEnabled ? undefined : styles.whole}
         label={screen.title}
