@@ -1,6 +1,6 @@
 import { type ButtonHTMLAttributes, type CSSProperties, type ReactNode, useState } from 'react';
 
-/** A button without a look of its own. */
+/** Removes the browser's own button style. */
 export const plain_button: CSSProperties = {
   border: 0,
   background: 'none',
@@ -9,7 +9,7 @@ export const plain_button: CSSProperties = {
   cursor: 'pointer',
 };
 
-/** In the host's header: an icon that says what it is to those who can't see it. */
+/** An icon button for the browser host's header. Screen readers and the tooltip get `label`. */
 export function HeaderButton({
   label,
   children,
@@ -55,7 +55,7 @@ export interface IconButtonProps {
   children?: ReactNode;
 }
 
-/** Small and rounded. The class names let a host's style sheet give it another look. */
+/** A small icon button. The class names let a host's style sheet change its look. */
 export const IconButton = ({
   type = 'button',
   className = '',

@@ -1,7 +1,7 @@
 import type { DialogProps } from '../session/snacks';
 import { DefaultBody, Modal } from './dialog-kit';
 
-/** One queued dialog. Each lies a little lower than the one before, so that all can be seen. */
+/** One dialog of the queue. Each lies 40px lower than the one before, so that all stay visible. */
 export function ConfirmationDialog({ dialog, position, target }: DialogProps) {
   const Body = dialog.body_component ?? DefaultBody;
   return (

@@ -44,7 +44,7 @@ afterEach(() => {
 const notice = (more: Partial<ServerNotification>) =>
   ({ id: 5, title: '', created_at: 0, is_read: false, ...more }) as ServerNotification;
 
-test('a notification leads to its target when it is pressed', () => {
+test('a click on a desktop notification opens its target', () => {
   const session = notice({ reference: 'agent_session:a b' });
   desktop.showDesktopNotification(session);
   expect(shown[0]).toMatchObject({
@@ -70,10 +70,10 @@ test('a notification leads to its target when it is pressed', () => {
 
 test.each<[string, () => void]>([
   ['the switch is off', () => desktop.setDesktopNotificationsEnabled(false)],
-  ['the browser refuses', () => (Shown.permission = 'denied')],
-  ['this is no browser', () => declareEnvironment('native')],
-  ['the storage is closed', () => vi.stubGlobal('localStorage', undefined)],
-])('nothing shows when %s', (_case, arrange) => {
+  ['the browser denies permission', () => (Shown.permission = 'denied')],
+  ['the app runs on a phone', () => declareEnvironment('native')],
+  ['the local storage is unavailable', () => vi.stubGlobal('localStorage', undefined)],
+])('no desktop notification shows when %s', (_case, arrange) => {
   arrange();
   expect([desktop.showDesktopNotification(notice({})), desktop.showDesktopNotificationSummary(2)]).toEqual([
     null,
@@ -82,7 +82,7 @@ test.each<[string, () => void]>([
   expect(shown).toEqual([]);
 });
 
-test('permission is asked of browsers that have it to give', async () => {
+test('the permission is requested in browsers only, and a failed request answers the current one', async () => {
   expect(await desktop.requestDesktopNotificationPermission()).toBe('denied');
   Shown.requestPermission = async () => {
     throw new Error('only after a press');

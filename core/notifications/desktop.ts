@@ -7,7 +7,7 @@ type DesktopPermission = NotificationPermission | 'unsupported';
 
 const switch_key = 'brimora-desktop-notifications-enabled';
 
-/** Browsers refuse much of what is asked here, by settings that nobody sees. */
+/** Returns `otherwise` when the browser throws: privacy settings can block storage and notifications. */
 function attempt<T>(work: () => T, otherwise: T): T {
   try {
     return work();
@@ -69,7 +69,7 @@ export function showDesktopNotification(notification?: ServerNotification | null
   if (!notification) return null;
   const { id, title, body } = notification;
   const target = resolveNotificationPath(notification);
-  // The browser replaces an earlier one with the same tag.
+  // The browser replaces an earlier notification that has the same tag.
   const tag = id ? { tag: String(id) } : {};
   return raise(title || 'Notification', { body: body || '', ...tag }, () => navigateTo(target));
 }

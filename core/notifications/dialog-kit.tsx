@@ -1,4 +1,4 @@
-/** What dialogs in a browser are made of. */
+/** The parts of the browser host's dialogs: the modal box, buttons and the default body. */
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, type ReactNode, useEffect, useRef, useState } from 'react';
 import type { FieldState } from '../fields/types';
@@ -15,7 +15,7 @@ export interface ModalProps {
   top?: string;
   left?: string;
   target?: string;
-  /** On a card of its own. */
+  /** Draws a white card behind the children. */
   paper?: boolean;
   className?: string;
   style?: CSSProperties;
@@ -28,7 +28,9 @@ const card: CSSProperties = {
   boxShadow: '0 10px 30px rgba(0,0,0,.25)',
 };
 
-/** While a box is open the keys are its own: Enter would press once more the button that has opened it. */
+/**
+ * Moves the focus into an open dialog, and back when it closes. Otherwise Enter would press the button behind it again.
+ */
 function useFocus(open: boolean) {
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -43,7 +45,7 @@ function useFocus(open: boolean) {
   return box;
 }
 
-/** A box over the page, centred on a point. A click beside it doesn't close it. */
+/** A dialog over the page, centred on the point `left`, `top`. A click outside doesn't close it. */
 export function Modal(props: ModalProps) {
   const { open, disableEscapeKeyDown, onRequestClose, onClose, target, paper, className, style } = props;
   const { top = '50%', left = '50%', children } = props;
@@ -145,7 +147,10 @@ export function FormButton(props: FormButtonProps) {
   );
 }
 
-/** Markup from outside, in a frame in which nothing runs. This page may only ask how high it is. */
+/**
+ * Shows HTML from the server in a sandboxed frame without scripts. `allow-same-origin` lets this page measure the
+ * content's height.
+ */
 function Markup({ html }: { html: string }) {
   const [height, set_height] = useState(0);
   return (
@@ -159,7 +164,7 @@ function Markup({ html }: { html: string }) {
   );
 }
 
-/** A queued dialog's message and its buttons. */
+/** The message of a queued dialog and its buttons. */
 export const DefaultBody = observer(({ dialog }: { dialog: DialogNotification }) => (
   <>
     {dialog.html ? (

@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 
 type Handler = (event: KeyboardEvent) => unknown;
 
-/** Newest last: Escape is for what was opened last. */
+/** The last handler is the newest. Only that one gets the key, so Escape closes what was opened last. */
 const handlers: Handler[] = [];
 
 function on_key(event: KeyboardEvent) {
@@ -10,7 +10,7 @@ function on_key(event: KeyboardEvent) {
   if (is_escape && !event.defaultPrevented) handlers.at(-1)?.(event);
 }
 
-/** Answers the function that takes the handler away again. */
+/** Returns a function that removes the handler. */
 export function pushEscapeHandler(handler: unknown): () => void {
   if (typeof handler !== 'function') return () => undefined;
   if (!handlers.length) window.addEventListener('keydown', on_key);

@@ -2,14 +2,17 @@ import type { NotificationTarget } from '../session/notification-target';
 
 type Navigator = (path: string) => unknown;
 
-/** Of the notification centre that is shown: desktop notifications are pressed outside of any component. */
+/**
+ * Set by the mounted notification centre. A click on a desktop notification arrives outside of React, so it can't use
+ * hooks.
+ */
 let navigator: Navigator | undefined;
 
 export function setDesktopNotificationNavigator(navigate?: unknown) {
   navigator = typeof navigate === 'function' ? (navigate as Navigator) : undefined;
 }
 
-/** Whether the target was followed. */
+/** Returns whether the target was opened. */
 export function navigateTo(target: NotificationTarget | null | undefined): boolean {
   if (!target) return false;
   try {

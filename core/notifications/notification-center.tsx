@@ -31,7 +31,7 @@ const wide_row: CSSProperties = {
   textAlign: 'left',
 };
 
-/** Epoch milliseconds, also as digits, in the form of the browser's own language. */
+/** Formats epoch milliseconds, a number or its digits as text, in the browser's language. */
 function time_text(created_at: unknown): string {
   if (created_at === null || created_at === undefined || created_at === '') return '';
   const time = new Date(Number(created_at));
@@ -114,7 +114,7 @@ const Badge = ({ count }: { count: number }) => (
   </span>
 );
 
-/** The user's own switch, and what the browser says to it. */
+/** The user's on/off choice for desktop notifications, together with the browser's permission. */
 function useDesktopSwitch() {
   const [supported] = useState(desktopNotificationsSupported);
   const [permission, set_permission] = useState(getDesktopNotificationPermission);
@@ -188,7 +188,7 @@ const ReadList = observer(({ store, onNavigate }: ListProps) => {
   return read.map(n => <NotificationRow key={n.id} n={n} store={store} onNavigate={onNavigate} />);
 });
 
-/** The bell of a browser host's header, and what hangs from it. */
+/** The bell in the browser host's header, with the panel of notifications that it opens. */
 export const NotificationCenter = observer(() => {
   const store = useContext(NotificationStoreContext);
   const navigation = useNavigation();
@@ -207,12 +207,12 @@ export const NotificationCenter = observer(() => {
     desktop.read_again();
     in_background(store.refreshUnread());
   }, [open, store]);
-  // Another company, or nobody any more: the store has closed its side.
+  // The store closes the panel when the user switches company or signs out.
   const is_panel_open = store?.is_panel_open;
   useEffect(() => {
     if (!is_panel_open) set_open(false);
   }, [is_panel_open]);
-  // A panel that is gone must not keep the list polled.
+  // Stop polling for the list when the bell unmounts with its panel open.
   useEffect(() => () => store?.setPanelOpen(false), [store]);
 
   if (!store) return null;

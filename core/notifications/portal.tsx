@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 
-/** Draws its children into an element of the page, outside of what surrounds them. */
+/** Renders its children into the page element with the id `target`. */
 export function Portal({ target = 'portal_root', children }: { target?: string; children?: ReactNode }) {
-  // A page without that element still has to show what was said.
+  // A host page may lack that element. Dialogs and snacks must show all the same.
   return createPortal(children, document.getElementById(target) ?? document.body);
 }

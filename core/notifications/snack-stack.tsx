@@ -6,7 +6,7 @@ import type { SnackLevel, SnackNotification } from '../session/snacks';
 import { plain_button } from './buttons';
 import { Portal } from './portal';
 
-/** Colour, and the drawing of a sign in a square of 24. */
+/** The colour and the icon of each level. Icons are SVG paths in a square of 24. */
 const looks: Record<SnackLevel, [color: string, path: string]> = {
   success: ['#10b981', 'M12 3a9 9 0 1 0 0 18a9 9 0 0 0 0-18M8 12l3 3l5-6'],
   info: ['#3b82f6', 'M12 3a9 9 0 1 0 0 18a9 9 0 0 0 0-18M12 11v5M12 8v.01'],
@@ -21,7 +21,10 @@ const Sign = ({ path, size = 22 }: { path: string; size?: number }) => (
   </svg>
 );
 
-/** Runs from the time that the snack has already used. A new key starts it again. */
+/**
+ * The shrinking bar that shows a snack's remaining time. It is mounted anew, by `restart_key`, when that time starts
+ * again.
+ */
 function Progress({ snack }: { snack: SnackNotification }) {
   const bar = useRef<HTMLDivElement>(null);
   useEffect(() => {
@@ -82,7 +85,7 @@ export const SnackCard = observer(({ snack }: { snack: SnackNotification }) => {
   );
 });
 
-/** The newest messages, newest first. None goes away while the pointer is on them. */
+/** Shows the latest snacks, newest first. Their timers pause while the pointer is over them. */
 export const SnackStack = observer(({ target }: { target: string }) => {
   const manager = useContext(NotificationContext);
   if (!manager.snack_queue.length) return null;
@@ -94,7 +97,7 @@ export const SnackStack = observer(({ target }: { target: string }) => {
         onPointerEnter={() => manager.pauseSnacks()}
         onPointerLeave={() => manager.resumeSnacks()}
         style={{
-          // At the end of the page, not over it: it would cover buttons there.
+          // Not "fixed": the stack would cover buttons at the end of the page.
           position: 'sticky',
           bottom: 16,
           margin: '8px 16px 8px auto',

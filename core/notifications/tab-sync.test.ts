@@ -3,7 +3,7 @@ import { browser_notifications } from '../session/browser-notifications';
 import { NotificationStore } from '../session/notification-store';
 import { startNotificationTabSync } from './tab-sync';
 
-/** One browser: its channels, and its locks with those who wait for them. */
+/** Fakes a browser's `BroadcastChannel` and `navigator.locks`, so that several tabs run in one test. */
 function play_browser() {
   const channels = new Set<any>();
   class Channel {
@@ -36,7 +36,7 @@ let unread: { id: number }[];
 let asked: string[];
 let raised: string[];
 
-/** A tab with its own store, which asks under its own name. */
+/** Opens a tab with a store of its own. `asked` notes its requests under `name`. */
 function open_tab(name: string, { person = 1, company = 1 } = {}) {
   const connection: any = {
     token: `token ${person}`,
@@ -88,7 +88,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('the leading tab asks for all, for the list only while one of them shows it', async () => {
+test('only the leading tab polls, and asks for the list only while a tab has its panel open', async () => {
   const [leader, follower] = [open_tab('first'), open_tab('second')];
   await rounds();
   expect([lists_asked(), leader.store.unread_count, follower.store.unread_count]).toEqual([[], 1, 1]);
@@ -104,7 +104,7 @@ test('the leading tab asks for all, for the list only while one of them shows it
   expect(lists_asked()).toEqual([]);
 });
 
-test('another tab takes over, and shows nothing again that was shown', async () => {
+test('another tab polls when the leading one closes, and repeats no desktop notification', async () => {
   const leader = open_tab('first');
   const follower = open_tab('second');
   follower.show(true);
@@ -120,7 +120,7 @@ test('another tab takes over, and shows nothing again that was shown', async () 
   expect([raised, leader.store.unread_count, follower.store.unread_count]).toEqual([['2', '3'], 2, 3]);
 });
 
-test('tabs of other people and companies neither wait for each other nor hear each other', async () => {
+test('tabs of different users or companies poll separately and exchange nothing', async () => {
   const tabs = [{}, { person: 2 }, { company: 2 }].map((whose, place) => open_tab(`tab ${place}`, whose));
   await rounds();
   expect(new Set(asked)).toEqual(
@@ -134,7 +134,7 @@ test('tabs of other people and companies neither wait for each other nor hear ea
   expect(tabs.map(({ store }) => store.unread_count)).toEqual([0, 40, 1]);
 });
 
-test('what another tab says wrongly changes nothing, or shows as far as it can', async () => {
+test('malformed messages from other tabs are ignored, or shown as far as they can be read', async () => {
   const leader = open_tab('first');
   await rounds();
   const channel = new BroadcastChannel('brimora-portal-notifications:/app/v1:1:1');

@@ -34,7 +34,7 @@ export const supportsNotificationTabSync = (): boolean =>
 export const documentHasFocus = (): boolean =>
   typeof document !== 'undefined' && !!document.hasFocus?.() && !document.hidden;
 
-/** Asks for the number of unread notifications, for this tab and the others. */
+/** Polls the number of unread notifications, and tells the other tabs. */
 export class NotificationUnreadBroadcastHandler extends NotificationUnreadHandler {
   constructor(
     readonly channel: Channel,
@@ -49,7 +49,7 @@ export class NotificationUnreadBroadcastHandler extends NotificationUnreadHandle
   }
 }
 
-/** Asks for the unread notifications while a tab shows them. */
+/** Polls the list of unread notifications while any tab has its panel open, and tells the other tabs. */
 export class NotificationUnreadListBroadcastHandler implements PollHandler {
   constructor(
     readonly connection: Connection,
@@ -63,7 +63,7 @@ export class NotificationUnreadListBroadcastHandler implements PollHandler {
     if (!this.needed_by.size) return;
     const session = this_session(connection);
     const payload = await ask_notifications(connection, false, this.limit);
-    // Whoever needed it may have gone, or turned to another company, while the server answered.
+    // While the server answered, the last open panel may have closed, or the user may have switched company.
     if (payload instanceof Failure || !this.needed_by.size || is_session_over(session)) return;
     this.store.setFromUnreadListPayload(payload);
     this.channel.postMessage({ type: UNREAD_LIST, payload });
@@ -71,8 +71,8 @@ export class NotificationUnreadListBroadcastHandler implements PollHandler {
 }
 
 /**
- * All tabs of an origin share its locks and channels. Two people, or one in two companies, must neither wait for each
- * other nor see each other's notifications.
+ * What the names of locks and channels begin with. All tabs of an origin share them, so the names hold the user and the
+ * company: tabs of different users or companies must neither wait for each other nor exchange notifications.
  */
 function own_name(connection: Connection): unknown[] {
   const name = 'brimora-portal-notifications';
@@ -92,7 +92,10 @@ interface TabSyncOptions {
   onLeaderChange?: (leads: boolean) => unknown;
 }
 
-/** One tab asks the server for all: the one that holds the lock. The browser hands it on when that tab is gone. */
+/**
+ * One tab polls the server for all tabs: the one that holds a browser lock. When that tab closes, the browser gives the
+ * lock to another.
+ */
 class NotificationTab implements TabSync {
   private readonly channel: BroadcastChannel;
   private readonly lock_name: string;
@@ -115,7 +118,7 @@ class NotificationTab implements TabSync {
     window.addEventListener('focus', read_focus, { signal });
     window.addEventListener('blur', read_focus, { signal });
     document.addEventListener('visibilitychange', read_focus, { signal });
-    // No component is told that its page goes away; the page may also come back as it was.
+    // React unmounts nothing when the user leaves the page. The browser may also restore the page later ("pageshow").
     window.addEventListener('pagehide', () => this.leave(), { signal });
     window.addEventListener(
       'pageshow',
@@ -199,7 +202,7 @@ class NotificationTab implements TabSync {
     }
   }
 
-  /** Until the session ends; the lock is held as long. */
+  /** Polls for all tabs until the session ends. The browser holds the lock until this promise settles. */
   private async lead() {
     const { abortSignal: signal, onLeaderChange } = this.options;
     if (signal.aborted) return;
