@@ -57,7 +57,7 @@ export async function open_list(editor: ScreenEditor): Promise<void> {
   await refresh(editor);
 }
 
-/** A list that can't be read leaves the one that is shown. */
+/** Reads the list of actions again. If that fails, the list that is shown stays. */
 export async function refresh(editor: ScreenEditor): Promise<void> {
   const view_id = editor._actions_view_id;
   if (view_id === undefined) return;
@@ -116,7 +116,7 @@ export function confirm_deletion(editor: ScreenEditor, row: ActionRow): void {
 
 export async function delete_action(editor: ScreenEditor, id: ViewId): Promise<void> {
   await write_design(editor.main_screen, '/view_handler/action/delete', { ids: [id] });
-  // It may be gone although the server refused or could not be heard.
+  // The server may have deleted the action even if its answer was lost.
   await editor.refreshActionsCards();
 }
 

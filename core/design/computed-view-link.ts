@@ -3,7 +3,7 @@ import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/translated';
 import type { ScreenEditor } from './screen-editor';
 
-/** The route of the tool in which computed views are designed; null for people who don't have it. */
+/** The route of the Computed View Editor; null if the user has no access to it. */
 export function computedViewEditorRoute(connection: Connection): (ViewDefinition & { path: string }) | null {
   const definition = connection.routes.find(({ type }) => type === 'computed_view_editor');
   const route = definition && connection.getRouteById?.(definition.id);
@@ -16,7 +16,10 @@ export function computedViewEditorPath(connection: Connection, view_id: ViewId):
   return route && route.path + connection.createUrl({ search: [['id', '=', view_id]] });
 }
 
-/** Answers whether the view is designed elsewhere; then it goes there, or says that it can't. */
+/**
+ * Computed views have a design tool of their own. Returns false for other views. For a computed one it opens the tool,
+ * or tells the user that it isn't available.
+ */
 export function open_elsewhere({ whole_screen: screen, left_toolbar_host }: ScreenEditor): boolean {
   if (screen?.data_origin !== 'computed' || left_toolbar_host) return false;
   const { connection } = screen;

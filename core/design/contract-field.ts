@@ -29,7 +29,7 @@ export interface FieldForm {
 const prefix = 'contract_field_edit_';
 export const is_contract_form = (form: Screen | false) => !!form && String(form.id).startsWith(prefix);
 
-/** The inputs of a field's form on this view. */
+/** The inputs of a field's form. Some don't apply to every kind of view, or to every subtype of the field. */
 export function inputs_for(
   { form_view, subtypes = [] }: FieldContractType,
   main_screen: Screen,
@@ -86,7 +86,7 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
       if (is_new && container) void form.get_field_by_name('parent_widget')?.extend_value(record);
     },
     unreadable: form => {
-      // The next try reads it again.
+      // Forget the form, so that the next attempt reads the field again.
       field.edition_screen = false;
       remove_screen(form);
       if (editor.config.left_toolbar_args?.screen === form) leave(editor);
@@ -98,7 +98,10 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
   return { field_screen: form, new_field: field };
 }
 
-/** The form of a type is asked for by name also where the server doesn't offer all of them. */
+/**
+ * `get_field_contract_for` finds types only while contracts are enabled. Callers may ask for a contract form all the
+ * same.
+ */
 function find_type({ config }: ScreenEditor, type: string): FieldContractType | undefined {
   return config.field_contract?.types?.find(({ key }: FieldContractType) => key === type);
 }
@@ -139,7 +142,7 @@ export async function save(editor: ScreenEditor, field: Field): Promise<boolean>
 }
 
 const is_definition = object_with<FieldDefinition>({ id: is_id, type: is_text });
-/** The field as it is stored now, under the key that it was sent with. */
+/** The answer holds the stored field, under the id that was sent. */
 const has_definition = description(
   (answer): answer is { [key: string]: FieldDefinition } =>
     isRecord(answer) && !answer.error && is_definition(Object.values(answer)[0]),

@@ -9,7 +9,10 @@ import type { ScreenEditor } from './screen-editor';
 
 type Then = (() => unknown) | undefined;
 
-/** Answers false when it did not toggle: something has to be decided first, or the view has a tool of its own. */
+/**
+ * Returns false if the mode didn't change: the user has to decide about unsaved changes first, or the view has a design
+ * tool of its own.
+ */
 export function toggle(editor: ScreenEditor, force: boolean, then: Then): boolean {
   if (!editor.design_mode_ && editor.open_in_computed_view_editor()) return false;
   if (!force && editor.has_pending_changes() > 0) {
@@ -56,7 +59,7 @@ function ask_first(editor: ScreenEditor, then: Then): void {
   );
 }
 
-/** Gives up what was not saved. */
+/** Discards unsaved changes and leaves design mode. */
 export function reset(editor: ScreenEditor): void {
   for (const { object } of editor.pending_changes.values()) {
     if (object.edition_screen) remove_screen(object.edition_screen);
@@ -66,7 +69,7 @@ export function reset(editor: ScreenEditor): void {
   editor.toogle_design_mode(true);
 }
 
-/** Leaves design mode once everything is saved. What the server refused stays in sight. */
+/** Saves all changes, then leaves design mode. If the server refuses one, design mode stays on and keeps it. */
 export async function confirm(editor: ScreenEditor): Promise<boolean> {
   await editor.save_pending_changes();
   if (editor.has_pending_changes()) return false;
@@ -74,7 +77,7 @@ export async function confirm(editor: ScreenEditor): Promise<boolean> {
   return true;
 }
 
-/** Editors of the screens that are embedded in relation fields. */
+/** The editors of the screens that are embedded in relation fields. */
 export function child_editors({ whole_screen }: ScreenEditor): ScreenEditor[] {
   const childs = [...(whole_screen?.field_childs?.screens.values() ?? [])];
   return childs.flatMap(({ editor }) => editor || []);

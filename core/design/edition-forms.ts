@@ -15,11 +15,11 @@ import { ask, type Shape } from '../session/reading';
 import type { FormDescription } from './editor-config';
 import type { ScreenEditor } from './screen-editor';
 
-/** The forms of design mode: the server's own views, and those that are built here from a description. */
+/** Opens the forms of design mode: views that the server sends, and forms that are built here from a description. */
 
 interface ServerForm {
   definition: ViewDefinition;
-  /** Each thing that is edited has a form of its own: another's must not be taken for it. */
+  /** Makes the form's id unique. Without it, the open form of another field would be reused. */
   key: string;
   host: Screen;
   search?: Domain;
@@ -45,7 +45,7 @@ export function open_server_form({
   return form || undefined;
 }
 
-/** The form itself is not to be designed. */
+/** Design mode must not be offered inside its own forms. */
 export function forbid_design(form: Screen): void {
   if (form.editor) form.editor.permissions = { view_edition: false, new_field: false };
 }
@@ -58,21 +58,21 @@ interface BuiltForm {
   description: FormDescription;
   inputs?: FieldDefinition[];
   modal?: boolean | 'left';
-  /** Without one the form has no button of its own. */
+  /** The form's own buttons. Forms in the left toolbar have none: the toolbar draws their buttons. */
   actions?: ActionDefinition[];
-  /** Once the inputs are there. */
+  /** Called when the inputs exist, before the record is read. */
   prepare?: (form: Screen) => void;
-  /** What the record holds. */
+  /** Reads the values for the form's record. */
   read: () => Promise<RecordValues | Failure>;
   ready?: (form: Screen, record: Record) => void;
-  /** An empty form in the place of one that can't be read would make a second one when it is saved. */
+  /** Called when `read` fails. It must close the form: an empty one would create a duplicate when it is saved. */
   unreadable: (form: Screen) => void;
 }
 
 export function build_form(form: BuiltForm): Screen | undefined {
   const { id, model, title, host } = form;
   const view = { id, type: 'form', model, title, fields: [], actions: [], start_empty: true };
-  // One that was left open belongs to a field that the screen no longer has.
+  // An open form with this id edits a field object that the screen has replaced.
   host.modal_childs.removeScreen(id);
   const screen = add_screen(host.modal_childs, view, {
     search: [],
@@ -107,7 +107,7 @@ async function fill(screen: Screen, form: BuiltForm): Promise<void> {
   });
 }
 
-/** The one button of a form that is built here. */
+/** The "Save" button of forms that are built here. */
 export const save_button: ActionDefinition = {
   id: 'save',
   name: 'save',
@@ -121,7 +121,7 @@ export const save_button: ActionDefinition = {
 const are_values = (answer: unknown): answer is RecordValues =>
   isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
 
-/** What the server keeps, as the values of a form's record. It need not repeat the id that was asked for. */
+/** Reads a stored field, filter or action as form values. The server may leave out its id. */
 export async function read_stored(
   { connection }: ScreenEditor,
   part: 'field' | 'filter' | 'action',
@@ -133,7 +133,10 @@ export async function read_stored(
   return values instanceof Failure ? values : { ...values, [id_name]: Number(values[id_name] ?? id) };
 }
 
-/** What the inputs say about a new record. Templates are for the server. */
+/**
+ * The default values of a new record. Defaults with placeholders in braces are left out: only the server can fill
+ * those.
+ */
 export function default_values(inputs: readonly FieldDefinition[]): RecordValues {
   const given = inputs.filter(({ default_value: value }) => {
     return value !== null && value !== undefined && !(typeof value === 'string' && value.includes('{'));
@@ -143,7 +146,9 @@ export function default_values(inputs: readonly FieldDefinition[]): RecordValues
 
 const saves = new WeakMap<object, Promise<boolean>>();
 
-/** One save of a form at a time; a second press takes part in the first. Nobody types into it meanwhile. */
+/**
+ * Runs one save of a form at a time: a second press gets the promise of the first. Meanwhile the form takes no input.
+ */
 export function save_once(form: Screen, work: () => Promise<boolean>): Promise<boolean> {
   let running = saves.get(form);
   if (!running) {
@@ -157,25 +162,25 @@ export function save_once(form: Screen, work: () => Promise<boolean>): Promise<b
   return running;
 }
 
-/** What the server knew before a creation whose answer got lost. */
+/** For records whose creation got no answer: the ids that existed before. A new id may be the record's own. */
 const unanswered = new WeakMap<Record, Set<string>>();
 
 interface Saving<T> {
   path: string;
   view_id: ViewId | null;
-  /** The record's id as the server is to know it. */
+  /** The id under which the values are sent. It is negative for a new object. */
   key: FieldId;
-  /** Ids of the things of this kind that are known, in case that the answer gets lost. */
+  /** The known ids of objects of this kind. Needed if the answer to a creation gets lost. */
   known: () => (FieldId | undefined)[];
-  /** The same as the server has them now, with what tells them apart. */
+  /** Reads the objects of this kind from the server. `is_same` marks those that look like the one being saved. */
   look: () => Promise<{ id?: FieldId; is_same: boolean }[] | Failure>;
-  /** Under which name the values carry their id. */
+  /** The name of the value that holds the id. */
   id_name?: string;
-  /** For who needs more of the answer than that there is no refusal. */
+  /** Checks the answer, for callers that read it. By default any answer without a refusal will do. */
   fits?: Shape<T>;
 }
 
-/** Answers what the server said. The user has been told of a failure. */
+/** Saves the record and returns the server's answer. When it returns a failure, the user has been told. */
 export async function post_record<T = unknown>(
   screen: Screen,
   record: Record,
@@ -186,7 +191,8 @@ export async function post_record<T = unknown>(
   const is_new = !(Number(key) > 0);
   const lost = unanswered.get(record);
   if (is_new && lost) {
-    // The creation may have been done all the same. Then this is a change of what it made.
+    // An earlier creation got no answer, but may have succeeded. Then save into that object instead of making a second
+    // one.
     const rows = await saving.look();
     if (rows instanceof Failure) {
       tell_failure(screen, 'repeat');

@@ -14,7 +14,7 @@ export interface EditionOption {
   onClick: () => unknown;
 }
 
-/** What a designer can change of the view as a whole, where the server has a form for it. */
+/** Options for the whole view. An option is offered if the server has sent its form. */
 const options: { id: string; label: string; key: string; open: (editor: ScreenEditor) => unknown }[] = [
   { id: 'edit_view', label: 'Edit View', key: 'view_edition', open: editor => editor.openViewScreen() },
   {

@@ -12,7 +12,7 @@ import { ask, description, is_text, list_of, object_with, optional, type Shape }
 import type { ActionForm, ActionRow } from './action-edition';
 import type { DesignedScreen } from './edited-screen';
 
-/** A form that the client builds by itself. */
+/** Inputs and layout of a form that `build_form` makes. */
 export interface FormDescription {
   fields: FieldDefinition[];
   view_layout?: LayoutDefinition;
@@ -57,12 +57,12 @@ export interface ToolbarAction {
 }
 
 interface ToolbarArguments {
-  /** What is being designed. */
+  /** The screen that is being designed. */
   origin_screen?: DesignedScreen;
-  /** The form of the panel "view". */
+  /** The form that the "view" panel shows. */
   screen?: Screen;
 
-  // The panel "actions".
+  // For the "actions" panel:
   actions?: ActionRow[];
   type_labels?: { [type: string]: string };
   active_types?: string[];
@@ -88,9 +88,9 @@ const is_action_contract = description(
   }),
 );
 
-/** What the server says about how views are edited, and what the designer's left toolbar shows. */
+/** The server's settings for design mode (forms, field types, wizards), and what the left toolbar shows. */
 export class EditorConfig {
-  /** Read ahead, so that a form opens without a round trip. */
+  /** Definitions to read ahead, so that their forms open without a request. */
   static readonly EDITOR_VIEW_KEYS = [
     'new_field',
     'view_edition',
@@ -111,7 +111,7 @@ export class EditorConfig {
   @observable accessor left_toolbar: string | false = false;
   @observableRef accessor left_toolbar_args: ToolbarArguments = {};
   @observableRef accessor left_toolbar_actions: ToolbarAction[] = [];
-  /** Who draws it: the application, or a tool that shows the designed screen inside itself. */
+  /** The tool that draws the toolbar because it shows the designed screen inside itself. Null if the app draws it. */
   @observable accessor left_toolbar_host: string | null = null;
   fields_menu: Menu | false = false;
   private running?: Promise<void>;
@@ -119,7 +119,7 @@ export class EditorConfig {
   constructor(readonly connection: Connection) {}
 
   start(): void {
-    // A lost connection ends it; entering design mode tries again.
+    // It fails when the connection is lost. The next start of design mode tries again.
     this.initialize().catch(error => console.warn('EditorConfig.initialize', error?.message));
   }
   initialize(): Promise<void> {
@@ -136,7 +136,7 @@ export class EditorConfig {
     await this.loadActionContract();
     this.set_initialized(true);
   }
-  /** False for an answer that says nothing; rejects without one. */
+  /** Returns false for an unusable answer. Throws if the server can't be reached. */
   private async load<T>(name: string, fits: Shape<T>): Promise<T | false> {
     const args = { environment: environment() };
     const answer = await ask(this.connection, `/view_handler/${name}`, args, fits, { cached: true });
@@ -170,7 +170,7 @@ export class EditorConfig {
       menu.setup_tree([], tree);
       this.fields_menu = menu;
     } catch (error) {
-      // The forms work without the palette.
+      // Existing fields can be edited without the palette of field types.
       console.error('The palette of fields could not be built', error);
     }
   }
@@ -207,7 +207,7 @@ export class EditorConfig {
     return this.action_contract?.enabled === true;
   }
 
-  /** A route's may be a shortened one. */
+  /** A definition that comes from a route may be shortened. `ensure_definition` loads the full one. */
   get_definition(key: string): ViewDefinition | undefined {
     return own(this.view_definitions, key) || this.connection.getRouteDefinitionByKey(key);
   }
@@ -237,13 +237,16 @@ export class EditorConfig {
   get_action_list_view(): ViewDefinition | null {
     return (this.action_contract_enabled && this.action_contract?.list_view) || null;
   }
-  /** Null where the built-in table of operators holds. */
+  /** Null if the built-in operators apply. */
   get_filter_operators_for(field_type: string): string[] | null {
     const operators = this.get_field_contract_for(field_type)?.filter_operators;
     return operators?.length ? operators : null;
   }
 
-  /** What is left out stays as it was, except when the toolbar closes. */
+  /**
+   * Opens a panel, or closes the toolbar if `name` is false. Arguments that are left out keep their value; closing
+   * clears all.
+   */
   @action set_left_toolbar(
     name: string | false,
     args?: ToolbarArguments | null,

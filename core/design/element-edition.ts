@@ -24,13 +24,13 @@ type EditedLikeFields =
   | 'undo_changes'
   | 'save';
 
-/** An element of a report. */
+/** An element of a report. Design mode edits it like a field. */
 interface ReportElement extends Pick<Field, EditedLikeFields> {
   set_parent_widget(parent: FieldId): void;
   on_load_element_callback(record: Record, form: Screen, id?: FieldId): unknown;
 }
 
-/** A screen of a host that holds elements of a report where others hold fields. */
+/** A host's screen for reports, with elements in place of fields. */
 interface ElementScreen extends Screen {
   get_element_by_id(id: FieldId | false | null): ReportElement | undefined;
   add_element(
@@ -65,7 +65,7 @@ export function open_element(
   if (!element.visible) element.set_visible(true);
   if (parent) element.set_parent_widget(parent);
 
-  // Temporary keys of the host are texts.
+  // A text is a temporary key that the host gave to an unsaved element.
   const id = !element_id || typeof element_id === 'string' ? next_id : element_id;
   let form = element.edition_screen;
   if (form && element.edition_record) form.set_active_record(element.edition_record);

@@ -24,7 +24,7 @@ export interface OpenFieldOptions {
   contract?: boolean;
 }
 
-/** Attributes that the form has an input for go by the name of that input. */
+/** Renames attributes to the names of the form's inputs. Attributes without an input get the prefix. */
 export function map_to_fields(form: Screen, attributes: Attributes, prefix: string): Attributes {
   return Object.fromEntries(
     Object.entries(attributes).map(([name, value]) => [
@@ -34,7 +34,7 @@ export function map_to_fields(form: Screen, attributes: Attributes, prefix: stri
   );
 }
 
-/** Puts a new field on the screen, below everything else. It is a change to save, even if nobody touches it again. */
+/** Adds a new field below all others. It is a pending change at once, even if the user edits nothing. */
 export function add_new_field(
   editor: ScreenEditor,
   type: string,
@@ -43,23 +43,25 @@ export function add_new_field(
 ): Field {
   const { screen, main_screen } = editor;
   const id = editor.getNextFieldId();
-  // A part of a screen knows what its fields lie in.
+  // Fields that are added to a part of a screen get that part as their parent.
   const field = parent ? main_screen.add_field(type, id, parent) : screen.add_field(type, id);
   const sizes: { [type: string]: { h: number; w: number } } = ui_defaults.field_default_meassures;
   field.layout_screen?.place_field(field, sizes[type] ?? ui_defaults.field_default_meassures.default);
   field.ai_created = !!attributes.ai_created;
   field.ai_modified = !!attributes.ai_modified;
-  // Its form may take a while.
+  // Show the attributes now. The field's form may load slowly.
   in_background(field.update_field_attributes(attributes, true, false));
   field.set_pending_changes(true);
   editor.add_pending_change(field, 'save', {}, 'validate_edition_record');
   return field;
 }
 
-/** A field that was moved meanwhile has another object. */
+/** The field object that the screen has now. Moving a field replaces its object. */
 export const current = (field: Field): Field => field.layout_screen?.get_field_by_id?.(field.id) ?? field;
 
-/** `fill` gets the record once; a reload of the form brings another for the same field. */
+/**
+ * Opens the server's form for a field. `fill` runs only for the first record: a reload of the form brings a new one.
+ */
 function field_form(editor: ScreenEditor, field: Field, fill: (record: Record, form: Screen) => unknown) {
   const definition = editor.config.get_definition?.(editor.default_element_view);
   if (!definition) return undefined;
@@ -83,7 +85,7 @@ function field_form(editor: ScreenEditor, field: Field, fill: (record: Record, f
   return form;
 }
 
-/** A related value with its text, and what follows from it. */
+/** Sets a link field of the form and loads the text that it shows. */
 async function choose(form: Screen, record: Record, name: string, value: unknown): Promise<void> {
   record.set_value(name, value);
   await form.get_field_by_name(name)?.extend_value(record);
@@ -94,7 +96,7 @@ async function apply_template(form: Screen, record: Record, template: ViewId): P
   field?.custom_on_change({ value: record.get_value('template.'), record });
 }
 
-/** For an agent: the field and its form, without showing the form. */
+/** Lets an agent add a field. Its form is loaded but not shown. */
 export function add_field(editor: ScreenEditor, type: string, attributes: Attributes): Field | false {
   if (editor.config.field_contract_enabled) {
     const made = editor.buildContractFieldScreen({

@@ -34,7 +34,7 @@ async function new_field(editor: Json, label: string, type = 'char', name = 'cod
   return new_field as Field;
 }
 
-test('a field is added, another renamed and one moved; one save sends fields first, and others see them', async () => {
+test('one save sends new, renamed and moved fields before the layout, and other users see them', async () => {
   const { screen, editor } = await design(party_form);
   const added = await new_field(editor, 'Short code');
   expect([added.id, added.description, editor.changed_fields]).toEqual([-1, 'Short code', [added]]);
@@ -80,10 +80,10 @@ test('a field is added, another renamed and one moved; one save sends fields fir
 
 test.each([
   ['refused', { status: 400, error: 'Not now' }],
-  ['refused by an answer', { body: { error: 'Not now' } }],
-  ['cut before', { drop: 'before' as const }],
-  ['cut after', { drop: 'after' as const }],
-])('a save that is %s at any step leaves nothing double', async (_case, fault) => {
+  ['refused with status 200', { body: { error: 'Not now' } }],
+  ['lost on its way to the server', { drop: 'before' as const }],
+  ['done, but its answer is lost', { drop: 'after' as const }],
+])('a second attempt creates no duplicate field if the first save is %s', async (_case, fault) => {
   for (const path of ['/view_handler/field/new_save', '/view_handler/save_view_layout']) {
     server.world.refill();
     const { editor } = await design(party_form);
@@ -107,7 +107,7 @@ test.each([
   }
 });
 
-test('a field that was never saved has nothing on the server', async () => {
+test('hiding, moving and deleting an unsaved field sends nothing to the server', async () => {
   const { screen, editor } = await design(party_form);
   const field = await new_field(editor, 'Passing');
   server.world.requests.length = 0;
@@ -122,7 +122,7 @@ test('a field that was never saved has nothing on the server', async () => {
   ]);
 });
 
-test('a field whose deletion got no answer is gone', async () => {
+test('a field disappears if the server deleted it but the answer was lost', async () => {
   const { screen } = await design(party_form);
   const field = screen.get_field_by_name('email')!;
   server.world.faults.add({ path: '*/field/delete', drop: 'after', times: 1 });
@@ -131,7 +131,7 @@ test('a field whose deletion got no answer is gone', async () => {
   expect(await screen.get_field_by_name('phone')!.delete_field()).toBe(false);
 });
 
-test('a section and a field in it are saved in one go', async () => {
+test('one save stores a new section and the new field in it', async () => {
   const { screen, editor } = await design(party_form);
   const group = await new_field(editor, 'Numbers', 'group', 'numbers');
   const inside = (group as Json).sub_screen.editor;
@@ -149,7 +149,7 @@ test('a section and a field in it are saved in one go', async () => {
   );
 });
 
-test('a field that is moved while its form is open keeps what was typed, and can still be saved or given up', async () => {
+test('a new field keeps its typed label when it is moved while its form is open, and can still be cancelled', async () => {
   const { screen, editor } = await design(party_form);
   const group = await new_field(editor, 'Numbers', 'group', 'numbers');
   const field = await new_field(editor, 'Mobile', 'char', 'phone');
@@ -164,7 +164,7 @@ test('a field that is moved while its form is open keeps what was typed, and can
   expect(anyScreenDirty(connection.main_screen_group as Json)).toBe(false);
 });
 
-test('a form that was left is built anew, and knows of quick changes', async () => {
+test('after a reload of the screen a field gets a new form, whose save keeps other changes to the field', async () => {
   const { screen, editor } = await design(party_form);
   const edit = async () => {
     const field = screen.get_field_by_name('name')!;
@@ -183,7 +183,7 @@ test('a form that was left is built anew, and knows of quick changes', async () 
   expect(named('Called')).toMatchObject([{ readonly: true }]);
 });
 
-test('a move that the server does not take is taken back', async () => {
+test('a move that the server refuses is undone on the screen', async () => {
   const { screen } = await design(81);
   const field = screen.get_field_by_name('one')!;
   const group = screen.get_field_by_name('times')!;
@@ -196,7 +196,7 @@ test('a move that the server does not take is taken back', async () => {
   await until(() => view(81).fields.find(({ name }) => name === 'one')!.parent_widget === group.id);
 });
 
-test('a quick change that the server does not take is taken back', async () => {
+test('a changed attribute that the server refuses is undone on the screen', async () => {
   const { screen } = await design(party_form);
   const field = screen.get_field_by_name('name')!;
   server.world.faults.add({ path: '*/update_view_fields', status: 400, error: 'Not yours' });
@@ -209,7 +209,7 @@ test('a quick change that the server does not take is taken back', async () => {
   expect([field.visible, named('Name')[0]!.visible]).toEqual([false, false]);
 });
 
-test('unsaved fields and layouts outlive a new set-up of the screen, and go when they are discarded', async () => {
+test('unsaved fields and layouts survive a reload of the screen, and disappear when the user discards them', async () => {
   const { screen, editor } = await design(party_form);
   await new_field(editor, 'Kept');
   const name = screen.get_field_by_name('name')!;
@@ -237,7 +237,7 @@ test('unsaved fields and layouts outlive a new set-up of the screen, and go when
   ]);
 });
 
-test('without a contract the server’s own form edits a field', async () => {
+test('fields are edited in the form of the server if it sends no field contract', async () => {
   server.world.designs.contracts = false;
   connection.cache.clear();
   await in_browser();
@@ -253,7 +253,7 @@ test('without a contract the server’s own form edits a field', async () => {
   ]).toEqual([1, 0, 'fields']);
 });
 
-test('a picture of the view is replaced: the former file goes when the definition has been saved', async () => {
+test('a replaced picture of the view is deleted only after the field has been saved', async () => {
   const { screen, editor } = await design(81);
   const emblem = screen.get_field_by_name('emblem') as ContentAttachmentField;
   await filled((editor.openFieldScreen({ field_id: emblem.id }) as Json).field_screen);
@@ -274,7 +274,7 @@ test('a picture of the view is replaced: the former file goes when the definitio
   ]);
 });
 
-test('changed columns of an embedded list outlive a new set-up of the screen around it', async () => {
+test('changed columns of an embedded list survive a reload of the screen around it', async () => {
   const { screen, editor } = await design(21);
   const field = () => screen.fields.find(({ type }) => type === 'one2many') as One2ManyField;
   const lines = () => field().list_screen;
@@ -310,7 +310,7 @@ test('changed columns of an embedded list outlive a new set-up of the screen aro
   expect(stored.filter(name => moved.includes(name))).toEqual(moved);
 });
 
-test("an agent's new field shows its attributes at once", async () => {
+test('a field that an agent adds shows its attributes at once', async () => {
   const { editor } = await design(party_form);
   const field = editor.add_field('char', {
     type: 'char',

@@ -19,9 +19,9 @@ import {
 } from './edition-forms';
 import type { ScreenEditor } from './screen-editor';
 
-/** Null for a new one. */
+/** Null or undefined for a new filter. */
 export type FilterId = number | null | undefined;
-/** The press of a button in the host. */
+/** A click on a button of the host. */
 export interface Press {
   target?: Pick<Element, 'getBoundingClientRect'>;
 }
@@ -30,7 +30,7 @@ const side_panel: ModalAttributes = {
   position: { left: 0, top: 0 },
   custom_style: { height: '90vh', width: 250, overflow: 'auto' },
 };
-/** Beside and below what was pressed. */
+/** Places the popup below the button that was clicked. */
 function below(target: NonNullable<Press['target']>): ModalAttributes {
   const { left, top, height } = target.getBoundingClientRect();
   const position = { left: left + 30, top: top + height };
@@ -43,12 +43,12 @@ function as_popup(form: Screen, title: string, modal_attrs = side_panel): Screen
   return form;
 }
 
-/** The type whose operators fit a field: that of its result where it is computed. */
+/** The type that decides which operators a field has. For computed fields that is the type of the result. */
 function operator_type(field: RelatedRow): string {
   const computed = ['formula', 'lookup', 'function_classmethod'].includes(String(field.type));
   return String(computed ? field.underlying_field_type || field.formula_field_widget || 'char' : field.type);
 }
-/** `chosen` is the row of a field. */
+/** Fills the form's "filter_operator" with the operators of the chosen field. */
 function offer_operators(form: Screen, chosen: unknown): void {
   const operators = form.get_field_by_any_name('filter_operator');
   if (!(operators instanceof SelectionField)) return;

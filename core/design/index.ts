@@ -1,4 +1,4 @@
-/** What a browser host takes for its design forms. */
+/** Exports for browser hosts, which draw the forms of design mode. */
 export { computedViewEditorPath, computedViewEditorRoute } from './computed-view-link';
 export { resolveEditedScreen } from './edited-screen';
 export { EditorConfig } from './editor-config';

@@ -2,43 +2,43 @@ import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import type { ScreenEditor } from './screen-editor';
 
-/** What keeps a change until it is saved: a field, a layout or a screen. */
+/** The object that was changed: a field, a layout or a screen. */
 export interface ChangeOwner {
   design_kind: string;
   id?: ViewId;
-  /** The section in which a field lies. */
+  /** The section that contains a field. */
   parent_widget?: ChangeOwner;
-  /** Where a field is edited. */
+  /** The open form of a field. */
   edition_screen?: Screen | false;
-  /** Of a layout: what it lays out. */
+  /** The screen of a layout. */
   screen?: object;
 }
 
 export interface PendingChange {
   object: ChangeOwner;
-  /** The owner's operation that saves the change. It is called with `args` and answers something truthy when done. */
+  /** The method of `object` that saves the change. It gets `args` and returns something truthy on success. */
   method_name: string;
   args: object;
   id: string;
-  /** The owner's operation that tells whether the change may be saved. */
+  /** The method of `object` that checks whether the change may be saved. */
   validate: string | false;
-  /** How the view is arranged: saved after the fields that it may name. */
+  /** True for changes to the view's arrangement. They are saved after the fields, because they may name new ones. */
   view_change: boolean;
-  /** While its save is under way. */
+  /** The running save of this change. */
   saving?: Promise<unknown>;
 }
 
 export const change_id = (object: ChangeOwner, method_name: string): string =>
   `${object.design_kind}${object.id}${method_name}`;
 
-/** The owner's operation of this name. */
+/** Calls the method `name` of a changed object. */
 function run(object: ChangeOwner, name: string, args?: object): unknown {
   const operation: unknown = Reflect.get(object, name);
   if (typeof operation !== 'function') throw new Error(`${object.design_kind} has no ${name}`);
   return operation.call(object, args);
 }
 
-/** A field that the server doesn't know yet. */
+/** Whether this is the creation of a field. */
 const is_unsaved = ({ method_name, object }: PendingChange) =>
   method_name === 'save' && Number(object.id) < 0;
 
@@ -47,7 +47,7 @@ export async function validate(editor: ScreenEditor, id: string): Promise<boolea
   return !change?.validate || (await run(change.object, change.validate)) === true;
 }
 
-/** Each change is saved once at a time, whoever asks. */
+/** Saves one change. While its save runs, further calls share the result. */
 export async function save(
   editor: ScreenEditor,
   id: string,
@@ -65,19 +65,19 @@ export async function save(
   return result;
 }
 
-/** A change that was made while this one was being saved waits on. */
+/** Removes a saved change, unless a newer one has taken its place during the save. */
 function forget(editor: ScreenEditor, change: PendingChange) {
   if (editor.pending_changes.get(change.id) === change) editor.remove_pending_change(change.id);
 }
 
-/** How many sections that are not saved yet a field lies in. */
+/** The number of unsaved sections around a field. */
 function depth({ object }: PendingChange): number {
   let count = 0;
   for (let at = object.parent_widget; at && Number(at.id) < 0 && count < 50; at = at.parent_widget) count++;
   return count;
 }
 
-/** Fields first, sections before what lies in them; how the view is arranged comes last. */
+/** Saves fields first, and sections before the fields in them. Changes to the view's arrangement come last. */
 export async function save_all(editor: ScreenEditor, ids: readonly string[]): Promise<void> {
   const { pending_changes } = editor;
   const wanted = ids.length ? ids : [...pending_changes.keys()];
@@ -86,7 +86,7 @@ export async function save_all(editor: ScreenEditor, ids: readonly string[]): Pr
   const fields = changes.filter(({ view_change }) => !view_change).sort((a, b) => depth(a) - depth(b));
   for (const { id } of fields) await editor.save_pending_change(id, true, true);
 
-  // A layout that names a field which has no id yet would lose the field's place.
+  // While a field is unsaved, keep the layout back: saved with a temporary id, it would lose the field's place.
   const waits = [...pending_changes.values()].some(is_unsaved);
   const arranged = ids.length ? changes : [...pending_changes.values()];
   for (const { id, view_change } of waits ? [] : arranged) {

@@ -2,7 +2,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { succeeded } from '../session/answers';
 
-/** The server's own save, not the callback that has taken its place in an edition form. */
+/** Runs the form's own save action. Edition forms map "save" to a callback, which this bypasses. */
 export async function save_form(form: Screen, records: readonly Record[]): Promise<Record[] | false> {
   const saved = await form.default_save_action?.execute(records, false, false, true);
   return Array.isArray(saved) && succeeded(saved) && saved;
@@ -10,7 +10,7 @@ export async function save_form(form: Screen, records: readonly Record[]): Promi
 
 const read_fields_anew = (screen: Screen) => screen.loadFields({}, {}, true, { reset_cache: true });
 
-/** Also after a failure: an answer that got lost may have changed the view. */
+/** Reloads the view even if the save failed: when only the answer was lost, the view has changed. */
 export async function save_and_reload(
   records: readonly Record[],
   form: Screen,

@@ -2,8 +2,8 @@ import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 
 /**
- * A record on which an editor draws single values. It belongs to no list, follows none of its view's conditions,
- * and asks the server nothing. `store` puts a value in without a word; `on_edit` hears what a person changes.
+ * A record for entering single values in an editor. It is in no list, follows none of the view's conditions, and sends
+ * nothing to the server. `store` sets a value silently; `on_edit` is called for edits of the user.
  */
 export function scratch_record(screen: Screen, on_edit?: (record: Record, names: string[]) => void): Record {
   const record = new Record({ id: -1 }, screen);

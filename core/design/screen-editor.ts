@@ -31,22 +31,22 @@ interface DraftOperation {
   value: unknown;
 }
 
-/** What a screen, or its host, may set. */
+/** Settings that a screen or its host can change. */
 interface Choices {
   /** The panel that the left toolbar shows in design mode. */
   default_left_toolbar?: string | false;
-  /** The key of the form for fields. */
+  /** The key of the view definition that edits fields. */
   default_element_view?: string;
-  /** The editor's operation that opens an element where a screen holds something else than fields. */
+  /** The name of the editor's method that opens an element, for screens with something else than fields. */
   element_editor?: string | false;
 }
 
 /**
- * The design mode of one screen. Editors are chained: those of a screen's parts and of the lists in its fields
- * forward to the one of the screen, so that all share one switch, one set of pending changes and one count of new ids.
+ * The design mode of one screen. Parts of a screen and lists in its fields have editors of their own. These forward to
+ * the screen's editor (`main_editor`), so that all share one switch, the pending changes and the count of new ids.
  */
 export class ScreenEditor {
-  /** Empty in a session that has none. */
+  /** Empty if the session has no editor configuration. */
   @observableRef accessor config: Partial<EditorConfig>;
   @observableRef accessor permissions: ViewPermissions;
   @observableRef accessor main_editor: ScreenEditor | false;
@@ -58,11 +58,11 @@ export class ScreenEditor {
   readonly edition_buttons = observable.map<string, options.EditionButton>(undefined, { deep: false });
   readonly pending_changes = new Map<string, pending.PendingChange>();
   next_field_id = -1;
-  /** A tool that shows the designed screen inside itself. */
+  /** The tool that shows the designed screen inside itself, if any. */
   left_toolbar_host: string | null = null;
-  /** The view whose actions are listed. */
+  /** The view whose actions the "actions" panel lists. */
   _actions_view_id: ViewId | undefined;
-  /** Ids of the actions that the server is known to have. */
+  /** Ids of the actions in the server's last list. */
   known_actions: ViewId[] = [];
   readonly action_lists = latestOnly();
   private running_save: { work: Promise<void>; is_whole: boolean } | undefined;
@@ -89,20 +89,20 @@ export class ScreenEditor {
   get is_subscreen(): boolean {
     return is_part(this.screen);
   }
-  /** Nothing where the editor is that of a part. */
+  /** Undefined if this editor belongs to a part of a screen. */
   get whole_screen(): Screen | undefined {
     return is_part(this.screen) ? undefined : this.screen;
   }
-  /** Where edition forms open. */
+  /** The whole screen, in which edition forms open. */
   get main_screen(): Screen {
     return main_of(this.screen);
   }
-  /** The editor that holds what the whole chain shares. */
+  /** The editor that holds what all editors of the screen share. */
   get registry(): ScreenEditor {
     return this.main_editor ? this.main_editor.registry : this;
   }
 
-  // What a screen may choose for itself. A part of it does as the screen does.
+  // Settings. A part of a screen uses those of the screen.
   private chosen<Name extends keyof Choices>(name: Name): Choices[Name] {
     if (name in this.own) return this.own[name];
     if (this.is_subscreen && this.main_editor) return this.main_editor.chosen(name);
@@ -168,14 +168,14 @@ export class ScreenEditor {
   get current_selected_breakpoint() {
     return EDITOR_BREAKPOINTS.find(({ value }) => value === this.selected_breakpoint);
   }
-  /** The frame in which a smaller screen is shown. */
+  /** The style that narrows the screen to the selected breakpoint. */
   get selected_breakpoint_style(): Style | false {
     if (this.selected_breakpoint === 'default') return false;
     const widths: { [name: string]: number } = ui_defaults.grid_layout_defaults.breakpoints;
     const width = widths[this.selected_breakpoint] ?? widths['mobile'];
     return { maxWidth: width + 400, marginLeft: 'auto', marginRight: 'auto' };
   }
-  /** The one that layouts follow. The parts of a screen follow the screen. */
+  /** The breakpoint whose layout is shown. Parts of a screen use that of the screen. */
   get current_breakpoint(): string {
     return this.is_subscreen && this.main_editor ? this.main_editor.current_breakpoint : this.own_breakpoint;
   }
@@ -213,7 +213,7 @@ export class ScreenEditor {
     this.registry.pending_changes.delete(id);
     this.registry.has_pending_changes();
   }
-  /** How many there are. */
+  /** Returns the number of pending changes. */
   has_pending_changes(): number {
     const { size } = this.pending_changes;
     if (!size) this.remove_edition_button('save_changes');
@@ -226,7 +226,7 @@ export class ScreenEditor {
   validate_pending_change(id: string): Promise<boolean> {
     return pending.validate(this, id);
   }
-  /** Stops at the first that may not be saved: its form is open now. */
+  /** Stops at the first change that can't be saved. Its check has opened its form. */
   async validate_pending_changes(ids: readonly string[] = []): Promise<boolean> {
     for (const id of ids) if (!(await this.validate_pending_change(id))) return false;
     return true;
@@ -234,7 +234,7 @@ export class ScreenEditor {
   save_pending_change(id: string, remove = false, validated = false): Promise<unknown> {
     return pending.save(this.registry, id, remove, validated);
   }
-  /** One run at a time. Who asks while everything is being saved waits for that. */
+  /** Runs one save at a time. A call during a save of all changes shares its promise. */
   save_pending_changes(ids: readonly string[] = []): Promise<void> {
     if (this.main_editor) return this.main_editor.save_pending_changes(ids);
     const running = this.running_save;
@@ -246,14 +246,14 @@ export class ScreenEditor {
     this.running_save = { work, is_whole: !ids.length };
     return work;
   }
-  /** Follows the save of a new field, which a layout may name. A run that saves everything gets there by itself. */
+  /** Saves pending layouts after a new field got its id. A save of all changes does that itself. */
   async save_view_pending_changes(): Promise<void> {
     const { registry } = this;
     if (registry.running_save?.is_whole) return;
     const changes = [...registry.pending_changes.values()].filter(({ view_change }) => view_change);
     if (changes.length) await registry.save_pending_changes(changes.map(({ id }) => id));
   }
-  /** The screen has been set up anew: what was not saved gets its place back. */
+  /** Puts fields with unsaved changes back after the screen has loaded its fields again. */
   put_back_fields(former: readonly Field[]): void {
     unsaved.put_back_fields(this, this.main_screen, former);
   }
@@ -330,7 +330,7 @@ export class ScreenEditor {
     for (const editor of [this, ...design_mode.child_editors(this)]) editor.remove_field_in_edition();
   }
 
-  // Work that child screens put off until the layout is saved
+  // Work of child screens that waits until the layout is saved
   get_draft_operation(key: string): DraftOperation | false {
     return this.draft_operations.get(key) ?? false;
   }

@@ -7,7 +7,7 @@ import type { Connection } from '../session/connection/connection';
 import type { EditorConfig } from './editor-config';
 import type { ScreenEditor } from './screen-editor';
 
-/** Gives a session what a browser host has. */
+/** Sets up design mode for a session, as a browser host does. */
 export async function in_browser(session: Connection = connection): Promise<EditorConfig> {
   declareEnvironment('web');
   session.setEditorConfig();
@@ -16,7 +16,7 @@ export async function in_browser(session: Connection = connection): Promise<Edit
   return config;
 }
 
-/** Opens a view in design mode, as somebody who may change it. */
+/** Opens a view and switches design mode on. */
 export async function design<T extends Screen = Screen>(
   view_id: ViewId,
   search: MaybeSearch = { current_search: [['id', '=', 1]] },
@@ -28,7 +28,7 @@ export async function design<T extends Screen = Screen>(
   return { screen, editor };
 }
 
-/** The form has its record. */
+/** Waits until a form has its record, its buttons and its defaults. */
 export async function filled(form: Screen | false | undefined) {
   if (!form) throw new Error('No form has opened');
   await until(() => form.active_record, 'the record of a form');

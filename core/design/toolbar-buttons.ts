@@ -2,7 +2,7 @@ import type { Field } from '../fields/field/field';
 import type { ToolbarAction } from './editor-config';
 import type { ScreenEditor } from './screen-editor';
 
-/** What the toolbar offers while something is edited in a form. */
+/** The toolbar's buttons while a field or element is edited in a form. */
 export function toolbar_buttons(
   editor: ScreenEditor,
   edited: () => Pick<Field, 'undo_changes'>,

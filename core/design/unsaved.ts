@@ -10,10 +10,10 @@ import type { DesignedScreen } from './edited-screen';
 import type { ScreenEditor } from './screen-editor';
 
 const is_new = ({ id }: Field) => Number(id) < 0;
-/** The grid of a section. */
+/** The part of the screen inside a section; undefined for other fields. */
 const grid_of = (field: Field) => (is_group(field) || is_notebook(field) ? field.sub_screen : undefined);
 
-/** The changed layout of a screen, which outlives a new set-up of it. */
+/** The screen's layout, if it has unsaved changes. It is kept when the screen loads its view again. */
 export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): ScreenLayout | undefined {
   const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
   return owners.find(
@@ -21,7 +21,7 @@ export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): Sc
   );
 }
 
-/** The list in whose place this one was embedded when the screen around them was set up anew. */
+/** When a screen is set up again, its relation fields embed new lists. Finds the former list with unsaved changes. */
 function list_before(editor: ScreenEditor, screen: Screen): Screen | undefined {
   if (!screen.field_instance) return undefined;
   const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
@@ -32,7 +32,7 @@ function list_before(editor: ScreenEditor, screen: Screen): Screen | undefined {
   );
 }
 
-/** What was changed in the former list goes on in this one. */
+/** Moves the unsaved changes of the former list to the new one. */
 function take_over_list(editor: ScreenEditor, screen: Screen, former: Screen) {
   const { registry } = editor;
   for (const { object, method_name, args, validate } of [...registry.pending_changes.values()]) {
@@ -47,8 +47,8 @@ function take_over_list(editor: ScreenEditor, screen: Screen, former: Screen) {
 }
 
 /**
- * The screen has read its fields anew. Those with unsaved changes get their places back, and with a changed layout
- * the sections, whose own grids are a part of it.
+ * Called when the screen has loaded its fields again. Fields with unsaved changes replace the loaded ones. If the
+ * layout was changed, sections do so too, because their grids are part of the layout.
  */
 export function put_back_fields(editor: ScreenEditor, screen: Screen, given: readonly Field[]): void {
   const list = list_before(editor, screen);
@@ -86,7 +86,7 @@ export function put_back_fields(editor: ScreenEditor, screen: Screen, given: rea
   });
 }
 
-/** A field that had none has got its id: what lies in it, or is placed by its name, follows. */
+/** Called when a new field got its id. If it is a section, the fields in it and its layout move to the saved one. */
 export function adopt_members(screen: Screen, former: Field, saved: Field): void {
   if (sameId(former.id, saved.id)) return;
   runInAction(() => {
@@ -102,7 +102,7 @@ export function adopt_members(screen: Screen, former: Field, saved: Field): void
   });
 }
 
-/** A field has given its place to another that stands for the same one: its unsaved changes go along. */
+/** Called when `field` replaces the object `former` of the same field. Moves its form and its unsaved changes. */
 export function hand_over(editor: ScreenEditor, former: Field, field: Field): void {
   const { edition_record, edition_screen, pending_changes } = former;
   field.on_field_saved = former.on_field_saved;

@@ -9,7 +9,7 @@ import type { ViewWizard } from './editor-config';
 import { save_form } from './reloads';
 import type { ScreenEditor } from './screen-editor';
 
-/** The server needs a moment to route to a view that it has just made. */
+/** After creating a view the server needs a moment, in ms, until the view's route works. */
 const new_view_delay = 1000;
 
 export function wizards({ config, whole_screen: screen }: ScreenEditor, edition: boolean): ViewWizard[] {

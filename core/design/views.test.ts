@@ -27,9 +27,9 @@ const press = async (form: Screen) => form.default_save_action!.execute([form.ac
 const is_open = (form: Screen) => [...form.group.screens.values()].includes(form);
 const faults = [
   ['refused', { status: 400, error: 'Not now' }],
-  ['refused by an answer', { body: { error: 'Not now' } }],
-  ['cut before', { drop: 'before' as const }],
-  ['cut after', { drop: 'after' as const }],
+  ['refused with status 200', { body: { error: 'Not now' } }],
+  ['lost on its way to the server', { drop: 'before' as const }],
+  ['done, but its answer is lost', { drop: 'after' as const }],
 ] as const;
 
 async function as_seen_by_luis(id: number): Promise<Screen> {
@@ -39,30 +39,33 @@ async function as_seen_by_luis(id: number): Promise<Screen> {
   return screen;
 }
 
-test.each(faults)('a filter is added once, also when its first save is %s', async (_case, fault) => {
-  const { screen, editor } = await design(sale_list, []);
-  const [{ fields }, { length }] = [screen, view(sale_list).definition.default_filters];
-  const number = fields.find(({ name }) => name === 'number')!;
-  const form = editor.openFilterScreen()!;
-  const record = await filled(form);
-  const input = form.get_field_by_name('filter_field')!;
-  const chosen = { id: number.id, type: 'char', rec_name: 'Number' };
-  input.set_value(chosen, record);
-  input.custom_on_change({ value: chosen, record });
-  const operators = (form.get_field_by_name('filter_operator') as Json).selection_options;
-  expect(operators.map(({ value }: Json) => value)).toContain('ilike');
-  record.set_values({ filter_operator: 'ilike', description: 'Sale no.' });
+test.each(faults)(
+  'a second attempt creates no duplicate filter if the first save is %s',
+  async (_case, fault) => {
+    const { screen, editor } = await design(sale_list, []);
+    const [{ fields }, { length }] = [screen, view(sale_list).definition.default_filters];
+    const number = fields.find(({ name }) => name === 'number')!;
+    const form = editor.openFilterScreen()!;
+    const record = await filled(form);
+    const input = form.get_field_by_name('filter_field')!;
+    const chosen = { id: number.id, type: 'char', rec_name: 'Number' };
+    input.set_value(chosen, record);
+    input.custom_on_change({ value: chosen, record });
+    const operators = (form.get_field_by_name('filter_operator') as Json).selection_options;
+    expect(operators.map(({ value }: Json) => value)).toContain('ilike');
+    record.set_values({ filter_operator: 'ilike', description: 'Sale no.' });
 
-  server.world.faults.add({ path: '*/filter/save', times: 1, ...fault });
-  expect([await press(form), is_open(form)]).toEqual([false, true]);
-  expect(await Promise.all([press(form), press(form)])).toEqual([true, true]);
-  await settled(screen);
-  expect([is_open(form), view(sale_list).definition.default_filters.length]).toEqual([false, length + 1]);
-  const rows = (await as_seen_by_luis(sale_list)).filters;
-  expect(rows && rows.active_filters.map(({ description }) => description)).toContain('Sale no.');
-});
+    server.world.faults.add({ path: '*/filter/save', times: 1, ...fault });
+    expect([await press(form), is_open(form)]).toEqual([false, true]);
+    expect(await Promise.all([press(form), press(form)])).toEqual([true, true]);
+    await settled(screen);
+    expect([is_open(form), view(sale_list).definition.default_filters.length]).toEqual([false, length + 1]);
+    const rows = (await as_seen_by_luis(sale_list)).filters;
+    expect(rows && rows.active_filters.map(({ description }) => description)).toContain('Sale no.');
+  },
+);
 
-test('a filter that can not be read opens no empty form', async () => {
+test('the form of a filter closes if the filter can not be read', async () => {
   const { screen } = await design(sale_list, []);
   server.world.faults.add({ path: '*/filter/get', status: 500, times: 1 });
   const [row] = (screen.filters as Json).active_filters;
@@ -75,7 +78,7 @@ test('a filter that can not be read opens no empty form', async () => {
   expect((await filled(again)).get_value('description')).toBe(row.description);
 });
 
-test('a filter form leaves unsaved fields of the view as they are', async () => {
+test('saving a filter keeps unsaved changes to fields', async () => {
   const { screen, editor } = await design(sale_list, []);
   const name = screen.get_field_by_name('number')!;
   const { field_screen } = editor.openFieldScreen({ field_id: name.id }) as Json;
@@ -92,7 +95,7 @@ test('a filter form leaves unsaved fields of the view as they are', async () => 
 });
 
 test.each(faults)(
-  'an action is added once, also when its first save is %s; and deleted',
+  'a second attempt creates no duplicate action if the first save is %s; then it can be deleted',
   async (_case, fault) => {
     const { editor } = await design(sale_form);
     editor.openActionsScreen();
@@ -118,7 +121,7 @@ test.each(faults)(
   },
 );
 
-test('a tile is added to a board, the settings of a view and a smart filter are saved', async () => {
+test('board widgets, view settings and smart filters can be saved', async () => {
   const definition = (await connection.ensureRouteDefinition(board)) as ViewDefinition;
   const screen = add_screen(new ScreenGroup(connection, true), definition, {}) as BoardScreen;
   await until(() => screen.widgets_loaded);
@@ -142,7 +145,7 @@ test('a tile is added to a board, the settings of a view and a smart filter are 
   await until(() => list.smart_filters.some(({ name }) => name === 'Mine'));
 });
 
-test('column widths go out after the fields, and smart filters keep the order that was chosen', async () => {
+test('column widths are saved after the fields, and reordered smart filters keep their order after a reload', async () => {
   const { screen, editor } = await design<Json>(sale_list, []);
   screen.set_columns_changed({ 1: 300 }, 1000);
   const [first, second] = screen.smart_filters.map(({ id }: Json) => id);
@@ -169,7 +172,7 @@ test('column widths go out after the fields, and smart filters keep the order th
   expect(view(sale_list).fields.find(({ name }) => name === 'number')!.width).toBe('30%');
 });
 
-test('design mode follows the view’s breakpoint and offers what the server has forms for', async () => {
+test('design mode starts at the breakpoint of the view, with a button for each form that the server sent', async () => {
   const screen = await open_view(connection, sale_list, [], { master_breakpoint: 'mobile' } as Json);
   const editor = screen.editor as ScreenEditor;
   editor.toogle_design_mode();
@@ -188,7 +191,7 @@ test('design mode follows the view’s breakpoint and offers what the server has
   expect([1, 2, 3].map(() => editor.getNextFieldId())).toEqual([-1, -2, -3]);
 });
 
-test('a designer whose configuration was cut off gets it with design mode', async () => {
+test('entering design mode loads the configuration again if an earlier load failed', async () => {
   connection.cache.clear();
   server.world.faults.add({ path: '*/field_contract', drop: true });
   connection.setEditorConfig();
@@ -204,7 +207,7 @@ test('a designer whose configuration was cut off gets it with design mode', asyn
   ]);
 });
 
-test('a computed view is designed in its own tool', async () => {
+test('design mode of a computed view opens the Computed View Editor', async () => {
   const screen = await open_view(connection, sale_list, [], { data_origin: 'computed' });
   const editor = screen.editor as ScreenEditor;
   expect([editor.toogle_design_mode(), editor.design_mode, snackTexts(connection).length]).toEqual([
@@ -225,11 +228,14 @@ test.each([
   ['standard', ['name', 'db_field']],
   ['computed', ['name']],
   ['custom_table', ['name', 'track_changes', 'default_method']],
-])('the form of a field fits views whose data are "%s"', (data_origin, expected) => {
-  const names = ['name', 'db_field', 'track_changes', 'default_method', 'hidden'];
-  const form_view = { fields: names.map(name => ({ name })) } as Json;
-  const type = { key: 'char', form_view, subtypes: [{ key: 'email', hides: ['hidden'] }] };
-  const inputs = inputs_for(type, { data_origin, model: 'party' } as Json, 'email', false);
-  expect(inputs.map(({ name }) => name)).toEqual(expected);
-  expect(inputs[0]!.readonly).toBe(true);
-});
+])(
+  'the form of a field has the inputs that apply to a view with data origin "%s"',
+  (data_origin, expected) => {
+    const names = ['name', 'db_field', 'track_changes', 'default_method', 'hidden'];
+    const form_view = { fields: names.map(name => ({ name })) } as Json;
+    const type = { key: 'char', form_view, subtypes: [{ key: 'email', hides: ['hidden'] }] };
+    const inputs = inputs_for(type, { data_origin, model: 'party' } as Json, 'email', false);
+    expect(inputs.map(({ name }) => name)).toEqual(expected);
+    expect(inputs[0]!.readonly).toBe(true);
+  },
+);

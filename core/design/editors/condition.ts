@@ -1,5 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
+import { domain_list_operators } from '../../expr/domain/tables';
 import { expression_parsers } from '../../expr/parsers';
 import { pyson } from '../../expr/pyson';
 import type { FormattedNode } from '../../expr/pyson/base';
@@ -28,8 +29,6 @@ const incomplete = 'Please complete or remove this condition before continuing';
 const unfit = 'This value can not be compared in this way';
 
 const temporal_kinds = ['date', 'datetime', 'time'];
-/** Those of searches. Other conditions make lists by themselves. */
-const list_operators = ['in', 'not in'];
 const sources = [
   { value: 'value', label: 'Value' },
   { value: 'field', label: 'Field' },
@@ -45,28 +44,31 @@ function formatted_of(node: Comparison): FormattedNode {
   return is_temporal(shown) ? {} : shown;
 }
 
-/** Also of a negated comparison. */
+/** The value that a comparison, or the comparison inside a negation, compares with. */
 function compared_value(node: Comparison): unknown {
   if (is_comparison(node._value)) return compared_value(node._value);
   return '_condition_value' in node ? node._condition_value : formatted_of(node).value;
 }
 
-/** The moment that a comparison is with, as a field holds it. What editors are told of it is the current day's. */
+/**
+ * The date or time that a comparison compares with, as a field holds it. `formatted_condition` can't tell: it shows
+ * dates as counted from today.
+ */
 function compared_moment({ encoder }: ConditionSet, node: Comparison): unknown {
   const value = compared_value(node);
   return is_temporal(value) ? value : pyson.decode(encoder.encode(value));
 }
 
-/** A moment that was picked in a field, as the language compares it. */
+/** Converts a date or time that was picked in a field to what the condition's language compares. */
 function written_moment({ expression_parser }: ConditionSet, value: unknown, kind: TemporalKind) {
   const picked = read_stored(value, kind);
-  // Searches carry dates as the server writes them.
+  // Search domains hold dates in the server's format.
   if (expression_parser === expression_parsers.domain) return validateDate(picked, kind);
-  // Conditions count from now, which is in UTC.
+  // PYSON counts from the current time in UTC.
   return picked && kind === 'datetime' ? picked.clone().utc() : picked;
 }
 
-/** The comparison under another operator; nothing where that can't be written. */
+/** The comparison with another operator; undefined if the language can't write that. */
 function under_operator(set: ConditionSet, node: Comparison, operator: string) {
   try {
     const changed = node.replace(operator);
@@ -76,12 +78,16 @@ function under_operator(set: ConditionSet, node: Comparison, operator: string) {
   }
 }
 
-/** Answers whether the comparison has taken the value. `otherwise` is the default of its field. */
+/**
+ * Sets the compared value, and returns whether the result can be written. `otherwise` is the default of the
+ * comparison's field.
+ */
 function take_value(set: ConditionSet, node: Comparison, value: unknown, otherwise: unknown): boolean {
   const former = compared_value(node);
   node.update_s2(value);
   if (set.is_readable(node)) return true;
-  // Both sides have to be of one kind, and that of a field is its default's.
+  // Both sides must have the same type, and the field's side has the type of its default. So try a default that fits
+  // the value.
   const side = node._condition_field_name;
   const kind = pyson.field_type_from_value(compared_value(node));
   if (is_side(side)) side.update_s2(set.expression_parser.get_default_value(kind));
@@ -97,7 +103,7 @@ interface ConditionOptions {
   parent?: ConditionGroup | null;
 }
 
-/** One comparison: a field, an operator, and a value that is entered with the field's own widget. */
+/** One comparison: a field, an operator, and a value that the user enters with the field's own widget. */
 export class Condition {
   readonly _type = 'condition';
   readonly key = new_uuid();
@@ -139,7 +145,7 @@ export class Condition {
     this.s2_type = source;
   }
 
-  // What is compared
+  // The field's side
 
   get live_expression() {
     return this.expr ? this.expr.pyson() : {};
@@ -150,7 +156,7 @@ export class Condition {
   get formatted_condition(): FormattedNode {
     return this.expr ? formatted_of(this.expr) : {};
   }
-  /** The side that names a field. A bare name stands for itself. */
+  /** The side that names a field. It may be just the field's name. */
   private get s1(): FormattedNode {
     const { field_name } = this.formatted_condition;
     return isRecord(field_name) ? field_name : { field_name };
@@ -180,20 +186,20 @@ export class Condition {
       : [];
   }
 
-  // What it is compared with
+  // The value's side
 
   get s2_value(): unknown {
     const { value } = this.formatted_condition;
     const [only, ...others] = Array.isArray(value) ? value : [];
-    // A single value among which to look may be that of another field.
+    // A list with a single value may hold a reference to another field.
     return others.length || !is_shown_node(only) ? value : only.formatted_condition;
   }
-  /** The same as a field holds it: what the editor shows of a date is the current day's. */
+  /** `s2_value` as a field holds it. Dates need a conversion: `s2_value` shows them as counted from today. */
   private get entered_value(): unknown {
     const is_moment = this.expr && is_temporal(this.s2_value);
     return is_moment ? compared_moment(this.condition_set, this.expr as Comparison) : this.s2_value;
   }
-  /** The value, where it is that of another field. */
+  /** The value, if it refers to another field. */
   private get s2(): FormattedNode | undefined {
     const value = this.s2_value;
     return isRecord(value) && value.field_name ? value : undefined;
@@ -215,13 +221,13 @@ export class Condition {
     const { get_s2_type } = this.parser;
     return get_s2_type ? get_s2_type(this.s2_value) : this.s2_is_pyson ? 'field' : 'value';
   }
-  /** A path into a related record ends in a field of another type. */
+  /** The type of the widget for the value. A path into a related record ends in a field of another type. */
   private get value_type(): string {
     const field = this.s1_field;
     const type = field && field.name === this.s1_field_name ? this.s1_field_default_type : this.s1_field_type;
     return this.parser.get_value_field_type(type, this.operator_option.value ?? '');
   }
-  /** The field whose widget enters the value, made anew at each read. */
+  /** The field whose widget enters the value. Each read creates a new one. */
   get s1_field_copy(): Field | false {
     const field = this.s1_field;
     if (!field || this.operator_option.single_statement) return false;
@@ -243,7 +249,7 @@ export class Condition {
     const is_moment = temporal_kinds.includes(kind) && !is_empty(value);
     this.on_value_change(is_moment ? written_moment(this.condition_set, value, kind) : value);
   }
-  /** `value` is a field where the comparison is with one. */
+  /** `value` is a field if the condition compares two fields. */
   @action on_value_change(value: unknown) {
     if (!this.expr) return;
     const is_taken = take_value(this.condition_set, this.expr, this.fitting_value(value), this.s1_default);
@@ -252,8 +258,9 @@ export class Condition {
   private fitting_value(value: unknown): unknown {
     if (this.s2_type === 'field' && is_field(value))
       return this.parser.create_default_eval(value.name, type_of(value));
-    const is_list = list_operators.includes(this.operator_option.value ?? '');
-    // An emptied widget gives null, which no condition can compare with a number.
+    // Search domains need a list here. PYSON makes one from a single value.
+    const is_list = domain_list_operators.includes(this.operator_option.value ?? '');
+    // A cleared widget gives null, which conditions can't compare with a number. Use the type's default.
     if (is_empty(value) || value === false)
       return is_list ? [] : this.parser.get_default_value(this.value_type);
     return is_list && !Array.isArray(value) && this.s2_type === 'value' ? [value] : value;
@@ -264,7 +271,7 @@ export class Condition {
     this.on_value_change(null);
     this.setup_record();
   }
-  /** The operator stays where the new field has it. */
+  /** Keeps the operator if the new field has it, too. */
   @action on_field_change(field: Field) {
     const type = type_of(field);
     const node = this.parser.create_default_expr(field.name, this.parser.get_default_value(type), field);
@@ -281,7 +288,7 @@ export class Condition {
       const value = this.parser.get_default_value(this.s1_field_type);
       return this.parser.create_default_expr(this.s1_field_name, value, field || undefined);
     };
-    // What the former operator was about may say nothing under this one.
+    // The former value may make no sense with the new operator. Then start from a default one.
     this.swap_expr(
       under_operator(this.condition_set, expr, operator) ??
         under_operator(this.condition_set, fresh(), operator) ??
@@ -291,7 +298,7 @@ export class Condition {
   @action swap_expr(node: Comparison) {
     this.set_expr(node);
     this.set_s2_type(this.initial_s2_type);
-    // An operator without a value leaves none behind that would fit this one.
+    // After an operator without a value, such as "is empty", there is no value to compare with. Use a default.
     if (!node.operator?.single_statement && is_empty(compared_value(node))) this.on_value_change(null);
     this.setup_record();
   }

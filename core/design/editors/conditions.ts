@@ -21,12 +21,12 @@ const too_few = 'A group should have at least two conditions or groups';
 
 const empty_texts = ['', '[]', '{}', 'null', 'False', 'None'];
 
-/** What a component adds to the condition: null while it is blank. */
+/** The expression of a component; null if it is incomplete. */
 const node_of = (component: Component): unknown => component.expr || component.partial_expr;
 
 /**
- * A condition as a tree to edit. The tree is the truth: what is complete in it makes up `updated_expression`, and
- * blank comparisons wait beside it.
+ * A condition as a tree that the user edits. `updated_expression` is the text of its complete parts. Incomplete
+ * comparisons stay in the tree only.
  */
 export class ConditionSet {
   readonly screen: Screen;
@@ -35,7 +35,7 @@ export class ConditionSet {
   readonly decoder: InstanceType<ExpressionParser['Decoder']>;
   readonly encoder: InstanceType<ExpressionParser['Encoder']>;
   @observableRef accessor root_component: ConditionSetElement;
-  /** The latest text could not be read: what stood before it still does. */
+  /** True if the latest text could not be read. The tree keeps the condition before it. */
   @observable accessor decode_failed = false;
 
   constructor(
@@ -66,7 +66,7 @@ export class ConditionSet {
       return undefined;
     }
   }
-  /** Whether it can be opened again once it was written. */
+  /** Whether the text of this expression can be opened in the editor again. */
   is_readable(node: ConditionNode): boolean {
     return this.read(this.encoder.encode(node)) !== undefined;
   }
@@ -76,7 +76,7 @@ export class ConditionSet {
   @computed get root_statement(): unknown {
     return this.root_component.expr;
   }
-  /** Nodes are looked up by identity: pass those of this tree. */
+  /** Finds `former` by identity, so it must be a node of this tree, not a copy. */
   replace_statement(former: ConditionNode | '' | null, node: ConditionNode | null) {
     if (!former) return;
     const changed = this.expression_parser.replace_in_structure(this.root_statement, former, node);
@@ -89,13 +89,13 @@ export class ConditionSet {
     return !(this.root_component.root_component instanceof ConditionGroup);
   }
   @computed get updated_expression(): string {
-    // Nobody has changed what can't be read.
+    // The text can't be read and nothing was added to it, so return it unchanged.
     if (this.decode_failed && !this.root_component.root_component) return this.expression;
     return this.encoder.encode(this.root_statement);
   }
 }
 
-/** Holds the whole condition: nothing, one comparison, or a group. */
+/** The root of the tree: empty, one comparison, or a group. */
 export class ConditionSetElement {
   @observableRef accessor root_component: Component | null = null;
 
@@ -126,7 +126,7 @@ export class ConditionSetElement {
     component?.set_parent(null);
     this.root_component = component;
   }
-  /** Puts a group around what there is. */
+  /** Makes a group the root, with the given comparisons and groups in it. */
   add_base_group({
     conditions = [],
     groups = [],
@@ -160,7 +160,7 @@ interface GroupOptions {
   parent?: ConditionGroup | null;
 }
 
-/** Comparisons and groups of which all, or any, must hold. */
+/** Comparisons and groups joined by "And" or "Or". */
 export class ConditionGroup {
   readonly _type = 'condition_group';
   readonly key = new_uuid();
@@ -173,7 +173,7 @@ export class ConditionGroup {
   @observable accessor current_operator: GroupKind = 'And';
   @observableRef accessor _errors: Errors = {};
   private next_child_sequence = 0;
-  /** Parts that are no comparison, such as a plain "true": they stay as they are. */
+  /** Parts that can't be edited, such as a plain "true". They keep their place in the expression. */
   private readonly others: { sequence: number; node: unknown }[] = [];
 
   constructor({ title = '', condition_set, conditions = [], groups = [], parent = null }: GroupOptions) {
@@ -204,7 +204,7 @@ export class ConditionGroup {
     return ++this.next_child_sequence;
   }
 
-  // Its part of the condition
+  // The expression
 
   @computed private get nodes(): unknown[] {
     const parts = [
@@ -219,12 +219,12 @@ export class ConditionGroup {
       .map(({ node }) => node)
       .filter(node => node !== null);
   }
-  /** Kept, so that the node can be found again by its identity. */
+  /** Cached even while nothing observes it: `replace_statement` finds the node by identity. */
   @computed({ keepAlive: true }) get expr(): Group | '' {
     const { nodes } = this;
     return nodes.length > 1 ? this.parser.create_default_group(this.current_operator, nodes) : '';
   }
-  /** The one complete part of a group that is still being built. */
+  /** The only complete part of a group. An "And" or "Or" needs two. */
   @computed get partial_expr(): unknown {
     return this.nodes.length === 1 ? this.nodes[0] : null;
   }
@@ -290,7 +290,7 @@ export class ConditionGroup {
   replace_statement(former: ConditionNode | '' | null, node: ConditionNode | null) {
     this.condition_set.replace_statement(former, node);
   }
-  /** A group needs two parts. The outermost one makes way for the last that is left. */
+  /** An inner group refuses to shrink below two parts. The outermost group gives way to its last part. */
   @action remove_child(child: Component) {
     if (this.parent && node_of(child) !== null && !this.validate(this.count - 1)) return;
     this.conditions = this.conditions.filter(each => each !== child);

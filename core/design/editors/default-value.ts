@@ -14,7 +14,7 @@ import { scratch_record } from '../scratch-record';
 const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 const number_or_null = (value: number) => (Number.isNaN(value) ? null : value);
 
-/** The value that a stored default stands for. */
+/** Converts the stored text of a default to a field's value. */
 export function parseDefault(type: string, value: unknown): unknown {
   if (is_missing(value)) return null;
   if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(String(value), 10));
@@ -23,13 +23,13 @@ export function parseDefault(type: string, value: unknown): unknown {
   return type === 'multi_selection' ? choices_in(value) : value;
 }
 
-/** Several choices are stored with commas between them, or by the server as the text of a list. */
+/** Reads the chosen options. They are stored with commas between them; the server also writes them as a JSON list. */
 function choices_in(value: unknown): unknown {
   const list = read_json(value);
   return Array.isArray(list) ? list : String(value).split(',');
 }
 
-/** A default is text, whatever the options stand for. */
+/** Finds the option for a stored default. The default is text, but options can have numbers as values. */
 function as_option(field: Field, value: unknown): unknown {
   if (Array.isArray(value)) return value.map(item => as_option(field, item));
   const options =
@@ -38,7 +38,7 @@ function as_option(field: Field, value: unknown): unknown {
   return option ? option.value : value;
 }
 
-/** The text under which a default is stored. */
+/** Converts a field's value to the text that is stored as its default. */
 export function serializeDefault(type: string, value: unknown): string {
   if (is_missing(value)) return '';
   if (type === 'boolean') return value ? 'true' : 'false';
@@ -57,7 +57,7 @@ interface DefaultValueOptions {
   selectionOptions?: FieldDefinition['selection_options'];
 }
 
-/** A field's default, entered as in a form and kept as text. */
+/** The editor of a field's default. The user enters it with the field's own widget; it is stored as text. */
 export class DefaultValueEditorModel {
   readonly screen: Screen | null;
   @observable accessor fieldName: string;
@@ -81,14 +81,14 @@ export class DefaultValueEditorModel {
     this.selectionOptions = selectionOptions;
     this.initial = value;
   }
-  /** Gets the default as text after every edit of the user. */
+  /** `notify` gets the default as text after every edit. */
   setNotify(notify: (text: string) => void) {
     this.notify = notify;
   }
   @computed get supportsNativeInput(): boolean {
     return !!type_of(this.ftype).has_default;
   }
-  /** The view's own field where it has one: its widget knows the settings. */
+  /** The field whose widget enters the default. The view's own field is best, because it has all settings. */
   get valueField(): Field | null {
     if (this.screen && this.supportsNativeInput) this.field ??= this.find_field(this.screen);
     return this.field ?? null;
@@ -101,7 +101,7 @@ export class DefaultValueEditorModel {
     try {
       return createField({ id: name, name, description: '', type, selection_options, visible: true }, screen);
     } catch {
-      return undefined; // Not every type has a class of its own.
+      return undefined; // Some types have no field class.
     }
   }
   get valueRecord(): Record | null {

@@ -61,7 +61,7 @@ const samples = [
   { state: 'done', kind: 'supplier', total: 99.5, active: false, whole: 0, choice: 'b' },
 ];
 
-test('conditions of real views keep their meaning when they are opened and edited', () => {
+test('conditions of the development views keep their meaning when they are opened and edited', () => {
   expect(own_conditions.length).toBeGreaterThan(5);
   for (const written of own_conditions) {
     const set = new ConditionSet(screen, written);
@@ -85,11 +85,11 @@ test.each([
   ],
   ['["OR", [["a", "=", 1], ["b", "in", [1, 2]]], ["c", "=", {name}]]', undefined],
   ['[]', undefined],
-])('a search keeps its meaning: %s', (written, expected = written) => {
+])('a search domain keeps its meaning when it is opened: %s', (written, expected = written) => {
   expect(new ConditionSet(screen, written, 'domain').updated_expression).toBe(expected);
 });
 
-test('a condition grows, changes and shrinks; what is complete counts all the time', () => {
+test('a condition can be extended, changed and cut down; incomplete comparisons are left out of its text', () => {
   const set = new ConditionSet(screen, text(equal('state', 'done')));
   const first = root(set) as Condition;
   set.root_component.add_condition();
@@ -118,7 +118,7 @@ test('a condition grows, changes and shrinks; what is complete counts all the ti
   expect([set.updated_expression, set.decode_failed, set.allow_add]).toEqual(['{}', false, true]);
 });
 
-test('an inner group keeps two parts; a cleared value can still be compared', () => {
+test('an inner group keeps at least two parts, and a cleared value becomes the default of its type', () => {
   const set = new ConditionSet(screen, text(equal('state', 'done')));
   set.root_component.add_group();
   const inner = (root(set) as ConditionGroup).groups[0];
@@ -136,7 +136,7 @@ test('an inner group keeps two parts; a cleared value can still be compared', ()
   expect(day.s2).toMatchObject({ y: 2026, M: 3, d: 29 });
 });
 
-test('a value is chosen as in the form, whatever the form allows at the moment', () => {
+test('the value of a condition is entered with the widget of its field, even if the form hides or locks that field', () => {
   const condition = root(new ConditionSet(screen, text(equal('state', 'done')))) as Condition;
   const chooser = condition.s1_field_copy as SelectionField;
   expect(chooser.get_value(condition.record)).toEqual({ value: 'done', label: 'Done' });
@@ -176,7 +176,7 @@ const picked: { [name: string]: Json } = {
 };
 
 test.each(['pyson', 'domain'] as const)(
-  'whatever is chosen one after the other, a condition fits and can be opened again: %s',
+  'after any two choices of field and operator a condition is valid and can be opened again: %s',
   language => {
     const { screen: all } = of_each_type;
     const set = new ConditionSet(all, '', language);
@@ -217,36 +217,39 @@ test.each(['pyson', 'domain'] as const)(
   },
 );
 
-test.each(['America/Bogota', 'UTC', 'Asia/Kolkata'])('a picked moment is the one that holds: %s', zone => {
-  const before = process.env.TZ;
-  process.env.TZ = zone;
-  const { screen: all, record } = sketch(
-    ['date', 'datetime', 'time'].map(type => ({ name: `a_${type}`, type })),
-    picked,
-  );
-  for (const field of all.fields) {
-    const set = new ConditionSet(all);
-    set.root_component.add_condition();
-    const condition = root(set) as Condition;
-    condition.on_field_change(field);
-    condition.record.set_value(field.name, picked[field.name]);
-    const holds = (name: string) => {
-      condition.on_operator_change(name);
-      return record.eval_pyson_expr(set.updated_expression);
-    };
-    expect(['Equal', 'GreaterEqual', 'Greater', 'Less'].map(holds), field.name).toEqual([
-      true,
-      true,
-      false,
-      false,
-    ]);
-    const again = root(new ConditionSet(all, set.updated_expression)) as Condition;
-    expect(field.get_string_value(again.record)).toBe(field.get_string_value(record));
-  }
-  process.env.TZ = before;
-});
+test.each(['America/Bogota', 'UTC', 'Asia/Kolkata'])(
+  'a condition with a picked date or time holds for a record with that value: %s',
+  zone => {
+    const before = process.env.TZ;
+    process.env.TZ = zone;
+    const { screen: all, record } = sketch(
+      ['date', 'datetime', 'time'].map(type => ({ name: `a_${type}`, type })),
+      picked,
+    );
+    for (const field of all.fields) {
+      const set = new ConditionSet(all);
+      set.root_component.add_condition();
+      const condition = root(set) as Condition;
+      condition.on_field_change(field);
+      condition.record.set_value(field.name, picked[field.name]);
+      const holds = (name: string) => {
+        condition.on_operator_change(name);
+        return record.eval_pyson_expr(set.updated_expression);
+      };
+      expect(['Equal', 'GreaterEqual', 'Greater', 'Less'].map(holds), field.name).toEqual([
+        true,
+        true,
+        false,
+        false,
+      ]);
+      const again = root(new ConditionSet(all, set.updated_expression)) as Condition;
+      expect(field.get_string_value(again.record)).toBe(field.get_string_value(record));
+    }
+    process.env.TZ = before;
+  },
+);
 
-test('"is one of" holds for a field with several values when one of them is there', () => {
+test('"is one of" holds for a field with several values if it has one of those asked for', () => {
   const { screen: all, record } = of_each_type;
   for (const name of ['tags', 'parties']) {
     const set = new ConditionSet(all);
@@ -269,7 +272,7 @@ test('"is one of" holds for a field with several values when one of them is ther
   }
 });
 
-test('a value may be that of another field, if both can be compared', () => {
+test('two fields can be compared if their types allow it', () => {
   const { screen: all } = of_each_type;
   const set = new ConditionSet(all);
   set.root_component.add_condition();
@@ -291,20 +294,20 @@ test('a value may be that of another field, if both can be compared', () => {
   ]);
 });
 
-test('a comparison that begins with a plain value gets a field', () => {
+test('picking a field replaces a plain value on the field side of a comparison', () => {
   const set = new ConditionSet(screen, text({ __class__: 'Equal', s1: 'done', s2: eval_of('state') }));
   (root(set) as Condition).on_field_change(fld('total'));
   expect(JSON.parse(set.updated_expression)).toEqual(equal('total', 0, 0));
 });
 
-test('a part that never holds stays when the comparison beside it goes', () => {
+test('a plain "false" stays in a condition when the comparison beside it is removed', () => {
   const set = new ConditionSet(screen, text({ __class__: 'And', s: [false, equal('state', 'done')] }));
   const group = root(set) as ConditionGroup;
   group.conditions[0].remove();
   expect([set.updated_expression, group.live_expression]).toEqual(['false', {}]);
 });
 
-test('a text that can not be read stays, and so does the tree before it', () => {
+test('an unreadable text is returned unchanged, and does not replace the conditions before it', () => {
   const unread = new ConditionSet(screen, '[[', 'domain');
   expect([unread.decode_failed, unread.updated_expression]).toEqual([true, '[[']);
   const set = new ConditionSet(screen, text(equal('state', 'done')));
@@ -313,7 +316,7 @@ test('a text that can not be read stays, and so does the tree before it', () => 
   expect(new ConditionSet(screen, 'None').decode_failed).toBe(false);
 });
 
-test('a day in a search is the day that was picked, in the form of the server', () => {
+test('a search domain holds the picked day in the format of the server', () => {
   const set = new ConditionSet(screen, '[["day", ">=", "2026-01-01"]]', 'domain');
   (root(set) as Condition).record.set_value('day', '2026-03-29');
   expect(set.updated_expression).toBe('[["day", ">=", "2026-03-29"]]');
@@ -321,7 +324,7 @@ test('a day in a search is the day that was picked, in the form of the server', 
 
 // Values, orders, defaults
 
-test('a JSON text with placeholders is edited by rows', () => {
+test('a JSON text with placeholders is edited as rows of keys and values', () => {
   const editor = new JsonEditor('{"b": {{record.name}}, "1": 2}');
   expect(editor.values.map(({ key, value }) => [key, value])).toEqual([
     ['1', 2],
@@ -344,11 +347,11 @@ test.each<[string, string]>([
   ['["name", " desc "]', '[["name","DESC"]]'],
   ['["name"]', ''],
   ['nonsense', ''],
-])('an order is read: %s', (written, expected) => {
+])('a stored order is read: %s', (written, expected) => {
   expect(new ViewOrderHandler(written).serializedValue).toBe(expected);
 });
 
-test('an order is rearranged', () => {
+test('the rows of an order can be moved and changed', () => {
   const order = new ViewOrderHandler('[["a","ASC"],["b","ASC"],["c","ASC"]]');
   order.reorderRows(0, 2);
   order.moveRow(2, 1);
@@ -366,12 +369,12 @@ test.each<[type: string, stored: Json, value: Json, written: string]>([
   ['boolean', 'yes', false, 'false'],
   ['many2one', '42', 42, '42'],
   ['date', '2026-03-29', '2026-03-29', '2026-03-29'],
-])('a default of type %s stored as %s', (type, stored, value, written) => {
+])('converts a default of type %s stored as %s', (type, stored, value, written) => {
   expect(parseDefault(type, stored)).toBe(value);
   expect(serializeDefault(type, value)).toBe(written);
 });
 
-test('a default is entered as in a form', () => {
+test('a default is entered with the widget of its field, and handed on as text after an edit', () => {
   const model = new DefaultValueEditorModel({ screen, fieldName: 'total', ftype: 'float', value: '3.5' });
   const told: string[] = [];
   model.setNotify(written => told.push(written));
@@ -390,7 +393,7 @@ test.each([
   ['["b"]', ['b'], 'b,3'],
   ['3', [3], '3'],
   ['', [], '3'],
-])('a default of several choices opens as stored: %j', (value, chosen, written) => {
+])('a multi-selection opens with its stored default: %j', (value, chosen, written) => {
   const selectionOptions = ['a', 'b', 3].map(option => ({ value: option, label: `Option ${option}` }));
   const model = new DefaultValueEditorModel({ screen, ftype: 'multi_selection', value, selectionOptions });
   const told: string[] = [];
@@ -402,7 +405,7 @@ test.each([
   expect(told).toEqual([written]);
 });
 
-test('no rule and no script of the view is about a value that is tried out', () => {
+test('scratch records ignore the conditions and scripts of the view', () => {
   const own = new DefaultValueEditorModel({ screen, fieldName: 'state', ftype: 'selection', value: 'done' });
   const { valueField: field, valueRecord: record } = own as { valueField: Field; valueRecord: DataRecord };
   expect(field.get_state_attrs(record)).toEqual({ invisible: false, readonly: false, required: false });
@@ -416,7 +419,7 @@ test('no rule and no script of the view is about a value that is tried out', () 
 
 // Models without a view
 
-test('a path through related records is found again, and written for searches and conditions', async () => {
+test('a stored path through related models opens again, and is written for search domains and PYSON', async () => {
   const origin = { name: 'sale', description: 'Sale', type: 'many2one' };
   const browser = new ModelBrowser('sale', origin, connection, '_parent_sale._parent_party.name');
   await until(() => browser.active_fields.length === 3, 'both levels');
@@ -424,7 +427,7 @@ test('a path through related records is found again, and written for searches an
   expect(browser.pyson_active_fields).toBe('_parent_sale._parent_party.name');
   expect([browser.last_field_type, browser.crosses_multi_valued]).toEqual(['char', false]);
 
-  // The level of a choice that was taken back arrives late.
+  // The fields of "party" arrive after the user has picked "date" instead.
   server.world.faults.add({ path: '/data/party/fields', delay: 50, times: 1 });
   const slow = browser.levels[0].set_active_field('party');
   await browser.levels[0].set_active_field('date');
@@ -439,14 +442,14 @@ test('a path through related records is found again, and written for searches an
 
 // Formulas
 
-test('names in a formula', () => {
+test('finds the names in a formula, and which of them are functions', () => {
   const names = (formula: string) =>
     scanTokens(formula).map(({ text, isFunction }) => text + (isFunction ? '()' : ''));
   expect(names('sum (a.b, "x(y" , 2x + 1e5')).toEqual(['sum()', 'a.b', 'x', 'e5']);
   expect(names("'open quote, name")).toEqual([]);
 });
 
-test('a formula is checked, completed and tried out', async () => {
+test('the formula editor reports errors, offers completions and shows a test result', async () => {
   const specimen: Screen = await open_view(connection, 81);
   const model = new FormulaEditorModel({ screen: specimen });
   await until(() => model.functions_loaded);
@@ -463,7 +466,7 @@ test('a formula is checked, completed and tried out', async () => {
   expect(model.getCompletions('su').map(({ label }) => label)).toContain('SUM');
   expect(model.enclosingFunctionCall()).toEqual({ name: 'SUMM', argIndex: 2 });
 
-  // The server can't be asked: what was found here stays.
+  // The server's check fails, so the client's own findings stay.
   server.world.faults.add({ path: '/view_handler/validate_formula', drop: 'before', times: 1 });
   await model.validate();
   expect(lints()).toContain('Unknown function "SUMM".');
@@ -482,7 +485,7 @@ test('a formula is checked, completed and tried out', async () => {
   model.dispose();
 });
 
-test('fields of a related model that can not be read are not called missing, and are asked for again', async () => {
+test('a failed load of related fields reports no missing fields, and is tried again', async () => {
   const specimen: Screen = await open_view(connection, 81);
   const path = '/data/party/fields';
   server.world.faults.add({ path, status: 500, times: 1 });
@@ -499,7 +502,7 @@ test('fields of a related model that can not be read are not called missing, and
   expect(browser.levels).toEqual([]);
 });
 
-test('a late answer of the server replaces no newer one', async () => {
+test('late answers to checks and tests of a formula do not replace newer ones', async () => {
   const answers: ((answer: Json) => void)[] = [];
   const dispatch = vi.fn((type: string) =>
     type === 'GET' ? Promise.resolve([]) : new Promise(answer => answers.push(answer)),

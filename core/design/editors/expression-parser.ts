@@ -4,7 +4,7 @@ import type { Temporal } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
 import { isRecord } from '../../session/answers';
 
-/** What the editor of conditions asks of the language in which one is written, be it PYSON or search domains. */
+/** What the condition editor needs from the language of a condition: PYSON or search domains. */
 export interface ExpressionParser {
   Decoder: new (context: Context, noeval: boolean) => { decode(text: string): unknown };
   Encoder: new () => { encode(value: unknown): string };
@@ -24,7 +24,7 @@ export type ValueSource = 'value' | 'field' | 'expression';
 export interface Option {
   value: string;
   label: string;
-  /** Of an operator that takes no value. */
+  /** True for operators without a value, such as "is empty". */
   single_statement?: boolean;
 }
 
@@ -39,11 +39,11 @@ interface Node {
 export interface Comparison extends Node {
   readonly operator?: Option;
   readonly formatted_condition: FormattedNode | Temporal;
-  /** The side that should name the field. Conditions written elsewhere can have a plain value there. */
+  /** Normally the field's name. In conditions that were written by hand it can be a plain value. */
   readonly _condition_field_name: unknown;
-  /** What the field is compared with, before it is made ready to be shown. */
+  /** The compared value before it is formatted for display. */
   readonly _condition_value?: unknown;
-  /** The comparison that a negation is about. */
+  /** The comparison inside a negation. */
   readonly _value?: unknown;
   replace(operator: string): Comparison;
   update_s2(value: unknown): void;

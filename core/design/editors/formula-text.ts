@@ -1,15 +1,17 @@
-/** A name in a formula, with its path into related records. */
+/** A name in a formula, such as "total", "SUM" or "party.name". */
 export interface FormulaToken {
   text: string;
   from: number;
-  /** Just past the last character. */
+  /** The position after the last character. */
   to: number;
   segments: string[];
-  /** Whether it is called. */
+  /** True if "(" follows the name. */
   isFunction: boolean;
 }
 
-/** The same text, as long, with its quoted parts blank: an open quote reaches to the end. */
+/**
+ * Replaces quoted parts by spaces, so that positions stay the same. A quote that is never closed reaches to the end.
+ */
 const without_strings = (text: string) =>
   text.replace(/"[^"]*(?:"|$)|'[^']*(?:'|$)/g, part => ' '.repeat(part.length));
 
@@ -22,13 +24,13 @@ export function scanTokens(text: string): FormulaToken[] {
       from: index,
       to,
       segments: name.split('.'),
-      // A string in between is no white space.
+      // Look in `text`, not in `plain`: there, a string before the "(" would look like spaces.
       isFunction: /^\s*\(/.test(text.slice(to)),
     };
   });
 }
 
-/** How many parentheses are open at the end; below zero when too many close. */
+/** The number of parentheses that are still open at the end. Negative if too many are closed. */
 export function parenBalance(text: string): number {
   const plain = without_strings(text);
   return plain.split('(').length - plain.split(')').length;
@@ -39,7 +41,7 @@ export interface FunctionCall {
   argIndex: number;
 }
 
-/** The innermost named call around the cursor. */
+/** The innermost function call around the cursor, and which argument the cursor is in. */
 export function enclosing_call(text: string, cursor = text.length): FunctionCall | null {
   const before = without_strings(text.slice(0, Math.max(0, cursor)));
   const open: FunctionCall[] = [];

@@ -24,11 +24,11 @@ import {
 } from './formula-text';
 import { load_model_fields, type ModelField, type ModelFields } from './model-browser';
 
-/** In ms. */
+/** How long to wait after the last key press, in ms. */
 const check_delay = 350;
 const test_delay = 300;
 
-/** Nothing is changed on the server, and the next change of the text asks again. */
+/** A lost answer needs no message: these requests change nothing, and the next edit sends them again. */
 const unheard = { if_lost: 'caller' } as const;
 
 const result_name = '__formula_result__';
@@ -81,10 +81,10 @@ interface TestAnswer {
   /** Results of the computed fields that the formula builds on, by name. */
   intermediate?: { [name: string]: unknown };
 }
-/** An `error` in it is about the formula. */
+/** An `error` member is the formula's result, not a failed request. */
 const is_result: Shape<TestAnswer> = (answer): answer is TestAnswer => isRecord(answer);
 
-/** Null where the path leads to no other records. */
+/** Null if the path doesn't lead to a related model. */
 type RelatedFields = ModelFields | null;
 
 interface FormulaEditorOptions {
@@ -98,7 +98,7 @@ const lower = (text: string) => text.toLowerCase();
 const find_field = (fields: ModelFields, name: string): ModelField | undefined =>
   Object.entries(fields).find(([each]) => lower(each) === lower(name))?.[1];
 
-/** 0 where a text begins with what was typed, 1 where it holds it, Infinity where it doesn't. */
+/** Ranks a completion: 0 if a text begins with `prefix`, 1 if one contains it, else Infinity. */
 function rank(prefix: string, ...texts: (string | undefined)[]): number {
   const wanted = lower(prefix);
   const ranks = texts.filter(Boolean).map(text => {
@@ -122,7 +122,7 @@ const field_completion = (name: string, label: string, type?: string): FormulaCo
   info: label,
 });
 
-/** The formula of a computed field: what is wrong with it, what it needs, and what it gives for a test. */
+/** The editor of a formula: completions, errors, the fields that it depends on, and a test with sample values. */
 export class FormulaEditorModel {
   readonly screen: Screen | null;
   readonly connection: Connection | null;
@@ -134,14 +134,14 @@ export class FormulaEditorModel {
   @observable accessor functions_loaded = false;
   @observableRef accessor backend_result: (CheckAnswer & { expression: string }) | null = null;
   @observable accessor validating = false;
-  /** Changes whenever the findings may have changed although the text has not. */
+  /** Counts up when `diagnostics` may have changed without an edit of the text, so that hosts check again. */
   @observable accessor lint_token = 0;
   @observable accessor underlying_type = 'float';
   @observableRef accessor digits: unknown = null;
   @observableRef accessor test_value: unknown = null;
   @observable accessor test_error: string | null = null;
   @observable accessor test_evaluating = false;
-  /** The fields of related models, by the path that leads there. */
+  /** The fields of related models, by path in lower case. */
   private readonly related = observable.map<string, RelatedFields>(undefined, { deep: false });
   private readonly related_loads = new Map<string, Promise<RelatedFields | Failure>>();
   private readonly checks = latestOnly();
@@ -165,7 +165,7 @@ export class FormulaEditorModel {
     this.load_related();
   }
 
-  // What the user writes
+  // The text
 
   @action setExpression(text: string | null) {
     this.expression = text ?? '';
@@ -187,7 +187,7 @@ export class FormulaEditorModel {
     clearTimeout(this.test_timer);
   }
 
-  // Names
+  // Fields and functions
 
   private get_entry(name: string): FieldEntry | undefined {
     return this.available_fields.findLast(field => lower(field.name) === lower(name));
@@ -209,7 +209,7 @@ export class FormulaEditorModel {
     if (!this.connection) return;
     const path = '/view_handler/formula_functions';
     const functions = await ask(this.connection, path, {}, is_functions, { cached: true });
-    // Without the list every call would look unknown.
+    // Keep `functions_loaded` false: with an empty list every function would count as unknown.
     if (functions instanceof Failure) return;
     runInAction(() => {
       this.functions = functions;
@@ -224,7 +224,7 @@ export class FormulaEditorModel {
     const fields = await this.read_related(path);
     return fields instanceof Failure ? null : fields;
   }
-  /** Each path is asked for once, unless that fails. */
+  /** Loads each path once. A failed load is tried again by the next call. */
   private read_related(path: readonly string[]): Promise<RelatedFields | Failure> {
     if (!path.length || !this.connection || !this.screen) return Promise.resolve(null);
     const key = lower(path.join('.'));
@@ -287,7 +287,7 @@ export class FormulaEditorModel {
     );
   }
 
-  // Findings
+  // Errors in the formula
 
   private over(from: number, to: number, message: string): FormulaDiagnostic {
     return { from, to, severity: 'error', message };
@@ -311,7 +311,7 @@ export class FormulaEditorModel {
         return `Field "${segments.slice(0, at + 1).join('.')}" does not exist.`;
     }
   }
-  /** What can be told without the server. */
+  /** Errors that are found without the server. */
   @computed get clientDiagnostics(): FormulaDiagnostic[] {
     if (!this.expression.trim()) return [];
     const balance = parenBalance(this.expression);
@@ -323,7 +323,7 @@ export class FormulaEditorModel {
     });
     return [...unbalanced, ...of_tokens];
   }
-  /** Whether the server has checked the text as it stands. */
+  /** Whether the server's last check was for the current text. */
   @computed get _backendFresh(): boolean {
     return !!this.backend_result && this.backend_result.expression === this.expression;
   }
@@ -343,7 +343,7 @@ export class FormulaEditorModel {
   @computed get isValid(): boolean {
     return !this.diagnostics.length;
   }
-  /** A check that the server could not make changes nothing. */
+  /** Has the server check the formula. If the request fails, the former result stays. */
   async validate(): Promise<void> {
     const { expression, session, view_id } = this;
     const is_latest = this.checks();
@@ -378,7 +378,7 @@ export class FormulaEditorModel {
 
   // What the formula depends on
 
-  /** Field names in the order in which the formula names them. */
+  /** The names of the fields in the formula, in the order in which they appear there. */
   @computed get dependencies(): string[] {
     const told = this._backendFresh && this.backend_result?.dependencies;
     const names = scanTokens(this.expression)
@@ -393,7 +393,10 @@ export class FormulaEditorModel {
     const unique = known.filter((name, at) => known.findIndex(each => lower(each) === lower(name)) === at);
     return unique.sort((a, b) => place(a) - place(b));
   }
-  /** A computed field stands before those that it depends on. */
+  /**
+   * Follows computed fields to the fields that they depend on. In `chain`, a computed field precedes those it depends
+   * on.
+   */
   @computed private get expansion() {
     const chain: Field[] = [];
     const skipped: Field[] = [];
@@ -478,7 +481,7 @@ export class FormulaEditorModel {
     const answer = await write(session, 'POST', path, body, is_result, unheard);
     if (!is_latest()) return;
     this.test_evaluating = false;
-    // Without an answer the former result stands.
+    // If the answer was lost, keep the former result.
     if (!is_lost(answer)) this.take_test(answer instanceof Failure ? undefined : answer, chain);
   }
   @action private take_test(answer: TestAnswer | undefined, chain: readonly Field[]) {

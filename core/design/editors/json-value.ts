@@ -3,12 +3,12 @@ import type { Json } from '../../expr/types';
 import type { Record as DataRecord } from '../../records/record/record';
 import { isRecord } from '../../session/answers';
 
-/** Stands bare where a value would stand: "{{name}}". */
+/** Placeholders such as "{{name}}" stand without quotes in the text, which makes it invalid JSON. */
 const placeholder = /\{\{(?:[^{}]|\{[^}]*\})*\}\}/g;
 const whole_placeholder = new RegExp(`^${placeholder.source}$`);
 const json_text = /"(?:[^"\\]|\\.)*"/g;
 
-/** A written text that is nothing but a placeholder stands bare again. */
+/** Removes the quotes of a string that consists of a placeholder. */
 function bare(written: string): string {
   const text = JSON.parse(written);
   return whole_placeholder.test(text) ? text : written;
@@ -16,7 +16,7 @@ function bare(written: string): string {
 
 let last_row = 0;
 
-/** One key of the object and its value. */
+/** One row: a key of the object and its value. */
 export class JsonEditorValue {
   readonly rowId = ++last_row;
   @observable accessor key: string;
@@ -41,7 +41,7 @@ export class JsonEditorValue {
   }
 }
 
-/** A JSON object as rows of keys and values. */
+/** Edits a JSON object as rows of keys and values. */
 export class JsonEditor {
   @observable accessor raw = '';
   @observableRef accessor value: Json;
@@ -67,7 +67,7 @@ export class JsonEditor {
     if (this.error || typeof value !== 'object' || value === null) return;
     this.values = Object.entries(value).map(([key, member]) => new JsonEditorValue(key, member, this));
   }
-  /** Takes another text from outside. */
+  /** Loads a new text, for example when the host's input changed. */
   @action syncFromProp(text: string | null | undefined) {
     this.values = [];
     this.value = this.parse_json(text);
@@ -87,10 +87,10 @@ export class JsonEditor {
   @action remove_value(row: JsonEditorValue) {
     this.values = this.values.filter(each => each !== row);
   }
-  /** The text to write back. One that can't be read stays, whatever rows are added beside it. */
+  /** The edited text. A text that can't be read is returned unchanged, without rows that were added. */
   @computed get json_value(): string {
     if (this.error) return this.raw;
-    // Without a prototype: a key may be named "__proto__".
+    // No prototype: a key may be named "__proto__".
     const object = Object.create(null);
     for (const { key, value } of this.values) object[key] = value;
     if (Object.keys(object).length) return JSON.stringify(object, null, 2).replace(json_text, bare);
@@ -98,10 +98,10 @@ export class JsonEditor {
   }
 }
 
-/** The name of the field that holds a widget's credentials, unless it says otherwise. */
+/** The field that holds a widget's credentials, unless the widget names another. */
 export const DEFAULT_WIDGET_CREDENTIAL_FIELD = 'credentials';
 
-/** The id of the credentials that a record names in one of its fields. */
+/** The id of the credentials that a record links to; null if there are none. */
 export function resolveCredentialId(
   record: Pick<DataRecord, 'get_value'> | null | undefined,
   field_name: string,

@@ -8,7 +8,7 @@ import { Failure } from '../../session/failures';
 import { type AskOptions, ask, description, is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 
-/** A field of a model, as the server lists it. */
+/** A field of a model in the server's answer to "/data/MODEL/fields". */
 export interface ModelField {
   type: string;
   string?: string;
@@ -19,7 +19,7 @@ export interface ModelField {
 }
 export type ModelFields = { readonly [name: string]: ModelField };
 
-/** One that is called "error" is a field like any other. */
+/** Doesn't treat `error` as a refusal: a model may have a field with that name. */
 const is_fields = description(
   (answer): answer is ModelFields =>
     isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text })),
@@ -31,13 +31,13 @@ export const load_model_fields = (connection: Connection, model: string, options
 const multi_valued = ['multi_link', 'attachments'];
 const bare = (name: string) => name.replace('_parent_', '');
 
-/** The fields of one model on the way to the wanted one. */
+/** One step of the path: a model's fields, of which the user picks one. */
 export class Level {
   readonly id = new_uuid();
   @observableRef accessor fields: ModelFields = {};
   @observable accessor active_field: string | null = null;
   @observable accessor search_term = '';
-  /** Chosen before the fields had arrived. */
+  /** The field that was picked before the fields were loaded. */
   pending_active_field: string | null = null;
 
   constructor(
@@ -47,7 +47,7 @@ export class Level {
     readonly related_model_string = '',
   ) {}
 
-  /** Answers false when they can't be read. */
+  /** Returns false if the fields can't be read. */
   async get_fields(model = this.model_name): Promise<boolean> {
     const fields = await load_model_fields(this.connection, model, { tell: true });
     if (fields instanceof Failure) return false;
@@ -63,7 +63,7 @@ export class Level {
   get_field(name: string | null): ModelField | undefined {
     return name !== null && Object.hasOwn(this.fields, name) ? this.fields[name] : undefined;
   }
-  /** Answers the level that the choice opens, if any. */
+  /** Picks a field. If it links to another model, returns that model's new level. */
   @action async set_active_field(name: string): Promise<Level | null | undefined> {
     this.model_browser.remove_next_levels(this);
     const field = this.get_field(name);
@@ -89,13 +89,13 @@ export class Level {
   }
 }
 
-/** What is read of the field where a path starts. */
+/** The members that are read of the field where a path starts. */
 type OriginField = Pick<Field, 'name' | 'type' | 'description'> & {
   field_widget?: Pick<Field, 'type'>;
   related_model_string?: string;
 };
 
-/** The way from a field of the screen through related models to one of their fields. */
+/** Lets the user pick a path, such as "party.address.city", from a field of the screen through related models. */
 export class ModelBrowser {
   @observable accessor model_name: string;
   readonly drill_types: readonly string[];
@@ -103,7 +103,7 @@ export class ModelBrowser {
   @observable accessor expression_label: string;
   @observableRef accessor current_value: unknown = '';
   @observableRef accessor fields: ModelFields = {};
-  /** The newest choice decides which level comes next; that of an older one comes too late. */
+  /** Identifies the latest pick. The level of an earlier pick is dropped if it loads late. */
   private opening: object | undefined;
 
   constructor(
@@ -119,7 +119,7 @@ export class ModelBrowser {
     this.drill_types = drill_types.length ? drill_types : ['many2one'];
     in_background(this.init_from_value(initial_value));
   }
-  /** Opens the levels of a path again, whether it is written for searches or for conditions. */
+  /** Opens the levels of a stored path. It may have PYSON's "_parent_" prefixes. */
   async init_from_value(path = ''): Promise<void> {
     if (!this.model_name) return;
     let level: Level | null | undefined = await this.add_level(
@@ -161,7 +161,7 @@ export class ModelBrowser {
   @computed get active_fields_expression(): string {
     return this.active_fields.join('.');
   }
-  /** As conditions write it: each step to a related record is marked. */
+  /** The path as PYSON writes it: "_parent_party.name". */
   @computed get pyson_active_fields(): string {
     const { active_fields: names } = this;
     return names.map((name, at) => (at < names.length - 1 ? `_parent_${name}` : name)).join('.');
@@ -180,7 +180,7 @@ export class ModelBrowser {
   @computed get last_field_type(): string | null {
     return this.last_field?.type ?? null;
   }
-  /** Whether the path goes on behind a field that holds several records. */
+  /** Whether the path continues after a field that holds several records. */
   @computed get crosses_multi_valued(): boolean {
     const { origin_field: origin } = this;
     const chosen = this.levels.flatMap(level => level.get_field(level.active_field) ?? []);

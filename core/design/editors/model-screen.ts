@@ -6,7 +6,7 @@ import { isRecord } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import type { ModelField, ModelFields } from './model-browser';
 
-/** The field types of views by those of the server's models. */
+/** Maps field types of the server's models to those of views. */
 const view_types = new Map([
   ['char', 'char'],
   ['text', 'text'],
@@ -34,7 +34,7 @@ const options_of = (selection: NonNullable<ModelField['selection']>): SelectionO
     .filter(entry => Array.isArray(entry) && entry.length)
     .map(([value, label]) => ({ value, label: label ?? String(value) }));
 
-/** A view's description of a model's field; null for a type that views don't know. */
+/** Converts a model's field to a view's field definition; null for types that views don't support. */
 export function field_attributes(name: string, field: ModelField, position: number): FieldDefinition | null {
   const type = view_types.get(field.type);
   if (!type) return null;
@@ -66,7 +66,7 @@ interface ModelScreen extends Screen {
   readonly field_names: string[];
 }
 
-/** Stands for a screen where a model has no view: it knows the model's fields, and nothing else that a screen knows. */
+/** Imitates a screen for a model without a view. It has the model's fields and few other members of a screen. */
 export function buildModelScreen(
   connection: Connection | null | undefined,
   model: string,

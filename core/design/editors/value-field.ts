@@ -3,8 +3,8 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 
 /**
- * A field of its own for a value that another field is compared with. It has that field's settings, such as its
- * choices, and nothing by which the view could hide it, lock it or act on a change.
+ * Copies a field to enter the value that it is compared with. The copy keeps settings such as the options, but drops
+ * all that could hide it, lock it or run a script.
  */
 export const value_field = (field: Field, type: string, screen: Screen): Field =>
   createField(
@@ -26,7 +26,7 @@ export const value_field = (field: Field, type: string, screen: Screen): Field =
       readonly_if: false,
       required_if: false,
       transition_condition: false,
-      // What may be chosen can depend on the record.
+      // The domain may depend on other values of the record, which a condition doesn't have.
       domain: false,
       key_fields: false,
       min_date: false,

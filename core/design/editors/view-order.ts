@@ -16,7 +16,7 @@ const pair_of = (value: unknown): OrderPair =>
     ? { field: text_of(value[0]), direction: direction_of(value[1]) }
     : { field: '', direction: 'ASC' };
 
-/** An order as it is stored: '[["name", "ASC"]]', in older views with single quotes. */
+/** Reads a stored order, such as '[["name", "ASC"]]'. Older views have single quotes. */
 export function parseViewOrderPairs(text: string | null | undefined): OrderPair[] {
   const written = text_of(text);
   if (!written) return [];
@@ -26,7 +26,7 @@ export function parseViewOrderPairs(text: string | null | undefined): OrderPair[
   return typeof list[0] === 'string' && list.length > 1 ? [pair_of(list)] : [];
 }
 
-/** The order of a view's records, row by row. */
+/** Edits the order of a view's records: one row for each field to sort by. */
 export class ViewOrderHandler {
   @observableRef accessor rows: readonly OrderRow[] = [];
   @observable accessor _nextRowId = 1;
