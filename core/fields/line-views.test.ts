@@ -59,6 +59,14 @@ test.each([
   expect(items.getRecords()).toHaveLength(stored(1).length);
 });
 
+test('a read-only list keeps its pages, and the server is not told that one page is all', async () => {
+  describe_rows({ readonly: true, default_page_size: 1 });
+  const { form, items } = await open_specimen(1);
+  const all = stored(1).map(({ id }) => id);
+  expect(items.getRecords()).toHaveLength(1);
+  expect((form.active_record as Record).get_all_values().items).toEqual(all);
+});
+
 test('what the form of a row asks beyond the columns of its list shows there, and is saved', async () => {
   const { form, items } = await open_specimen(1);
   const [first] = items.getRecords() as [Record];

@@ -84,8 +84,7 @@ export function get_values(record: Record, names?: string[]): RecordValues {
 export function get_all_values(record: Record): RecordValues {
   const result = get_values(record, Object.keys(record._values));
   for (const field of shown_lists(record))
-    if (!embedded_list(field)?.lacks_rows)
-      result[field.name] = field.getRecords().map(row => row.get_all_values());
+    if (holds_all_rows(field)) result[field.name] = field.getRecords().map(row => row.get_all_values());
   note_changed(result, names_to_save(record));
   return result;
 }
@@ -141,6 +140,12 @@ export const shown_lists = (record: Record): One2ManyField[] =>
 
 export const get_childs_records = (record: Record): { [field_name: string]: readonly Record[] } =>
   Object.fromEntries(shown_lists(record).map(field => [field.name, field.getRecords()]));
+
+/** One page of a read-only list, or a part that could be read, would give a wrong total. */
+function holds_all_rows(field: One2ManyField): boolean {
+  const list = embedded_list(field);
+  return !list || !(list.lacks_rows || list.page_qty > 1);
+}
 
 /** Lists whose rows could not be read yet: what they hold is not all, and says nothing of the record. */
 export const unread_lists = (record: Record): string[] =>
