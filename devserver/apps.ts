@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Row } from './db/model.ts';
 import { Refusal, type Values } from './http.ts';
 
-/** What an app ships: one text for each of its records. */
+/** The records that an app ships, by name. One text stands for each record. */
 type Contents = Record<string, string>;
 
 interface Version {
@@ -22,7 +22,7 @@ const differences = (before: Contents, after: Contents) =>
 export class App {
   readonly uuid: string;
   readonly versions: Version[] = [];
-  /** In the repository, and not fetched yet. */
+  /** Versions in the repository that this server hasn't fetched yet. */
   readonly published: Version[] = [];
   readonly extra_records: Values[] = [];
   conflicts: Values[] = [];
@@ -32,7 +32,7 @@ export class App {
   constructor(
     readonly record: Row,
     readonly is_base: boolean,
-    /** As they are now; people change them in their views. */
+    /** The app's records as they are now, with the users' changes. */
     readonly contents: Contents,
   ) {
     this.uuid = `5e1c0000-0000-4000-8000-${String(record.id).padStart(12, '0')}`;
@@ -94,7 +94,10 @@ export class App {
     this.versions.unshift(...this.published.splice(0));
     return {};
   }
-  /** A record that both sides changed waits for somebody's choice. */
+  /**
+   * Applies the fetched versions. A record that was changed here, too, is a conflict until `resolutions`
+   * decides.
+   */
   apply(resolutions: Values = {}) {
     const fetched = this.versions.filter(({ state }) => state === 'fetched').reverse();
     const changes = fetched.flatMap(version => version.changes);

@@ -35,7 +35,7 @@ test.each([
   ['a long task', 'idle', 'Nothing has changed'],
   ['fail', 'error', 'archive is closed'],
   ['hang', 'running', ''],
-])('an agent asked to "%s" ends "%s"', async (user_prompt, status, text) => {
+])('the prompt "%s" leaves the session "%s"', async (user_prompt, status, text) => {
   const ana = await person('ana@example.com');
   const { uuid } = await ana('POST', '/ai/sessions', { agent_id: 1 });
   const inputs = { user_prompt, client_msg_id: 'umsg_1' };
@@ -52,7 +52,7 @@ test.each([
   expect(await luis('GET', `/ai/sessions/${uuid}`)).toBe(404);
 });
 
-test('prompts that wait for a worker are taken up one after the other, and stored then for some', async () => {
+test('waiting prompts run one after the other, and Rita sees each one only when it runs', async () => {
   const rita = await person('rita@example.com');
   const { uuid } = await rita('POST', '/ai/sessions', { agent_id: 1 });
   const ask = (user_prompt: string) =>
@@ -71,7 +71,7 @@ test('prompts that wait for a worker are taken up one after the other, and store
   expect(await told()).toEqual(['idle', 'two', 'running', 'idle', 'three', 'running', 'idle']);
 });
 
-test('a room is read by those in it, and each message is stored once', async () => {
+test('only participants read a room, and a repeated message is stored once', async () => {
   const [ana, ben, nora] = [
     await person('ana@example.com'),
     await person('ben@example.com'),

@@ -5,17 +5,20 @@ import type { View } from './views/build.ts';
 import { view_of, views } from './views/index.ts';
 import type { World } from './world.ts';
 
-/** What a view is made of, beside its own settings. */
+/** The lists that a view contains, apart from its settings. */
 export type Part = 'fields' | 'actions' | 'widgets' | 'smart_filters';
 
-/** Out of the way of everything that is written down. */
+/** New parts get ids from here on, above the ids of everything that `views/` describes. */
 const first_new_id = 500_000;
 
-/** The views of one world: as written down, until somebody changes them. */
+/** The views of one server: as described in `views/` until a designer changes them. */
 export class Designs {
   private readonly changed = new Map<number, View>();
   private last_id = first_new_id;
-  /** Without them clients use the forms of `views/designer.ts` for fields, filters and actions, too. */
+  /**
+   * Whether clients get the editor forms of `api/contracts.ts`. Without them they use those of
+   * `views/designer.ts`.
+   */
   contracts = true;
 
   constructor(private readonly world: World) {}
@@ -27,7 +30,7 @@ export class Designs {
     const made = this.world.db.all('portal.computed.view').map(({ id }) => made_view(this.world, id)!);
     return [...[...views.values()].map(view => this.changed.get(view.id) ?? view), ...made];
   }
-  /** The view as this world's own, free to be changed. */
+  /** A copy of the view that may be changed, because `views/` is shared by all servers of a process. */
   edit(id: unknown): View {
     const view = this.view(id);
     if (!view) throw not_found('No such view');
@@ -46,7 +49,7 @@ export class Designs {
       if (item) return { view, item };
     }
   }
-  /** Changes a part of a view, or adds one when the id is none of the server's. */
+  /** Changes one part of a view, or adds it if it has no id of the server yet. */
   save(part: Part, view_id: unknown, { id, ...values }: Values): Values {
     const found = Number(id) > 0 ? this.find(part, id) : undefined;
     if (Number(id) > 0 && !found) throw not_found('This part of the view is gone already');
@@ -71,7 +74,7 @@ export class Designs {
     return ++this.last_id;
   }
 
-  // The same as records, for the forms that edit them.
+  // The parts as records, for the forms in which designers edit them.
   rows(part: Part): Row[] {
     return this.all.flatMap(view =>
       this.list(view, part).map(item => ({ ...item, id: item.id, view: view.id })),

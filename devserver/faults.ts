@@ -1,27 +1,29 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { Answer, json } from './http.ts';
 
-/** What goes wrong, where, and how often. */
+/** A failure that a test asks for: which requests fail, how, and how often. */
 export interface Fault {
   /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
   path: string;
   method?: string;
-  /** Milliseconds before anything else happens, or what a test lets happen first. */
+  /** Milliseconds to wait before the request is handled, or a promise to wait for. */
   delay?: number | Promise<unknown>;
   /** Answers with this status instead of doing the work. */
   status?: number;
-  /** Text for `{error}`; alone it means status 400. */
+  /** The text of the response's `error`. Without a `status`, the response has status 400. */
   error?: string;
-  /** A whole JSON answer, for what `error` can't say. */
+  /** The whole JSON body of the response, in place of `error`. */
   body?: unknown;
-  /** A web page in place of the answer, as a hotel's network sends until somebody signs in there. */
+  /**
+   * A web page in place of the response, as a hotel's network sends it to guests who haven't signed in there.
+   */
   html?: string;
   /**
-   * "before": the connection is cut and nothing is done. "after": the work is done, the answer is lost. "within": the
-   * answer breaks off.
+   * "before": the connection is cut and nothing is done. "after": the work is done, but the response is lost.
+   * "within": the response breaks off.
    */
   drop?: 'before' | 'after' | 'within' | boolean;
-  /** How many requests it meets; until cleared when left out. */
+  /** How many requests fail. Without it, they fail until the fault is cleared. */
   times?: number;
 }
 
@@ -47,7 +49,7 @@ export class Faults {
     }));
   }
 
-  /** The fault this request meets, counted down. */
+  /** The fault that applies to a request, if any. Each call uses up one of the fault's `times`. */
   take(method: string, path: string): Fault | undefined {
     const entry = this.active.find(
       each => each.pattern.test(path) && (!each.fault.method || each.fault.method === method),
@@ -58,7 +60,10 @@ export class Faults {
   }
 }
 
-/** Plays a fault before the work. "drop" ends the request, undefined lets the work begin. */
+/**
+ * Applies a fault before the request is handled. "drop" cuts the connection, undefined lets the request go
+ * on.
+ */
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
   await (typeof fault.delay === 'number' ? wait(fault.delay) : fault.delay);
   if (fault.drop === true || fault.drop === 'before') return 'drop';

@@ -4,7 +4,7 @@ import type { Session, World } from './world.ts';
 
 export type Values = Record<string, any>;
 
-/** What is read of a request: its body comes in parts. */
+/** The parts of a request that the server reads. */
 export type Asked = Pick<IncomingMessage, 'method' | 'headers'> & AsyncIterable<Uint8Array>;
 
 /** One request as the handlers see it. */
@@ -14,17 +14,17 @@ export interface Call {
   path: string;
   /** Parts of the path that the route names, such as `:id`. */
   params: Record<string, string>;
-  /** Query and body together, values decoded. */
+  /** The arguments of the query and the body together, decoded. */
   args: Values;
   headers: IncomingMessage['headers'];
   /** `http://host:port` as the client sees it. */
   origin: string;
   world: World;
-  /** Who asks. Handlers of open routes must not read it. */
+  /** The session of the signed-in user. Open routes have none, so their handlers must not read it. */
   session: Session;
 }
 
-/** An answer that is no plain JSON. */
+/** A response with a status, type or headers of its own. For plain JSON, handlers return the value itself. */
 export class Answer {
   constructor(
     readonly status: number,
@@ -33,7 +33,7 @@ export class Answer {
   ) {}
 }
 
-/** Thrown by a handler to refuse: the client shows `error` as it is. */
+/** Thrown by a handler to refuse a request. Clients show the text of `error` to the user. */
 export class Refusal extends Error {
   readonly body: Values;
   constructor(
@@ -71,7 +71,7 @@ export function read_query(query: URLSearchParams): Values {
   return Object.fromEntries([...query].map(([name, text]) => [name, read_argument(text)]));
 }
 
-/** A list or object argument, which bodies may carry as text. */
+/** Reads an argument that is a list or an object. It may arrive as text. */
 export function structured<T>(value: unknown, otherwise: T): T {
   if (typeof value === 'string') {
     try {

@@ -1,4 +1,4 @@
-/** One page of plain text lines: enough for a report that every viewer opens. */
+/** A PDF file with one page of plain text. */
 export function pdf(lines: string[]): Buffer {
   const safe = (line: string) => line.replace(/[^\x20-\xff]/g, '?').replace(/[\\()]/g, '\\$&');
   const text = lines.map(line => `(${safe(line)}) Tj T*`).join('\n');

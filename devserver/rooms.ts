@@ -8,10 +8,10 @@ import type { World } from './world.ts';
 interface Message extends Values {
   id: string;
   db_id: number;
-  /** The user who wrote it; none for an agent's. */
+  /** Id of the user who wrote the message. Messages of agents have none. */
   author?: number;
   timestamp: string;
-  /** When it last changed: polls ask by this. */
+  /** When the message last changed. Polls ask for everything that changed after a given time. */
   cursor_ts: string;
 }
 
@@ -24,7 +24,7 @@ interface Room {
   creator_id: number;
   participants: Set<number>;
   archived: Set<number>;
-  /** Until when each user has read. */
+  /** When each user last read the room, by user id. */
   read: Map<number, string>;
   messages: Message[];
   created: string;
@@ -42,7 +42,9 @@ const person = (id: number) => {
   return { id, name: user?.name ?? '?', email: user?.email };
 };
 
-/** Rooms between people. An agent that is mentioned answers, and proposes a plan when the message speaks of one. */
+/**
+ * Chat rooms. An agent that a message mentions answers, and proposes a plan if the message contains "plan".
+ */
 export class Rooms {
   /** Milliseconds until an agent answers. */
   pace = 1500;
@@ -74,12 +76,12 @@ export class Rooms {
   kind_of(uuid: unknown): string {
     return this.room(uuid).kind;
   }
-  /** Whoever sees a record sees its rooms. */
+  /** Rooms about a view or a record are open to everybody, all others only to their participants. */
   private may_see(room: Room, user: User) {
     return room.kind !== 'standalone' || room.participants.has(user.id);
   }
 
-  /** A record is the same in every view of its model. */
+  /** Whether a room belongs to a view. A room about a record belongs to all views of the record's model. */
   private is_of_view({ kind, view_id }: Room, other: unknown) {
     const model = (id: unknown) => views.get(Number(id))?.model;
     return kind === 'record' ? model(view_id) === model(other) : view_id === Number(other);
@@ -104,7 +106,7 @@ export class Rooms {
     return room.messages.some(message => message.author !== user.id && message.timestamp > read);
   }
 
-  /** A message as one reader sees it: their own stand on their side. */
+  /** A message as clients read it. Its role is "user" only for the person who wrote it. */
   private shown({ author, ...message }: Message, reader: User): Values {
     return {
       ...message,
@@ -159,7 +161,7 @@ export class Rooms {
     );
     return this.sorted(own).map(room => this.listed(room, user));
   }
-  /** Records of a view that have something new. */
+  /** Those of the given records that have a room with unread messages. */
   unread(user: User, view_id: unknown, record_ids: number[]): number[] {
     this.advance();
     const rooms = [...this.rooms.values()].filter(
@@ -230,7 +232,7 @@ export class Rooms {
     };
   }
 
-  /** A message that comes again, because its answer was lost, is not stored again. */
+  /** Stores a message. A client that lost the response sends it again, and it isn't stored twice. */
   send(user: User, uuid: unknown, sent: Sent): Values {
     const room = this.room(uuid, user);
     const known = room.messages.find(message => message.id === sent.client_msg_id);
@@ -336,7 +338,7 @@ export class Rooms {
     this.add(room, { content: `${user.name} ${text}.`, author_name: asked.author_name });
   }
 
-  /** Agents answer when their time has come; the time is read when somebody asks. */
+  /** Adds the answers of agents that are due by now. Requests call this first, so no timer is needed. */
   advance(now = Date.now()) {
     const due = this.pending.filter(each => each.due <= now);
     this.pending = this.pending.filter(each => each.due > now);

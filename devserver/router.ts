@@ -2,7 +2,10 @@ import { type Call, not_found } from './http.ts';
 
 export type Handler = (call: Call) => unknown;
 
-/** `open` routes need no session. A part that begins with ":" stands for any text but an empty one. */
+/**
+ * A path with its handler. In `pattern`, a part such as ":id" matches any text. `open` routes need no
+ * session.
+ */
 export interface Route {
   method: string;
   pattern: string;
@@ -10,7 +13,7 @@ export interface Route {
   open: boolean;
 }
 
-/** Routes of one path prefix, written as `{'GET /view/fields': handler}`. */
+/** Makes routes from a table such as `{'GET /view/fields': handler}`. */
 export function routes(table: Record<string, Handler>, open = false): Route[] {
   return Object.entries(table).map(([entry, handler]) => {
     const [method, pattern] = entry.split(' ') as [string, string];
@@ -34,7 +37,9 @@ function match(pattern: string, path: string): Record<string, string> | undefine
 export class Router {
   constructor(private readonly table: Route[]) {}
 
-  /** The first route that fits: put fixed paths before those with names. */
+  /**
+   * The first route that matches. The table must list "/teams/new" before "/teams/:id", which matches both.
+   */
   find(method: string, path: string): { route: Route; params: Record<string, string> } {
     for (const route of this.table) {
       if (route.method !== method) continue;

@@ -21,7 +21,7 @@ async function ask(method: string, path: string, body?: object) {
   const text = await response.text();
   return { status: response.status, body: text ? JSON.parse(text) : undefined };
 }
-/** Lists travel as JSON texts. */
+/** Lists and objects are sent as JSON in the query. */
 const get = (path: string, args: Record<string, unknown> = {}) => {
   const texts = Object.entries(args).map(([name, value]) => [
     name,
@@ -37,7 +37,7 @@ test('a wrong password and a wrong token are refused', async () => {
   expect(answer.status).toBe(401);
 });
 
-test('faults happen where and as often as asked', async () => {
+test('a fault fails the requests on its path, as often as the test asks', async () => {
   server.world.faults.add({ path: '/user/*', error: 'Closed for lunch', times: 1 });
   expect((await get('/notifications/unread-count')).status).toBe(200);
   expect(await get('/user/context')).toEqual({ status: 400, body: { error: 'Closed for lunch' } });
@@ -52,7 +52,7 @@ test.each([
   ['task', { title: 'T' }],
   ['sale', { party: 1 }],
   ['party', { name: 'P', code: 'NEW' }],
-])('everybody can save a new %s with the defaults', async (model, typed) => {
+])('a new %s is saved with its default values', async (model, typed) => {
   const login = await post('/auth/token', { email: 'rita@example.com', password: 'demo' });
   const own = token;
   token = login.body.token;
@@ -91,7 +91,7 @@ test.each([
   expect(await rows({ view_id: sales, custom_filter, count: true })).toBe(count);
 });
 
-test('a text is found whatever its case and accents', async () => {
+test('a search ignores case and accents', async () => {
   const found = await rows({ view_id: 10, search_text: 'GARCIA ' });
   expect(found.length).toBeGreaterThan(0);
   for (const { name } of found) expect(name).toContain('García');
@@ -100,7 +100,7 @@ test('a text is found whatever its case and accents', async () => {
   expect(await rows({ view_id: sales, search, count: true })).toBe(sold.length);
 });
 
-test('groups open level by level down to all records', async () => {
+test('opening all groups, level by level, gives each record once', async () => {
   const group_by = ['state', 'date'];
   const states = await rows({ view_id: sales, group_by });
   const draft = states.find((row: any) => row.state === 'draft');
@@ -120,7 +120,7 @@ test('groups open level by level down to all records', async () => {
   expect(new Set(found.map(row => row.id)).size).toBe(found.length);
 });
 
-test('a sale is saved with its lines, or refused without a trace', async () => {
+test('a sale is saved with its lines, or not at all if a line is wrong', async () => {
   const line = (id: number, values: object) => ({ id, product: 1, quantity: 2, price: 10, ...values });
   const save = (lines: object[]) =>
     post('/data/save', { model: 'sale', values: { '-1': { id: -1, party: 1, date: '2026-03-10', lines } } });
@@ -163,7 +163,7 @@ test('a sale goes through its workflow', async () => {
   expect(server.world.db.get('sale', id)).toMatchObject({ state: 'confirmed', reason: 'Good customer' });
 });
 
-test('every view describes itself and answers with its records', async () => {
+test('every view loads: its description, its default values and its records', async () => {
   for (const view of views.values()) {
     const of_view = { view_id: view.id, environment: 'native' };
     for (const path of ['/view/definition', '/view/fields', '/view/actions', '/view/default_values'])
@@ -191,7 +191,7 @@ test('company and language change what a user sees', async () => {
   );
 });
 
-test('a file is stored, read back, left alone and removed', async () => {
+test('a file is stored, kept by a save that leaves it unchanged, and removed', async () => {
   const id = 1;
   const form = [...views.values()].find(view => view.key === 'document.form')!;
   const field = form.fields.find(each => each.name === 'file')!.id;
@@ -214,7 +214,7 @@ test('a file is stored, read back, left alone and removed', async () => {
   expect(await content()).toBe(404);
 });
 
-test('an answer that gets lost has done its work once', async () => {
+test('a save whose response is lost has stored the record once', async () => {
   server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
   const before = server.world.db.all('product').length;
   const values = { '-1': { id: -1, name: 'Sugar', code: 'X1', price: 2 } };

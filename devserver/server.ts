@@ -11,7 +11,10 @@ import { SyncEndpoint } from './sync/endpoint.ts';
 import { is_shared, with_states } from './views/index.ts';
 import { World } from './world.ts';
 
-/** How others reach a server that listens there: by this computer's address in its network, when it listens to all. */
+/**
+ * The address for clients of a server that listens on `host`. If it listens everywhere, this is the
+ * computer's address in its network.
+ */
 function reachable_at(host: string): string {
   if (host !== '0.0.0.0' && host !== '::') return host.includes(':') ? `[${host}]` : host;
   const addresses = Object.values(networkInterfaces()).flatMap(list => list ?? []);
@@ -19,31 +22,31 @@ function reachable_at(host: string): string {
 }
 
 export interface ServerOptions {
-  /** Any free port when left out. */
+  /** Default: any free port. */
   port?: number;
-  /** Loopback unless told otherwise. */
+  /** Default: "127.0.0.1", which only this computer reaches. */
   host?: string;
   /** Folder of the built app, served on the same address. */
   dist?: string;
   /**
-   * Folder of the built browser host. It is served on a port of its own, the next one or any free one: on one address
-   * it and the app would share the browser's storage, and end each other's sessions.
+   * Folder of the built browser host. It is served on the next port or any free one: on the same address, it
+   * and the app would share the browser's storage and end each other's sessions.
    */
   browser_dist?: string;
-  /** The day the seeded dates are counted from, "YYYY-MM-DD"; today when left out. */
+  /** The day, "YYYY-MM-DD", from which the dates of the sample records are counted. Default: today. */
   today?: string;
 }
 
 export interface DevServer {
   url: string;
   port: number;
-  /** Of the browser host, when it is served. */
+  /** Address of the browser host, if `browser_dist` is given. */
   browser_url?: string;
   close(): Promise<void>;
-  /** All that the server holds, for tests in the same process. */
+  /** The server's data and state, for tests in the same process. */
   world: World;
   sync: SyncEndpoint;
-  /** The business server's answer without a network between, for tests that ask thousands of times. */
+  /** Handles a request without the network, for tests that send thousands of them. */
   work(request: Asked, url: URL): Promise<Answer>;
 }
 
@@ -62,13 +65,13 @@ function send(response: ServerResponse, answer: Answer) {
   response.end(answer.body);
 }
 
-/** The head and half of the body arrive. */
+/** Sends the headers and half of the body, then cuts the connection. */
 function break_off(response: ServerResponse, { status, body = '', headers }: Answer) {
   response.writeHead(status, { ...cors, ...headers, 'content-length': body.length });
   response.write(body.slice(0, body.length / 2), () => response.destroy());
 }
 
-/** The work is done, and the connection is cut where its answer would begin. */
+/** Lets the request be handled, but cuts the connection instead of sending the response. */
 function lose_answer(request: IncomingMessage, response: ServerResponse) {
   response.write = () => true;
   response.end = () => {
@@ -127,8 +130,8 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
     const is_api = url.pathname.startsWith(`${api}/`);
     const is_sync = url.pathname.startsWith('/sync/');
     const is_control = url.pathname.startsWith('/__dev/') || url.pathname.startsWith('/mid/');
-    // On a connection of its own each: a browser silently repeats a request that was cut on a used one, and the
-    // work would be done twice or the fault go unseen.
+    // Each request gets its own connection. If a reused connection is cut, browsers silently repeat the
+    // request: its work would be done twice, or the test's fault would go unseen.
     response.setHeader('connection', 'close');
     if (method === 'OPTIONS') return send(response, new Answer(204, undefined));
     if (!is_api && !is_control && !is_sync) {
@@ -175,7 +178,7 @@ export async function startServer(options: ServerOptions = {}): Promise<DevServe
   const servers = [await listen(options.port ?? 0, options.dist)];
   if (options.browser_dist) {
     const port = options.port ? options.port + 1 : 0;
-    // Whoever has taken the next port must not keep the app from starting.
+    // If another program uses the next port, any free one will do.
     servers.push(await listen(port, options.browser_dist).catch(() => listen(0, options.browser_dist)));
   }
   const shown = reachable_at(host);

@@ -18,7 +18,7 @@ const types: Record<string, string> = {
   '.wasm': 'application/wasm',
 };
 
-/** A file of the built app; any other address is one of the app's own pages and gets "index.html". */
+/** Reads a file of the built app. Other paths are pages inside the app, so they get "index.html". */
 export async function app_file(folder: string, url_path: string): Promise<Answer> {
   const root = path.resolve(folder);
   let wanted: string;

@@ -16,7 +16,7 @@ interface Wait {
   settled: boolean;
   failed: boolean;
   message?: string;
-  /** The form that waits for a person, once the step has ended. */
+  /** After the step has ended: token of the form that a user has to fill in. */
   token?: string;
   end(wait: Wait): void;
 }
@@ -33,14 +33,15 @@ const refuse = 3;
 const cancel = 4;
 
 /**
- * The way of a sale: "Confirm" starts a credit check in the background. Up to the customer's credit limit it ends in
- * a form that asks for a reason; above it the check fails and the sale is a draft again. "Approve and reserve"
- * starts a long step. Time is read when a client asks, so tests can end all steps at once.
+ * The workflow of a sale. "Confirm" starts a credit check in the background. Within the customer's credit
+ * limit, a form then asks a user for a reason. Above the limit, the check fails and the sale is a draft
+ * again. "Approve and reserve stock" starts a long step. Requests end the steps that are due by then, so
+ * tests can end all at once.
  */
 export class Workflows {
-  /** Milliseconds of the short and of the long step. */
+  /** How long the credit check and the reservation of stock take, in milliseconds. */
   pace = { check: 4000, reserve: 30_000 };
-  /** Whether nobody may edit a sale while a step runs. */
+  /** Whether a sale is locked while one of its steps runs. */
   locks = true;
   private readonly waits = new Map<string, Wait>();
   private readonly steps = new Map<string, Step>();
@@ -93,7 +94,7 @@ export class Workflows {
     return ids.flatMap(id => this.waits.get(String(id)) ?? []).map(wait => this.shown(wait));
   }
 
-  /** Steps that still hold up records: running ones, and ended ones whose form nobody has answered. */
+  /** The unfinished steps of records: those that run, and those that wait for a user's answer. */
   busy(model: unknown, ids: unknown[]): Record<string, Values[]> {
     this.settle_due();
     const result: Record<string, Values[]> = {};
@@ -129,7 +130,7 @@ export class Workflows {
     this.steps.set(step.token, step);
     return step;
   }
-  /** A sale is not cancelled by a slip of the thumb: somebody has to say why. */
+  /** Opens the form that asks for a reason before a sale is cancelled. */
   ask_why(sale: Row): Values | undefined {
     return this.step(this.open_step(sale, 'cancellation').token);
   }
@@ -138,7 +139,7 @@ export class Workflows {
     const known = this.steps.size;
     const { token } = this.open_step(sale, 'approval');
     if (this.steps.size === known) return token;
-    // Salespeople who are demo users have the same id there.
+    // The user of a salesperson has the same id.
     const reader = users.find(user => user.id === sale.salesperson) ?? users[0]!;
     this.world.notify(reader.id, {
       title: `${sale.number} waits for your approval`,
@@ -147,7 +148,7 @@ export class Workflows {
     return token;
   }
 
-  /** The form that asks a person, or nothing when it has been answered. */
+  /** The form behind a token, or undefined if it has been answered. */
   step(token: string): Values | undefined {
     const step = this.steps.get(token);
     if (!step) return;
@@ -192,7 +193,7 @@ export class Workflows {
     return { waiting: [this.start(sale, 'Reserve stock', this.pace.reserve, () => {})] };
   }
 
-  /** Closed without an answer: the sale goes on waiting and its "Approve..." button asks again. */
+  /** Closes a form without an answer. The sale keeps waiting, and its "Approve..." button asks again. */
   cancel(token: string) {
     this.steps.delete(token);
   }

@@ -11,7 +11,7 @@ import { Packages } from './packages/packages.ts';
 import { Rooms } from './rooms.ts';
 import { Workflows } from './workflows.ts';
 
-/** A signed-in user with the setting that their client declared for this request. */
+/** A signed-in user, with the role, language and company that apply to the current request. */
 export interface Session {
   token: string;
   user: User;
@@ -33,10 +33,10 @@ export interface Notification {
 
 type Setting = Pick<Session, 'role' | 'lang' | 'company'> & { workspace: number | null };
 
-/** All that one server holds. Nothing here is shared between two servers in a process. */
+/** The data and state of one server. Two servers in one process don't share it. */
 export class World {
   readonly faults = new Faults();
-  /** What was asked, oldest first: tests count requests here. */
+  /** The latest requests, oldest first, for tests to count. */
   readonly requests: { method: string; path: string; query: string }[] = [];
   db!: Db;
   workflows!: Workflows;
@@ -53,12 +53,12 @@ export class World {
   private left_behind = new Set<string>();
   private settings = new Map<number, Setting>();
 
-  /** The day on the clocks of this machine: its browser has the same. */
+  /** By default, `today` is the local date, which a browser on this machine uses, too. */
   constructor(readonly today = new Date().toLocaleDateString('sv')) {
     this.fill();
   }
 
-  /** The data as at the start. People stay signed in. */
+  /** Restores the data of the start and clears all faults. Users stay signed in. */
   refill() {
     this.faults.clear();
     this.requests.length = 0;
@@ -66,14 +66,17 @@ export class World {
     this.fill();
   }
 
-  /** For the next test: what the last one still asks meets neither its data nor its faults. */
+  /**
+   * Prepares the next test. Late requests of the last one get no response, and don't touch the new data or
+   * its faults.
+   */
   reset() {
     for (const token of this.tokens.keys()) this.left_behind.add(token);
     this.tokens.clear();
     this.refill();
   }
 
-  /** Whether this request comes from before the last reset. It gets no answer. */
+  /** Whether a request belongs to a session from before the last `reset`. */
   is_left_behind(authorization = ''): boolean {
     return this.left_behind.has(authorization.replace(/^Bearer /, ''));
   }
@@ -112,7 +115,9 @@ export class World {
       ]);
   }
 
-  /** The time now, later than any stamp given before: polls ask for what is newer than one. */
+  /**
+   * The current time, but always later than the last stamp, because polls ask for everything after a stamp.
+   */
   stamp(): string {
     this.last_stamp = Math.max(Date.now(), this.last_stamp + 1);
     return new Date(this.last_stamp).toISOString();
@@ -131,7 +136,7 @@ export class World {
     return token;
   }
 
-  /** Ends every session of a user, as when their account is locked. */
+  /** Ends all sessions of a user, or of all users. */
   sign_out(user_id?: number) {
     for (const [token, user] of this.tokens)
       if (user_id === undefined || user.id === user_id) this.tokens.delete(token);
@@ -146,7 +151,7 @@ export class World {
     return setting;
   }
 
-  /** Who asks, and in which setting: the request's own context wins, as far as the user may choose it. */
+  /** The session of a request, or undefined if its token is unknown. */
   session_of(authorization: string | undefined, args: Values): Session | undefined {
     const token = authorization?.replace(/^Bearer /, '') ?? '';
     const user = this.tokens.get(token);
@@ -166,7 +171,7 @@ export class World {
     };
   }
 
-  /** Somebody without an account, who reads a shared view. */
+  /** The session of a visitor without an account, who reads a shared view. */
   get guest(): Session {
     return { token: '', user: nobody, role: 0, lang: 'en', company: nobody.companies[0]! };
   }

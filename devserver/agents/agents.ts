@@ -8,15 +8,15 @@ import { play_scene } from './scenes.ts';
 export interface Session {
   record: Values & { uuid: string };
   user: User;
-  /** What a client that opens the session gets: each row once, in its latest form. */
+  /** The session as a client reads it when it opens: each row once, with its latest values. */
   conversation: Values[];
-  /** What happened, in order: what polls get. */
+  /** Everything that happened, in order. Polls read the events after the last one that they know. */
   events: Values[];
   touched: Values[];
   tasks: Values[];
-  /** Client ids of prompts that have arrived, and entries whose action has run. */
+  /** Ids of prompts that arrived and of entries whose action ran. A repeated request for one does nothing. */
   done: Set<string>;
-  /** What an answer to the open question leads to. */
+  /** Set while the agent waits for an answer: it takes the next prompt, which then starts no new run. */
   next?: (answer: string) => void;
 }
 
@@ -24,20 +24,22 @@ interface Planned {
   due: number;
   session: Session;
   act(): void;
-  /** The run of a prompt begins. */
+  /** True for the step that starts the run of a prompt. */
   is_prompt?: boolean;
 }
 
 /**
- * Agent sessions. A run is a row of steps, each with the time at which it happens; the time is read whenever a
- * client asks, so that tests can bring everything to its end at once.
+ * Agent sessions. A run is a list of steps, each with the time when it is due. Requests first run the steps
+ * that are due by then, so tests can finish all work at once.
  */
 export class Agents {
   /** Milliseconds between two steps. */
   pace = 900;
-  /** Milliseconds until a worker takes up a prompt. Until then its session tells of the run before. */
+  /**
+   * Milliseconds that a prompt waits before its run starts. Until then the session still shows its last run.
+   */
   queue = 0;
-  /** The time of the step that is under way: what follows from it counts from there, however late somebody asks. */
+  /** When the running step was due. The steps that it plans count from this time, even if it runs late. */
   private moment: number | undefined;
   private readonly sessions = new Map<string, Session>();
   private planned: Planned[] = [];
@@ -120,7 +122,7 @@ export class Agents {
     this.sessions.delete(session.record.uuid);
   }
 
-  /** Adds what has just happened. Rows of one call, or with one id, are one row of the conversation. */
+  /** Adds an event to the session. In the conversation, it updates the row with the same tool call or id. */
   post(session: Session, event: Values): Values {
     const stamped: Values = { ...event, timestamp: this.world.stamp() };
     session.events.push(stamped);
@@ -143,7 +145,10 @@ export class Agents {
   plan(session: Session, due: number, act: () => void) {
     this.planned.push({ due, session, act });
   }
-  /** When everything that the session has planned is over: of its run alone, or with the prompts that wait. */
+  /**
+   * When the session's last planned step is due. Without `with_prompts`, prompts that wait for their run
+   * don't count.
+   */
   free_at(session: Session, with_prompts = true): number {
     const own = this.planned
       .filter(each => each.session === session && (with_prompts || !each.is_prompt))
@@ -168,7 +173,7 @@ export class Agents {
     }
   }
 
-  /** A prompt that comes again, because its answer was lost, starts nothing. */
+  /** Handles a prompt. A client that lost the response sends the prompt again, which starts no second run. */
   run(session: Session, inputs: Values): Values {
     const { record, done } = session;
     const prompt = String(inputs.user_prompt ?? '');
@@ -206,13 +211,13 @@ export class Agents {
       this.planned.push({ due, session, act: start, is_prompt: true });
       return { status: 'queued' };
     };
-    // Those who try it out have time to look.
+    // With "queue" in the prompt, it waits at least five seconds, so that a person can see it wait.
     const wait = /\bqueue\b/i.test(prompt) ? Math.max(this.queue, 5000) : this.queue;
     const due = Math.max(this.free_at(session), Date.now() + wait);
     return due <= Date.now() ? start() : begin_at(due);
   }
 
-  /** With `force` it resets a session that seems stuck. */
+  /** Stops the session's run. With `force`, clients are told that the session was reset. */
   cancel(session: Session, force = false) {
     this.forget(session);
     session.next = undefined;
@@ -234,7 +239,7 @@ export class Agents {
       if (task) return task;
     }
   }
-  /** Moves a background task on, in the session that started it and in the one that does it. */
+  /** Changes a background task, both in the session that started it and in the one that works on it. */
   change_task(owner: Session, task: Values, changes: Values) {
     Object.assign(task, changes);
     const child = this.sessions.get(task.child_session_uuid);

@@ -3,7 +3,7 @@ import type { Values } from '../http.ts';
 import { views } from '../views/index.ts';
 import type { Agents, Session } from './agents.ts';
 
-/** What an agent does, step after step. A step happens one pace after the one before. */
+/** Plans the steps of one run. Each follows the one before after `agents.pace` milliseconds. */
 class Stage {
   private due: number;
   private step = randomUUID();
@@ -38,7 +38,7 @@ class Stage {
       this.agents.post(this.session, { ...call, status: 'completed', result, ...more });
     });
   }
-  /** The text grows paragraph by paragraph. */
+  /** Sends a message that grows paragraph by paragraph. */
   say(text: string, more: Values = {}) {
     const id = randomUUID();
     const parts = text.split('\n\n');
@@ -57,7 +57,7 @@ class Stage {
   end(status = 'idle') {
     this.then(() => this.agents.status(this.session, status), 0);
   }
-  /** Waits for the user; the next prompt is the answer. */
+  /** Asks the user and waits: the next prompt is the answer. */
   ask(entry: Values, next: (answer: string, stage: Stage) => void) {
     const asked = { id: randomUUID(), role: 'assistant', status: 'pending', ...entry };
     this.row(asked);
@@ -104,7 +104,7 @@ function answer_plainly(stage: Stage) {
   stage.end();
 }
 
-/** Changes the record of the session, else the first sale. */
+/** Writes a note on the record that the session belongs to, or on the first sale. */
 function write(stage: Stage) {
   const { session, inputs, agents } = stage;
   const { db } = agents.world;
@@ -148,7 +148,9 @@ function ask(stage: Stage) {
   );
 }
 
-/** Agents may wait for an answer to what they have just said, without a card for it. */
+/**
+ * Asks in a plain message: the conversation shows no card with choices, but the agent waits for an answer.
+ */
 function ask_plainly(stage: Stage) {
   stage.ask({ content_type: 'md', content: 'For which day?' }, (answer, after) => {
     after.say(`**${answer}** it is.`);
@@ -156,7 +158,9 @@ function ask_plainly(stage: Stage) {
   });
 }
 
-/** A single question among `questions`: its choices are its own. */
+/**
+ * Sends a single question inside `questions`, where the options belong to the question and not to the entry.
+ */
 function ask_to_choose(stage: Stage) {
   const options = [
     { id: 1, label: 'By truck' },
@@ -374,7 +378,7 @@ function fail(stage: Stage) {
   stage.end('error');
 }
 
-/** Claims to run and does nothing; its last sign of life is long ago. */
+/** Leaves the session "running" with a last activity ten minutes ago, so that clients take it for stuck. */
 function hang(stage: Stage) {
   stage.think('Hm.');
   stage.then(() => {
@@ -382,7 +386,7 @@ function hang(stage: Stage) {
   });
 }
 
-/** The first word that a prompt contains decides. */
+/** Scenes by words of the prompt. The first match wins. */
 const scenes: [RegExp, (stage: Stage) => void][] = [
   [/\bplainly\b/i, ask_plainly],
   [/\bchoose\b/i, ask_to_choose],
@@ -400,7 +404,9 @@ const scenes: [RegExp, (stage: Stage) => void][] = [
   [/\bhang\b/i, hang],
 ];
 
-/** The answer to a run. "now" in a prompt gets its answer at once, without a run in the background. */
+/**
+ * Plays the scene that the prompt asks for. With "now" in the prompt, the response itself holds the result.
+ */
 export function play_scene(agents: Agents, session: Session, prompt: string, inputs: Values): Values {
   if (/\bnow\b/i.test(prompt)) {
     const entry = { id: randomUUID(), role: 'assistant', content: 'Done.', content_type: 'md' };

@@ -42,7 +42,10 @@ function run(call: Call, view: View, name: string, ids: unknown, values: Values)
   return rows;
 }
 
-/** Rows of a united list are named by their models and the ids there. */
+/**
+ * Runs a method on rows of a list that joins several models. The client names each row by its own model and
+ * id.
+ */
 function run_on_united(call: Call, view: View, name: string, chosen: Values[]) {
   const { world, session } = call;
   const rows = chosen.flatMap(({ id, model }) => rows_of(call, String(model), id));
@@ -71,7 +74,7 @@ function method(call: Call) {
   return Object.assign({}, ...answered(call.world, view, rows));
 }
 
-/** What mails and custom methods were given, for tests to read: nothing leaves this server. */
+/** Keeps the data of mails and custom methods in the outbox for tests to read. Nothing is really sent. */
 const noted = (call: Call) => {
   const { action } = action_of(call);
   call.world.outbox.push({ action: action.name, data: structured(call.args.data, []) });

@@ -4,11 +4,11 @@ import { routes } from '../router.ts';
 
 const own = ({ world, session, params }: Call) => world.agents.find(session.user, params.uuid);
 
-/** Events are told apart by their time, which no two share. */
+/** The events after a time stamp. No two events share a time stamp, so a poll misses none. */
 const since = (rows: Values[], moment: unknown) =>
   moment ? rows.filter(row => row.timestamp > String(moment)) : rows;
 
-/** What the user may do with an entry is done once, however often it is asked for. */
+/** Runs the action that an agent offers in an entry. A repeated request creates no second task. */
 function run_action(call: Call) {
   const { world, params } = call;
   const session = own(call);
@@ -78,7 +78,7 @@ export const ai_routes = routes({
   'GET /ai/sessions/:uuid/events': call => ({ events: since(own(call).events, call.args.since) }),
   'POST /ai/sessions/:uuid/run': call =>
     call.world.agents.run(own(call), structured<Values>(call.args.inputs, {})),
-  // Some agents have a path of their own for their runs.
+  // An agent with a `run_endpoint` gets its prompts here, not at the path of its session.
   'POST /ai/builder/run': ({ world, session, args }) => {
     const inputs = structured<Values>(args.inputs, {});
     return world.agents.run(world.agents.find(session.user, inputs.session_uuid), inputs);

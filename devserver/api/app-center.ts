@@ -8,7 +8,7 @@ function app_of({ world, params }: Call): App {
   return app;
 }
 
-/** Steps answer the app as it is afterwards, with what else they have to say. */
+/** Handles a request that changes an app. The response is the changed app, with whatever `work` adds. */
 const step =
   (work: (app: App, args: Values, call: Call) => unknown): Handler =>
   call => {

@@ -4,7 +4,7 @@ import { routes } from '../router.ts';
 import { view_of } from '../views/index.ts';
 import { read_file } from './rows.ts';
 
-/** Files and notes know the record that they belong to, and the field when they hang on one. */
+/** The record that a file or a note belongs to, and the field if it was added to a single one. */
 interface Place {
   model: string;
   record: number;
@@ -79,7 +79,7 @@ function upload(call: Call) {
   return { attachments: files.map(({ id, filename }) => ({ id, filename, rec_name: filename })) };
 }
 
-/** A comment of a record or of one of its fields. */
+/** Adds a comment to a record or to one of its fields. It is stored as a note. */
 function comment({ world, session, args }: Call) {
   const { view_id, record_id, body, label, related_field } = args;
   const note = world.db.insert('note', {

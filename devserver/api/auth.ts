@@ -6,7 +6,7 @@ import { database_of, sync_token } from '../sync/names.ts';
 interface PublicForm {
   id: string;
   title: string;
-  /** Name of the action that the client takes over. */
+  /** Name of the button's action. Clients know by this name what to do. */
   action: string;
   button: string;
   fields: [name: string, description: string, more?: Values][];
@@ -118,7 +118,7 @@ function token({ args, world, origin }: Call) {
   };
 }
 
-/** The links that mails carry hold this value. */
+/** The secret in links that are sent by mail, such as the link to a new password. */
 const link = 'demo-link';
 function check_link({ args }: Call) {
   if (args.url !== link) throw new Refusal(400, 'This link has expired');

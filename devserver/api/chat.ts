@@ -6,9 +6,9 @@ import { read_file } from './rows.ts';
 
 const numbers = (value: unknown) => structured<number[]>(value, []);
 
-/** Keeps a file until a message names it. */
+/** Stores a file, which a later message attaches by its id. */
 function upload({ world, args, params, session }: Call) {
-  world.rooms.messages(session.user, params.uuid, '9'); // refuses who may not see the room
+  world.rooms.messages(session.user, params.uuid, '9'); // throws if the user may not see the room
   const { name, ...content } = read_file(args);
   return { id: world.db.insert('attachment', { ...content, filename: name }).id };
 }

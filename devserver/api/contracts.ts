@@ -2,7 +2,7 @@ import type { Values } from '../http.ts';
 import { grid } from '../views/build.ts';
 
 let last_id = 900_000;
-/** A field of a form that the client builds by itself. */
+/** Describes a field of a designer's form. Clients build these forms by themselves. */
 const input = (name: string, type: string, description: string, more: Values = {}): Values => {
   last_id++;
   return { id: last_id, name, original_name: name, type, description, visible: true, ...more };
@@ -44,7 +44,7 @@ const extra: Record<string, () => Values[]> = {
   content_attachment: () => [input('widget_context', 'text', 'Settings')],
 };
 
-/** The form of each type of field. */
+/** The types of fields, each with the form in which a designer edits such a field. */
 export const field_types = Object.keys(labels).map(key => ({
   key,
   form_view: {

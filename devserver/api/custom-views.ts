@@ -5,7 +5,7 @@ import type { Package } from '../packages/package.ts';
 import { package_routes } from './packages.ts';
 
 const sources = (code: Package) => JSON.stringify(code.texts());
-/** What an editor shows of a build. */
+/** The result of a build as editors show it: without the built code. */
 const result_of = ({ js: _js, css: _css, ...result }: Values) => result;
 
 async function preview(code: Package): Promise<Values> {

@@ -9,7 +9,10 @@ import { group_rows } from './groups.ts';
 import { present, wire } from './rows.ts';
 import { save_record } from './saving.ts';
 
-/** The search that an action brings along: its parameters fill the domain of the view that it opens. */
+/**
+ * The domain of an action that opens a list: its `target_view_domain`, filled in with the action's
+ * parameters.
+ */
 function action_domain(action_id: unknown, params: unknown): Domain {
   const clauses = structured<[string, string, unknown][]>(params, []);
   if (!Array.isArray(clauses) || !clauses.length) return [];
@@ -31,7 +34,7 @@ const all_domains = (args: Values): Domain[] => [
 function find(call: Call, model: string): Row[] {
   const { world, session, args } = call;
   const asked = structured<[string, string][]>(args.order, []);
-  // Without another wish, people see their own order.
+  // A list that users sort by hand shows their order unless the request asks for another.
   const view = view_of(args.view_id);
   const by_hand = view?.definition.sequence_fname;
   try {
@@ -84,7 +87,7 @@ function read(call: Call) {
       }),
     );
   }
-  // The rows of an opened group come whole: the page counts the groups, not what is in them.
+  // `limit` and `offset` page the groups. The rows of an opened group are sent all at once.
   return paged(rows, opened < 0 ? args : {}).map(row => present(world, view, model, row));
 }
 
@@ -119,7 +122,7 @@ function on_change({ world, args }: Call) {
   return answer;
 }
 
-/** Moves a record between two others by giving all a new number. */
+/** Moves a record to another place in its list, and numbers all records anew. */
 function reorder({ world, session, args }: Call) {
   const view = view_of(args.view_id);
   const field = view?.definition.sequence_fname;
@@ -143,7 +146,7 @@ function exported(call: Call) {
   const view = find_action(call.args.action_id)?.view;
   if (!view) throw not_found('No such action');
   const ids = structured<number[]>(call.args.active_ids, []);
-  // The rows are those of the list, whose own action may have led there.
+  // Exports the rows that the list shows. If an action opened the list, the domain of that action applies.
   const of_list = { ...call, args: { ...call.args, action_id: call.args.origin_action_id } };
   const rows = find(of_list, view.model).filter(row => !ids.length || ids.includes(row.id));
   const columns = view.fields.filter(field => field.visible);

@@ -17,7 +17,10 @@ function target_of(call: Call) {
   return { field, target };
 }
 
-/** Key values narrow the options: a contact of the chosen party. Nothing chosen yet comes as -1 and finds nothing. */
+/**
+ * The options of a relation. Other fields of the form narrow them: only contacts of the chosen party. A field
+ * that is still empty is sent as -1, which matches no record.
+ */
 function options(call: Call) {
   const { world, session, args } = call;
   const { field, target } = target_of(call);

@@ -35,7 +35,7 @@ const operations: Record<string, (a: any, b: any) => unknown> = {
   '/': (a, b) => a / b,
 };
 
-/** Works a formula out; a name is read when it is met. */
+/** Evaluates a formula. `read` gives the value of each name in it. */
 function work_out(text: string, read: Read): unknown {
   const parts = text.match(/"[^"]*"|'[^']*'|\d+(?:\.\d+)?|[A-Za-z_][\w.]*|<=|>=|<>|[^\s]/g) ?? [];
   let at = 0;

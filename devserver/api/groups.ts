@@ -6,11 +6,11 @@ import type { View } from '../views/build.ts';
 import type { World } from '../world.ts';
 import { present, wire } from './rows.ts';
 
-/** The groups that a board or a chart is made of. */
+/** Groups the rows of boards and charts. */
 
 interface Level {
   id: number;
-  /** Fields, joined by ";". */
+  /** Names of the fields to group by, joined by ";". */
   name: string;
   sequence: number;
   drilldown?: boolean;
@@ -72,7 +72,7 @@ function groups_of(world: World, model: string, rows: Row[], level: Level, metri
   });
 }
 
-/** The groups of all levels, each followed by those below it. */
+/** The groups of all levels in one list: each group is followed by its subgroups. */
 function all_levels(
   world: World,
   model: string,
@@ -92,7 +92,7 @@ function all_levels(
   ]);
 }
 
-/** Nothing where the view wants the records themselves. */
+/** The rows of a board or a chart by groups, or undefined when the request is for the records themselves. */
 export function group_rows(world: World, view: View, rows: Row[], args: Values): Values[] | undefined {
   const { definition, model } = view;
   const { levels = {}, metrics = [] } = definition.grouping_levels ?? {};
@@ -115,7 +115,8 @@ export function group_rows(world: World, view: View, rows: Row[], args: Values):
   }
   if (args.partial) return;
   if (!args.explode_groups) return all_levels(world, model, rows, ordered, metrics);
-  // Below the last level a bar chart lists the records; a line is drawn through those of its group.
+  // At the last level, a bar chart shows the records themselves. A line chart gets each group with its
+  // records.
   if (args.graph) return;
   return groups_of(world, model, rows, first, metrics).flatMap(group => [
     group.row,

@@ -16,7 +16,7 @@ export const notification_routes = routes({
       .slice(Number(offset), Number(offset) + Number(limit))
       .map(({ user: _user, metadata, ...entry }) => ({
         ...entry,
-        // Routes are called by their names, which follow the user's language.
+        // Clients find a route by its name in the user's language.
         metadata: metadata?.route
           ? { ...metadata, route: translated({ title: metadata.route }, call.session.lang).title }
           : metadata,

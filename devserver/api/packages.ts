@@ -7,14 +7,14 @@ import { type Handler, type Route, routes } from '../router.ts';
 
 type PackageHandler = (code: Package, call: Call) => unknown;
 
-/** Routes below a prefix and a package's id. */
+/** Routes of one kind of package, such as `/report-package/3/files`. Handlers are given the package. */
 export function package_routes(prefix: string, table: Record<string, PackageHandler>): Route[] {
   const entries = Object.entries(table).map(([entry, work]): [string, Handler] => {
     const [method, path] = entry.split(' ');
     const handler = async (call: Call) => {
       const code = call.world.packages.find(prefix, call.params.package);
       if (!code) throw not_found('No such package');
-      // An answer without a body reads as a failure.
+      // Clients take a response without a body for a failure.
       return (await work(code, call)) ?? {};
     };
     return [`${method} /${prefix}/:package${path}`, handler];
@@ -22,7 +22,7 @@ export function package_routes(prefix: string, table: Record<string, PackageHand
   return routes(Object.fromEntries(entries));
 }
 
-/** The main file's function. */
+/** Runs the package's main file. */
 function run(code: Package): Values {
   const main = ['main.py', 'methods.py', '__init__.py'].find(path => code.files.has(path));
   return main ? run_code(code.text(main)) : { success: false, error: 'There is nothing to run' };

@@ -9,7 +9,7 @@ const escaped = (value: unknown) =>
     .replaceAll('&', '&amp;')
     .replaceAll('<', '&lt;');
 
-/** With a picture from the attachments, one of its own, and one whose file is gone. */
+/** A page with three pictures: one from the attachments, an inline one, and one whose file is missing. */
 function welcome({ world, session, args }: Call) {
   const sales = structured<unknown[]>(args.ids, []).flatMap(id => world.db.get('sale', id) ?? []);
   const drafts = sales.filter(sale => sale.state === 'draft');
@@ -64,5 +64,5 @@ const pages = new Map([
   ['welcome', welcome],
 ]);
 
-/** Nothing for a view whose records hold the page. */
+/** The HTML of a view that the server draws, or an empty text for any other view. */
 export const page_of = (call: Call, view_key: string) => pages.get(view_key)?.(call) ?? '';

@@ -10,7 +10,7 @@ const page = (code: Package, { world, args }: Call) =>
   render(world, code, report_rows(world, structured(args.ids, [])), args.locale);
 const data_uri = (type: string, data: Buffer) => `data:${type};base64,${data.toString('base64')}`;
 
-/** An error of the report's own text is shown in its editor. */
+/** Answers an error in the report's code as a result, so that the report's editor can show it. */
 const tried = (work: (code: Package, call: Call) => Values) => (code: Package, call: Call) => {
   try {
     return work(code, call);

@@ -34,7 +34,10 @@ function editor_of(world: World, role: Row): Values {
   };
 }
 
-/** New entries come with ids of the client's own, by which others may name them as their parent. */
+/**
+ * Saves the menu of a role. New entries carry temporary ids, by which other entries may name them as their
+ * parent.
+ */
 function save_menu(call: Call) {
   const role = role_of(call);
   const { world, args } = call;

@@ -3,7 +3,7 @@ import type { Values } from '../http.ts';
 import type { View } from '../views/build.ts';
 import type { World } from '../world.ts';
 
-/** What the client shows of a linked record. */
+/** A linked record as clients read it: its id and name, its colour or file name, and the fields in `more`. */
 export function companion({ db }: World, name: string, id: unknown, more: string[] = []): Values | null {
   const row = db.get(name, id);
   if (!row) return null;
@@ -18,18 +18,18 @@ export function companion({ db }: World, name: string, id: unknown, more: string
   };
 }
 
-/** What else a relation shows of its records. */
+/** Names of the further fields that a relation shows of its linked records. */
 export const read_fields = (field: Values) =>
   `${field.read_fields ?? ''};${field.rec_name_field ?? ''}`.split(/[;,]/).filter(Boolean);
 
-/** "model,id" with the record's name. */
+/** The linked record of a reference, which is stored as "model,id". */
 function referenced(world: World, text: unknown): Values | null {
   const [model = '', id] = String(text ?? '').split(',');
   const found = companion(world, model, id);
   return found && { ...found, model, model_string: world.db.model(model)?.label };
 }
 
-/** A value as the client reads it, with its companion when it links to something. */
+/** The value of one field as clients read it. For a relation, "name." holds the linked record. */
 export function wire(world: World, model: string, row: Values, name: string): Values {
   const field = world.db.model(model)?.fields[name];
   const value = world.db.value(model, row, name) ?? null;
@@ -54,7 +54,7 @@ export function wire(world: World, model: string, row: Values, name: string): Va
   return { [name]: value, [`${name}.`]: shown };
 }
 
-/** A complete record of a view. */
+/** A record as a view reads it: the values of all its fields, the record's style and its status. */
 export function present(world: World, view: View | undefined, model: string, row: Row): Values {
   const definition = world.db.model(model);
   const names = view?.fields.length
@@ -70,7 +70,7 @@ export function present(world: World, view: View | undefined, model: string, row
   return result;
 }
 
-/** Keeps what a client may write: known, stored fields in the form in which they are kept. */
+/** The values of a request in the form in which they are stored, without unknown and computed fields. */
 export function stored(world: World, model: string, values: Values): Values {
   const result: Values = {};
   const fields = world.db.model(model)?.fields ?? {};
@@ -81,14 +81,14 @@ export function stored(world: World, model: string, values: Values): Values {
       const kept = file_value(world, field.type, value);
       if (kept !== undefined) result[name] = kept;
     } else if (value === '' && field.type !== 'char' && field.type !== 'text' && field.type !== 'html') {
-      result[name] = null; // an emptied date or list arrives as an empty text
+      result[name] = null; // clients send an emptied date or choice as an empty text as an empty text
     } else if (to_many.has(field.type) && !Array.isArray(value)) result[name] = [];
     else result[name] = value;
   }
   return result;
 }
 
-/** undefined leaves the stored file alone. */
+/** The new value of a file field. Undefined keeps the stored file. */
 function file_value(world: World, type: string, value: any): unknown {
   if (value === null || value === '' || value === false) return null;
   if (typeof value !== 'object') return type === 'attachment' ? value : undefined;

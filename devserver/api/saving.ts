@@ -8,14 +8,14 @@ interface Draft {
   model: string;
   row: Row;
   before: Row | undefined;
-  /** The id that the client knows it by: its errors go there. */
+  /** The record's id in the request, negative if it is new. Its errors are reported under this id. */
   sent_id: number;
-  /** Names of the values that came with the request. */
+  /** Names of the fields that the request sets. */
   changed: string[];
   children: { field: string; drafts: Draft[] }[];
 }
 
-/** New rows by their model and the id that they were sent with. */
+/** New rows by "model,id", with the id that they have in the request. */
 type NewRows = Map<string, Row>;
 
 function new_rows({ model, row, sent_id, children }: Draft, found: NewRows = new Map()): NewRows {
@@ -23,13 +23,13 @@ function new_rows({ model, row, sent_id, children }: Draft, found: NewRows = new
   for (const child of children.flatMap(({ drafts }) => drafts)) new_rows(child, found);
   return found;
 }
-/** The new row that a link of the same request leads to. */
+/** The new row that a link means, when the same request creates the row and the link. */
 const linked = (news: NewRows, { type, target }: ModelField, value: unknown) =>
   type === 'many2one' && Number(value) < 0 ? news.get(`${target},${value}`) : undefined;
 
 const empty = (value: unknown) => value === null || value === undefined || value === '';
 
-/** What the record would be, without touching anything yet. */
+/** The record as it will be after the save, with its child rows. Nothing is stored yet. */
 function draft(world: World, model: string, sent: Values, company: number): Draft {
   const definition = world.db.model(model);
   if (!definition) throw new Refusal(400, `Unknown model: ${model}`);
@@ -68,7 +68,7 @@ function errors(world: World, planned: Draft, news: NewRows): Values {
   );
 }
 
-/** Rows can only be linked once all of them have an id. */
+/** Stores a record with its child rows. Links between new rows come last, because they need the new ids. */
 function write_all(world: World, planned: Draft, news: NewRows, company: number): Row {
   const links: { row: Row; name: string; to: Row }[] = [];
   const ids = new Map<Row, number>();
@@ -109,7 +109,8 @@ export function save_record({ world, session, args }: Call) {
   if (sent.length !== 1 || !values || typeof values !== 'object')
     throw new Refusal(400, 'Send one record at a time');
   const action_view = world.designs.find('actions', args.action_id)?.view;
-  // A row of a united list names the form of its real record, not its model.
+  // For a row of a list that joins several models, the client sends the form of the row's record, but no
+  // model.
   const real_view = args.action_id ? undefined : world.designs.view(args.view_id);
   const model = String(real_view?.model || args.model || action_view?.model || '');
   const planned = draft(world, model, { ...values, id: Number(key) }, session.company);

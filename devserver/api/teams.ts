@@ -14,7 +14,7 @@ const blank = {
   lines: [],
 };
 
-/** The team that new sessions start on. */
+/** Id of the team that new agent sessions use, for each database. */
 const configured = new WeakMap<World['db'], number | null>();
 
 const payload = ({ db }: World, team: Values) => ({

@@ -2,7 +2,10 @@ import { type Call, file, not_found } from '../http.ts';
 import { routes } from '../router.ts';
 import { icons } from '../views/icons.ts';
 
-/** "Harbour" in lines: a text would be drawn in whatever font the device has, and cut where that is wide. */
+/**
+ * The word "Harbour" as lines. As text it would depend on the device's fonts, and a wide font would be cut
+ * off.
+ */
 const bowl = 'a5.5 6 0 1 1 11 0 5.5 6 0 0 1-11 0';
 const wordmark = [
   'M61 22v18M73 22v18M61 31h12',
@@ -34,7 +37,7 @@ const picture = ({ args }: Call) => {
   return file('logo.svg', 'image/svg+xml', logo);
 };
 
-/** A missing icon has an empty body: clients keep whatever text arrives. */
+/** An unknown icon gets an empty body, because clients keep any text that they receive. */
 const icon = (name: string | undefined) => file('icon.svg', 'image/svg+xml', icons.get(name ?? '') ?? '');
 
 export const theme_routes = routes(

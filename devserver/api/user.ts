@@ -6,7 +6,7 @@ import { menu_of } from '../views/menu.ts';
 
 const option = (value: unknown, label: string) => ({ value, label });
 
-/** The form whose record is the user's setting; its fields are what every request declares. */
+/** The form of the user's settings. Clients send the values of its fields along with every request. */
 function context_view({ session }: Call) {
   const spanish = session.lang === 'es';
   const field = (name: string, description: string, type: string, more: Values = {}) => ({
@@ -86,7 +86,7 @@ export const user_routes = [
         if (!locale) throw not_found('Unknown language');
         return locale;
       },
-      // On the app's buttons "Open" is a verb. States have their own translation in their descriptions.
+      // On buttons "Open" is a verb. The states called "Open" are translated within their views.
       'GET /public/lang/:lang/terms': ({ params }) =>
         params.lang === 'es' ? { ...terms, Open: 'Abrir' } : {},
     },

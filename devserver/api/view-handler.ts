@@ -6,7 +6,7 @@ import { designer_views } from '../views/designer.ts';
 import { action_form, action_types, field_types, filter_form, palette } from './contracts.ts';
 import { companion } from './rows.ts';
 
-/** One entry of the `values` of a request: the id that the client gave it, and its values. */
+/** The single record in the `values` of a request: its id there and its values. */
 function sent({ args }: Call): [key: string, values: Values] {
   const [[key = '', values = {}] = []] = Object.entries(structured<Values>(args.values, {}));
   return [key, values];
@@ -16,7 +16,7 @@ const as_object = (value: unknown) =>
 
 // Fields
 
-/** What the forms of fields call otherwise. */
+/** Values of the field editor's form that a field keeps under another name or in another form. */
 const stored_as: Record<string, (value: any) => Values> = {
   default_html_value: content => ({ content }),
   default_width_expr: width => ({ width }),
@@ -33,7 +33,7 @@ function attributes_of(values: Values): Values {
   return Object.assign({}, ...kept.map(([name, value]) => stored_as[name]?.(value) ?? { [name]: value }));
 }
 
-/** The field of the database that a new field of the view shows. */
+/** What a new field of a view takes over from the model's field that it shows. */
 function shown_field({ world }: Call, { model, definition }: View, values: Values): Values {
   if (shapes.has(values.type) || definition.data_origin === 'computed') return {};
   const chosen = world.db.get('ir.model.field', values.db_field)?.name ?? values.name;
@@ -102,7 +102,7 @@ function delete_fields({ world, args }: Call) {
 
 const unsaved = /^-\d+$/;
 
-/** A layout that names a field which is not stored would lose its place with the next start of the client. */
+/** Refuses a layout with unsaved fields: their temporary ids mean nothing after the client restarts. */
 function read_layout(text: unknown): Values {
   const layout = structured<Values>(text, {});
   const items = Object.values(layout.layouts ?? {}).flat() as Values[];
@@ -143,7 +143,7 @@ function update_view({ world, args }: Call) {
   return { done: true };
 }
 
-/** People arrange the columns of a board for everybody. */
+/** Stores the order and settings of a board's columns, for all users. */
 function set_extended_attribute({ world, args }: Call) {
   if (args.key !== 'kanban_columns') throw new Refusal(400, `Views have no "${args.key}"`);
   const { definition } = world.designs.edit(args.view_id);
@@ -232,11 +232,13 @@ const removal =
     return { done: true };
   };
 
-/** The definitions of the forms, by the names under which clients know them. */
+/** The forms of the designer, by the keys under which clients look for them. */
 const editor_definitions = ({ world }: Call) =>
   Object.fromEntries(designer_views.map(({ id, key }) => [key, world.designs.view(id)!.definition]));
 
-/** Changes are for designers; what others may read tells them nothing new. */
+/**
+ * Refuses changes by users who aren't designers. They may read, because these requests reveal nothing new.
+ */
 const for_designers = (table: Record<string, Handler>) =>
   Object.fromEntries(
     Object.entries(table).map(([path, handler]): [string, Handler] => [

@@ -29,7 +29,7 @@ function defaults(call: Call) {
   return [shown];
 }
 
-/** The fields that a record alone has: here one for every odd id, two for every even one. */
+/** The additional fields of a single record: one if its id is odd, two if it is even. */
 function extended_fields(call: Call) {
   const dynamic = view_for(call).fields.filter(field => field.type === 'dynamic_one2many');
   const count = Number(call.args.record) % 2 === 0 ? 2 : 1;

@@ -11,10 +11,10 @@ const from: Record<string, string[]> = {
   cancel: ['draft', 'waiting', 'confirmed'],
 };
 
-/** Names of steps and their buttons, in the user's language. */
+/** Translates the names of steps and buttons into the user's language. */
 const spoken = <T>({ session }: Call, value: T) => translated(value, session.lang);
 
-/** A state that has moved on: someone else was faster. */
+/** Refuses a transition because another user has changed the sale's state meanwhile. */
 function refuse(sale: Row): never {
   throw new Refusal(400, {
     error: `${sale.number} is "${sale.state}" by now. Reload it to go on.`,
@@ -47,7 +47,7 @@ function transition(call: Call) {
   return waiting.length ? { records, waiting: spoken(call, waiting) } : records;
 }
 
-/** The credit check of several sales, or the service of a machine: from a list's selection or from a button. */
+/** Runs a workflow on the chosen records: the credit check of sales, or the service of machines. */
 function run(call: Call) {
   const { world, args } = call;
   const view = view_of(args.view_id);
@@ -73,7 +73,7 @@ function submit(call: Call) {
   return spoken(call, answer);
 }
 
-/** What a node of a workflow can do. */
+/** The kinds of actions that a node of a workflow can have. */
 const kinds = ({ world, params }: Call) =>
   world.db
     .all('portal.workflow.action')

@@ -6,7 +6,7 @@ const teams = [
   { id: 2, name: 'Thorough', source: 'system', default_level: 'high' },
 ];
 
-/** What the agents can do is written in `agents/scenes.ts`. */
+/** The agents of the demo company. `agents/scenes.ts` holds what they do. */
 export const agents = [
   {
     id: 1,

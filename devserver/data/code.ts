@@ -10,11 +10,11 @@ const named = (name: string, label: string, fields: Record<string, ModelField>, 
   seed: () => rows,
 });
 
-/** Agent tools and computed views link to code that is made together with them. */
+/** Ids from here on belong to code that is created together with an agent tool or a computed view. */
 const linked_code = 1000;
 const data_function = f.link('Code', 'portal.transformer', { readonly: true });
 
-/** What developers work on. The code itself lies in packages, one for each record. */
+/** The records that developers work on. Their code lies in packages, one for each record. */
 export const code_models: Model[] = [
   named('portal.model', 'Model', { model_name: f.char('Technical name') }, [
     { name: 'Sale', model_name: 'sale' },
@@ -107,7 +107,7 @@ export const code_models: Model[] = [
       },
       [],
     ),
-    // Views written down here have the ids below.
+    // Lower ids belong to the views that are described in `views/`.
     last_id: 900,
     created: row => {
       row.source_transformer = linked_code * 2 + row.id;

@@ -4,7 +4,7 @@ import type { Part } from '../designs.ts';
 import type { Values } from '../http.ts';
 import * as f from './seeding.ts';
 
-/** The parts of views, edited like records. */
+/** A model for one part of views, such as their fields, so that designers edit it like records. */
 const part = (
   name: string,
   label: string,
@@ -22,7 +22,7 @@ const part = (
 });
 
 const models_of = (db: Db) => [...db.models.values()];
-/** Room for the fields of one model. */
+/** How far apart the ids of two models' fields start. */
 const models_apart = 1000;
 
 export const designer_models: Model[] = [

@@ -25,7 +25,7 @@ const machine: Model = {
     bought: f.date('Bought on'),
     note: f.text('Note'),
     supplier: f.link('Supplier', 'party'),
-    // People choose a contact, and its party is stored.
+    // The user chooses a contact, and the field stores the contact's party.
     maker: f.link('Maker', 'contact', {
       value_field: 'party',
       rec_name_field: 'name',
@@ -38,7 +38,7 @@ const machine: Model = {
     record: { type: 'reference', description: 'Used for' },
     parts: f.children('Parts', 'machine.part', 'machine'),
     spares: f.children('Spare parts', 'machine.part', 'spare_of'),
-    /** The view in which its spare parts are listed. */
+    /** Id of the view that lists the spare parts. */
     spares_view: f.integer('View of spare parts', { searchable: false }),
     years: f.formula('Hours a day', 'float', 'hours', row => (row.hours ?? 0) / 365, { decimals: 1 }),
   },

@@ -11,7 +11,7 @@ import { setup_models } from './teams.ts';
 import { work_models } from './work.ts';
 import { workflow_models } from './workflows.ts';
 
-/** Every model; later ones may read earlier ones when they are seeded. */
+/** All models. The seeds of a model may read the models before it. */
 export const models = new Map<string, Model>(
   [
     ...party_models,

@@ -2,7 +2,7 @@ import { add_days } from '../db/domain.ts';
 import type { Model } from '../db/model.ts';
 import * as f from './seeding.ts';
 
-/** A name as it stands in an e-mail address. */
+/** A name in the form of an e-mail address: lower case, without accents and spaces. */
 const plain = (name: string) =>
   name
     .normalize('NFD')

@@ -1,7 +1,10 @@
 import type { Model } from '../db/model.ts';
 import * as f from './seeding.ts';
 
-/** How goods come in. What is returned comes in again: the steps go round. */
+/**
+ * The steps in which goods come in, each with the steps before it. Returned goods come in again, so the steps
+ * form a circle.
+ */
 const steps: [name: string, after: number[], people: number[]][] = [
   ['Announced', [], []],
   ['Unloading', [1, 6], [3]],
@@ -11,7 +14,7 @@ const steps: [name: string, after: number[], people: number[]][] = [
   ['Returned to the supplier', [4], [2]],
 ];
 
-/** From one step to the next. Each is kept by the step that it leads to. */
+/** A way from one step to the next. The step that it leads to lists it in `moves`. */
 const move: Model = {
   name: 'process.move',
   label: 'Move',

@@ -259,7 +259,7 @@ const line: Model = {
     const products = db.all('product');
     return db.all('sale').flatMap((sale: Row) => {
       const own = products.filter(row => row.company === sale.company);
-      // The first sale passes its credit check, the second is far above any limit.
+      // The first sale is cheap and passes its credit check. The second is far above any limit.
       const cheap = own.filter(row => row.price < 20);
       const dear = own.filter(row => row.price >= 20);
       return f.times(sale.id === 1 ? 3 : dice.number(1, 5), () => {
@@ -277,7 +277,7 @@ const line: Model = {
   },
 };
 
-/** The form that a person fills in when a sale waits for approval; nothing of it is stored as a record. */
+/** The form that a user fills in when a sale waits for approval. It is never stored. */
 const approval: Model = {
   name: 'sale.approval',
   label: 'Approval',

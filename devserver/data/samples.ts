@@ -99,7 +99,7 @@ const specimen: Model = {
     contact: f.link('Linked record that depends', 'contact', {
       key_fields: 'party',
       widget: 'link_radio_selection',
-      // As browsers take it.
+      // A style in the form that browsers accept: numbers as text, and a relative weight.
       label_style: { fontSize: '15', fontWeight: 'bolder' },
     }),
     tags: f.links('Linked records', 'tag'),
@@ -186,7 +186,7 @@ const specimen: Model = {
     })),
 };
 
-/** A check list of 150 fields: what large forms are measured with. */
+/** Sections of the inspection form. It has 150 fields, to measure how the app copes with large forms. */
 export const inspection_sections = ['Hall', 'Cooling', 'Vehicles', 'Fire safety', 'Hygiene', 'Office'];
 const per_section = 25;
 
@@ -210,7 +210,6 @@ function inspection_fields(): Record<string, ModelField> {
     }
   fields['s1_f1']!.description = 'Title';
   fields['s1_f1']!.required = true;
-  // One field is worked out from another.
   fields['s1_f6'] = f.formula(
     'Length of the title',
     'integer',

@@ -6,7 +6,7 @@ const kind =
   (type: string, always: More = {}) =>
   (description: string, more: More = {}): ModelField => ({ type, description, ...always, ...more });
 
-/** Short names for the fields that models are made of. */
+/** Short functions that describe a model's fields. */
 export const char = kind('char', { searchable: true });
 export const text = kind('text');
 export const integer = kind('integer', { searchable: true });
@@ -29,7 +29,7 @@ export const children = (description: string, target: string, back: string, more
   description,
   target,
   back,
-  // The rows of this record alone.
+  // Only rows that belong to this record.
   domain: `[['${back}', '=', {id}]]`,
   ...more,
 });
@@ -60,17 +60,20 @@ export const formula = (
   ...more,
 });
 
-/** Chance that is the same at each start; every model takes a number of its own. */
+/**
+ * Random numbers that repeat at each start. Each model has its own seed, so a change to one leaves the others
+ * alone.
+ */
 export class Dice {
   constructor(private seed: number) {}
-  /** From 0 up to, not including, 1. */
+  /** From 0 up to 1, without 1 itself. */
   next(): number {
     this.seed = (this.seed + 0x6d2b79f5) | 0;
     let mixed = Math.imul(this.seed ^ (this.seed >>> 15), 1 | this.seed);
     mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
     return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296;
   }
-  /** A whole number, both ends included. */
+  /** A whole number from `from` to `to`, both included. */
   number(from: number, to: number): number {
     return from + Math.floor(this.next() * (to - from + 1));
   }

@@ -14,7 +14,7 @@ const entry = (id: number, type: string, more: object) => ({
   ...more,
 });
 
-/** Models of agents and the team settings that each agent's model, effort and iterations follow from. */
+/** The language models and the agents that a team's settings choose from. */
 export const team_models = [
   { id: 1, name: 'Small', code: 'small-1', active: true },
   { id: 2, name: 'Middle', code: 'middle-1', active: true },
@@ -26,7 +26,7 @@ export const team_agents = [
   { id: 13, key: 'stock_helper', name: 'Stock helper', base: false, members: [] },
 ];
 
-/** Roles with their menus, and the teams that agents work in: what designers set up beside views. */
+/** Models of what designers set up beside views: roles with their menus, and teams of agents. */
 export const setup_models: Model[] = [
   {
     name: 'portal.role',
@@ -48,7 +48,7 @@ export const setup_models: Model[] = [
       entry(2, 'view', { sequence: 10, parent: 1, view: view(1, 'Sales') }),
       entry(3, 'view', { sequence: 20, parent: 1, view: view(2, 'Parties') }),
       entry(4, 'heading', { sequence: 20, name: 'Rest' }),
-      // May be opened, but stands in no menu.
+      // A view that the role may open although its menu doesn't show it.
       entry(5, 'line', { view: view(3, 'Products') }),
     ],
   },

@@ -1,4 +1,4 @@
-/** English text to Spanish text: the server's own descriptions, and texts of the app. */
+/** Spanish translations, one "English|Spanish" in each line: texts of the server's views and of the app. */
 const table = `
 Parties|Clientes, proveedores y otros contactos comerciales
 Sales|Pedidos de venta y seguimiento de entregas pendientes

@@ -1,6 +1,6 @@
 import type { Values } from '../http.ts';
 
-/** A demo user. The passwords are demo data, shown when the server starts. */
+/** A demo user. The passwords are no secret: the server prints them when it starts. */
 export interface User {
   id: number;
   email: string;
@@ -8,18 +8,18 @@ export interface User {
   name: string;
   lang: 'en' | 'es';
   role: number;
-  /** Companies the user works for; the first is where they start. */
+  /** Ids of the companies that the user works for. The user starts in the first. */
   companies: number[];
-  /** May change how views look and what they hold. */
+  /** May change views. */
   designer?: boolean;
   note: string;
   /** Has a database that devices synchronise with. */
   offline?: boolean;
-  /** Gets answers in the shapes that other servers give them: `other-ways/`. */
+  /** Gets responses in the forms that other servers may choose. See `other-ways/`. */
   other_ways?: boolean;
 }
 
-/** Reads what is shared with everybody. */
+/** Stands for visitors who haven't signed in. They read shared views. */
 export const nobody: User = {
   id: 0,
   email: '',
@@ -96,7 +96,7 @@ export const users: User[] = [
     offline: true,
   },
   {
-    // No salesperson: their ids end at 6.
+    // Employees have the ids 1 to 6, so users from here on are never salespeople.
     id: 7,
     email: 'dora@example.com',
     password: 'demo',

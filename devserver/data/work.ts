@@ -80,7 +80,7 @@ const task: Model = {
         description: '',
       };
     });
-    // Work at night: it begins on one day and ends on the next.
+    // Tasks at night, which begin on one day and end on the next.
     const nights = [1, 8, 15].map((days, index) => ({
       title: 'Count the cold store',
       company: 1,
@@ -100,7 +100,7 @@ const task: Model = {
   },
 };
 
-/** Whole days, in no time zone. */
+/** Deliveries last whole days, so they have dates without a time zone. */
 const delivery: Model = {
   name: 'delivery',
   label: 'Delivery',
@@ -127,7 +127,7 @@ const delivery: Model = {
     row.last_day && row.first_day && row.last_day < row.first_day
       ? { last_day: 'The last day is before the first' }
       : {},
-  // A ship waits for nobody.
+  // Deliveries by ship can't be moved: they show how the app treats locked records.
   status: row => (row.carrier === 'sea' ? { _readonly: true } : undefined),
   row_style: row => {
     const color = { own: '#1f6f78', road: '#8a5a00', sea: '#2b5fa8' }[row.carrier as string];
@@ -162,7 +162,7 @@ const movement: Model = {
     reference: f.char('Reference', { required: true }),
     date: f.date('Date', { group_by: true }),
     time: { type: 'time', description: 'Time' },
-    // Whole pallets move by truck.
+    // Products on pallets can't be chosen here.
     product: f.link('Product', 'product', { group_by: true, domain: "[['unit','!=','pallet']]" }),
     quantity: f.integer('Quantity'),
     direction: f.choice(
@@ -247,7 +247,7 @@ const document: Model = {
   },
 };
 
-/** Tasks and sales that wait for somebody, as one list: each row knows its record and the form that opens it. */
+/** Open tasks and drafts of sales in one list. Each row names its real record and the form that opens it. */
 const worklist: Model = {
   name: 'worklist',
   label: 'Worklist',

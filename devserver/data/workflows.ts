@@ -1,7 +1,7 @@
 import type { Model } from '../db/model.ts';
 import * as f from './seeding.ts';
 
-/** Workflows as designers draw them. Nothing runs them here. */
+/** Workflows that designers draw in the workflow editor. The server doesn't run them. */
 export const workflow_models: Model[] = [
   {
     name: 'portal.workflow',

@@ -6,12 +6,12 @@ import { type Model, type Row, to_many } from './model.ts';
 export class Db {
   private readonly tables = new Map<string, Map<number, Row>>();
   private readonly last_ids = new Map<string, number>();
-  /** Descriptions of views, which designers edit like records. */
+  /** The descriptions of all views. Designers edit them like records. */
   designs?: Designs;
 
   constructor(
     readonly models: Map<string, Model>,
-    /** The day that seeded dates are counted from. */
+    /** The day that the server takes for today. The dates of seeded records are counted from it. */
     readonly today: string,
   ) {
     for (const model of models.values())
@@ -47,7 +47,10 @@ export class Db {
     this.tables.get(name)?.delete(id);
   }
 
-  /** Rows of a one-to-many field: as stored, or as the client is editing them when `row` carries them. */
+  /**
+   * Rows of a one-to-many field. If `row` holds rows that the client is editing, it gives those, not the
+   * stored ones.
+   */
   children(name: string, row: Values, field: string): Row[] {
     const { target, back } = this.models.get(name)?.fields[field] ?? {};
     if (!target || !back) return [];
@@ -62,7 +65,9 @@ export class Db {
     return typeof rec_name === 'function' ? rec_name(row, this) : String(row[rec_name] ?? '');
   }
 
-  /** Value of a field or of a path through relations; `rec_name` works everywhere. */
+  /**
+   * The value of a field, or of a path through relations such as "party.country". Every model has `rec_name`.
+   */
   value(name: string, row: Values | undefined, path: string): unknown {
     if (!row) return null;
     const [head = '', ...rest] = path.replace(/^_parent_/, '').split('.');

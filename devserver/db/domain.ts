@@ -1,12 +1,14 @@
 import { read_literal } from './literal.ts';
 
 export type Domain = unknown[];
-/** `as_text` asks for what a person sees, such as the name of a linked record. */
+/**
+ * Reads a record's value. With `as_text` it gives what the user sees, such as the name of a linked record.
+ */
 export type Read = (path: string, as_text?: boolean) => unknown;
 
 const plain = (value: unknown) => (value === undefined || value === '' ? null : value);
 
-/** Text without case and accents, as people search. */
+/** Text without upper case and accents: searches ignore both. */
 export const folded = (value: unknown) =>
   String(value ?? '')
     .normalize('NFD')
@@ -28,7 +30,7 @@ function before(value: unknown, wanted: unknown): number | undefined {
   return String(a) < String(b) ? -1 : String(a) === String(b) ? 0 : 1;
 }
 
-/** "%" stands for anything; a text without it is looked for anywhere. */
+/** Compares texts. "%" in the pattern stands for any text. A pattern without it may match anywhere. */
 function like(value: unknown, pattern: unknown): boolean {
   const wanted = folded(pattern);
   const text = folded(value);
@@ -65,7 +67,7 @@ export function add_days(date: string, days: number): string {
   return moved.toISOString().slice(0, 10);
 }
 
-/** The test that a domain stands for. Names that look-ups read may be paths such as "party.country". */
+/** Turns a domain into a test for records. Its names may be paths such as "party.country". */
 export function matcher(domain: unknown, today: string): (read: Read) => boolean {
   if (!Array.isArray(domain) || !domain.length) return () => true;
   const [first, operator] = domain;
@@ -82,7 +84,7 @@ export function matcher(domain: unknown, today: string): (read: Read) => boolean
   return read => parts.every(part => part(read));
 }
 
-/** A domain argument: a list, its text, or nothing. */
+/** Reads a domain from a request, where it may be a list, a text or missing. */
 export function read_domain(value: unknown): Domain {
   if (Array.isArray(value)) return value;
   if (typeof value !== 'string' || !value.trim()) return [];

@@ -10,7 +10,9 @@ const patterns: Record<string, RegExp> = {
   time: /^\d\d:\d\d:\d\d$/,
 };
 
-/** What is wrong with the form of a value; a real server refuses these too, and a client's fault shows early. */
+/**
+ * Says what is wrong with a value that doesn't fit its field's type. Real servers refuse such values, too.
+ */
 export function wrong_form(field: ModelField, value: unknown, db: Db): string | undefined {
   if (value === null || value === undefined) return;
   const { type, target, description } = field;

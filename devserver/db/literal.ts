@@ -1,6 +1,6 @@
 /**
- * Reads a list or an object written as JSON or in the server's own way: 'single quotes', None, True, False.
- * Query arguments and stored domains come in either form, sometimes mixed.
+ * Reads a list or an object written as JSON or with 'single quotes', None, True and False. Query arguments
+ * and stored domains use both forms, sometimes mixed.
  */
 export function read_literal(text: string): unknown {
   let at = 0;

@@ -4,15 +4,17 @@ import type { Db } from './db.ts';
 
 export type Row = Values & { id: number };
 
-/** One field of a model. What the client may read goes into view descriptions as it stands. */
+/** One field of a model. View descriptions contain its members, except those that only the server uses. */
 export interface ModelField extends Values {
   type: string;
   description: string;
   /** Model that a relation points to. */
   target?: string;
-  /** The field of the target that points back here: its rows are this field's value. */
+  /** For a list of child rows: the target's field that links each row back to this record. */
   back?: string;
-  /** Not stored: worked out each time, also from values that are still being edited. */
+  /**
+   * Computes the value whenever it is read, also from values that the user is still editing. It isn't stored.
+   */
   compute?(row: Values, db: Db): unknown;
 }
 
@@ -24,38 +26,38 @@ export interface Context {
 export interface Model {
   name: string;
   label: string;
-  /** Field that names a record, or how its name is made. */
+  /** The field that names a record, or a function that builds the name. */
   rec_name: string | ((row: Values, db: Db) => string);
-  /** Rows belong to one company and are seen only there. */
+  /** Each row belongs to one company, and users see only the rows of the company they work in. */
   by_company?: boolean;
   fields: Record<string, ModelField>;
-  /** How people see the rows as long as they don't sort them. */
+  /** The order of lists that the user hasn't sorted. */
   order?: [field: string, direction: string][];
-  /** New records are counted from here; 0 when left out. */
+  /** The first new record gets the id after this one. The default is 0. */
   last_id?: number;
   /** Style of a row in lists, as an object of style members. */
   row_style?(row: Row): Values | undefined;
   defaults?(context: Context): Values;
-  /** Values that follow from a change; computed fields are added by the server. */
+  /** Values to set after the user has changed some fields. The server adds the computed fields itself. */
   on_change?(values: Values, changed: string[], db: Db): Values;
-  /** Field name to what is wrong with it, for a record about to be saved. */
+  /** The errors of a record that is about to be saved, by field name. */
   check?(row: Row, before: Row | undefined, db: Db): Values;
   /** Completes a record that has just got its id. */
   created?(row: Row): void;
-  /** Why a record may not be deleted. */
+  /** The reason why a record can't be deleted, if there is one. */
   keep?(row: Row, db: Db): string | undefined;
-  /** Tells the client that a record is locked or needs a look. */
+  /** Tells clients that a record is locked, or gives them a message to show with it. */
   status?(row: Row): Values | undefined;
   /** Server methods that actions and buttons call by name. */
   methods?: Record<string, (rows: Row[], context: Context, values: Values) => void>;
   seed(db: Db): Values[];
-  /** Records of other models seen as one list; then nothing is stored here. */
+  /** The rows of a model that stores none itself, such as a list that joins several models. */
   union?(db: Db): Row[];
-  /** Stores a row somewhere else than here; the form gets all that is kept. */
+  /** Saves a row of a model with `union` to where its data is really kept, and returns the saved row. */
   store?(row: Row, db: Db): Row;
 }
 
-/** Fields that only shape a form and hold nothing. */
+/** Types of fields that structure a form and have no value. */
 export const shapes = new Set([
   'button',
   'divider',

@@ -7,7 +7,7 @@ import type { Row } from './model.ts';
 export interface Search {
   model: string;
   company: number;
-  /** All of them hold together. */
+  /** A row must match all of them. */
   domains: Domain[];
   text?: string;
   order?: [field: string, direction: string][];
@@ -37,7 +37,7 @@ const read =
   (path, as_text) =>
     as_text ? shown(db, name, row, path) : db.value(name, row, path);
 
-/** What a person sees of a value: a relation's name, an option's label. */
+/** A value as the user sees it: the name of a linked record, the label of an option. */
 export function shown(db: Db, name: string, row: Values, path: string): unknown {
   const value = db.value(name, row, path);
   const field = db.model(name)?.fields[path];
@@ -63,25 +63,25 @@ export function sorted(db: Db, name: string, rows: Row[], order: [string, string
   return [...rows].sort((a, b) => {
     for (const [index, [, direction]] of order.entries()) {
       const [x, y] = [keys.get(a)![index], keys.get(b)![index]];
-      const empty = x === null || x === '' || y === null || y === ''; // empty values stay last either way
+      const empty = x === null || x === '' || y === null || y === ''; // empty values come last in both directions
       const result = compare(x, y) * (String(direction).toUpperCase() === 'DESC' && !empty ? -1 : 1);
       if (result) return result;
     }
-    // Of one day's records the newest comes first, too.
+    // Rows with equal values are sorted by id, in the same direction: the newest first in a descending list.
     return order[0]![1] === 'DESC' ? b.id - a.id : a.id - b.id;
   });
 }
 
 export interface GroupPart {
   value: unknown;
-  /** Selects the rows. */
+  /** Finds the rows of this group. */
   domain: Domain;
   rows: Row[];
-  /** Dates are grouped by month. */
+  /** Set for dates, which are grouped by month. */
   grain?: 'Month';
 }
 
-/** The rows by the value of a field, in the order in which they come. */
+/** Groups rows by the value of a field. Groups and rows keep the order of `rows`. */
 export function partition(db: Db, name: string, rows: Row[], field: string): GroupPart[] {
   const type = db.model(name)?.fields[field]?.type ?? '';
   const dated = type === 'date' || type === 'datetime';
@@ -105,11 +105,14 @@ export function partition(db: Db, name: string, rows: Row[], field: string): Gro
   return [...found.values()];
 }
 
-/** Text, so that it never meets a record's id, and different below each parent. */
+/**
+ * The id of a group's row: a text, so that it never equals a record's id. `parts` tell groups of equal name
+ * apart.
+ */
 export const group_id = (parts: unknown[]): string =>
   `group-${createHash('sha1').update(JSON.stringify(parts)).digest('hex').slice(0, 12)}`;
 
-/** Rows that stand for the groups of a field. */
+/** One row for each value of a field, as a grouped list shows them. */
 export function groups(db: Db, name: string, rows: Row[], field: string, scope: unknown): Values[] {
   return partition(db, name, rows, field).map(({ value, domain, rows: { length }, grain }) => ({
     id: group_id([scope, field, value]),

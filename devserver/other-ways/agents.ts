@@ -4,11 +4,11 @@ import type { OtherWays } from './index.ts';
 
 const session_of = ({ world, session, params }: Call) => world.agents.find(session.user, params.uuid);
 
-/** UTC, without saying so, and to the microsecond. */
+/** A time stamp as some servers write it: with microseconds, and in UTC although the "Z" is missing. */
 const moment = (time: unknown) => (typeof time === 'string' ? time.replace(/Z$/, '000') : time);
 const record = (given: Values): Values => ({ ...given, last_activity_at: moment(given.last_activity_at) });
 
-/** Steps are numbered from 1 in each turn. */
+/** New ids for the steps: some servers number them from 1 in each turn. */
 function steps_of({ events }: Session): Map<string, string> {
   const numbers = new Map<string, string>();
   let last = 0;
@@ -24,7 +24,8 @@ function event_for(session: Session) {
   const row = (given: Values): Values => ({
     ...given,
     timestamp: moment(given.timestamp),
-    // To ask a colleague is one call, and all rows about it say so.
+    // Some servers treat a question to another agent as a single tool call, and mark all its rows with one
+    // id.
     ...(given.child_session_uuid && { tool_usage_id: `ask ${given.child_session_uuid}` }),
     ...(given.turn_step_id && { turn_step_id: steps.get(given.turn_step_id) }),
     ...(given.entry && { entry: row(given.entry) }),
@@ -33,7 +34,7 @@ function event_for(session: Session) {
   return row;
 }
 
-/** A prompt is stored by the worker that takes it up: not at all when it was stopped before. */
+/** Some servers store a prompt only when its run starts. If the user stops it before, it is never stored. */
 function stored({ events }: Session): Values[] {
   let waiting: Values[] = [];
   return events.flatMap(event => {
@@ -47,13 +48,16 @@ function stored({ events }: Session): Values[] {
   });
 }
 
-/** All that happened, as it happened: a call is there twice, once begun and once done, and so is what passes. */
+/**
+ * Some servers send a conversation as the plain list of its events. A tool call is in it twice, at its start
+ * and at its end, and so are notes that only matter for a moment.
+ */
 const history = (session: Session): Values[] =>
   stored(session).flatMap(event => {
     const { type, entry, timestamp } = event;
     if (type === 'turn_result') return event.entries;
     if (type !== 'user_message') return event;
-    // Files of a prompt are no events.
+    // The events don't contain the files of a prompt, so they are added here.
     const files = session.conversation.filter(row => row.attachment_id && row.id.startsWith(`${entry.id}_`));
     const passing = { type: 'feedback', status: 'thinking', thought: 'Thinking…', timestamp };
     return [event, ...files, { ...passing, id: `thinking_${entry.id}` }];
@@ -64,7 +68,7 @@ export const agents: OtherWays = {
   'POST /ai/sessions': record,
   'PATCH /ai/sessions/:uuid': record,
   'GET /ai/sessions/:uuid': (_answer, call) => {
-    // Time has passed since the answer was given.
+    // `session_of` runs the steps that are due by now, so the given response may be outdated.
     const session = session_of(call);
     return { session: record(session.record), conversation: history(session).map(event_for(session)) };
   },

@@ -2,7 +2,8 @@ import type { Values } from '../http.ts';
 import { without_empty_lists } from './empty-lists.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// The tools of builders get null for every list that is empty, and of some steps only what is new.
+// For the developers' tools, some servers send null for an empty list, and only changed parts after some
+// requests.
 
 const root_with_nulls = (root: Values) => ({
   label: null,
@@ -23,7 +24,7 @@ const only =
   answer =>
     Object.fromEntries(names.filter(name => name in answer).map(name => [name, answer[name]]));
 
-/** An empty file has no content. */
+/** Some servers send null as the content of an empty file. */
 const content: OtherWay = answer => ({ ...answer, content: answer.content || null });
 
 const prefixes = [

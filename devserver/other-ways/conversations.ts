@@ -14,7 +14,7 @@ const without = Object.fromEntries(
     .map(name => [name, null]),
 );
 
-/** All rows have all members, and those that say nothing are null. */
+/** Some servers send every possible member of a row, with null for those that aren't set. */
 const row = (given: Values): Values => ({
   ...without,
   ...given,

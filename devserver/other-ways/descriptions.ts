@@ -1,7 +1,8 @@
 import type { Values } from '../http.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// Other servers say "none" by null: of every member that a description may leave out, and of empty texts and lists.
+// In descriptions of views, some servers send null for every optional member that isn't set, and for empty
+// texts and lists.
 
 const names = (text: string) => text.trim().split(/\s+/);
 
@@ -39,7 +40,7 @@ const of_actions = names(`
 
 const of_entries = names('name icon bg_color text_color view_id childs key line');
 
-/** Where these are null, that is a value. */
+/** Members in which an empty text or list is a real value, so that null mustn't replace it. */
 const values = new Set(['default_value', 'value', 'id']);
 
 const is_empty = (value: unknown) => value === '' || (Array.isArray(value) && !value.length);
@@ -54,7 +55,7 @@ function described(part: any): any {
   return Object.fromEntries(entries);
 }
 
-/** A description with null for each of these members that it lacks. */
+/** Adds null for every optional member that a description lacks. */
 const filled = (optional: string[], part: Values): Values => ({
   ...Object.fromEntries(optional.map(name => [name, null])),
   ...described(part),
@@ -70,7 +71,7 @@ export function field_with_nulls(field: Values): Values {
   };
 }
 export const action_with_nulls = (action: Values) => filled(of_actions, action);
-/** A form that comes whole. */
+/** The same for a form whose view, fields and actions come in one response. */
 export const form_with_nulls = ({ view, fields, actions, ...more }: Values) => ({
   ...described(more),
   view: view_with_nulls(view),

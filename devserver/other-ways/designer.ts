@@ -2,7 +2,8 @@ import type { Values } from '../http.ts';
 import { field_with_nulls, view_with_nulls } from './descriptions.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// Forms that don't repeat the id that was asked for, saves that say no more than that they were done, null for none.
+// For the view designer, some servers leave out the id that the client asked for, answer a save with nothing
+// but "done", and send null for members that aren't set.
 
 const form_with_nulls = (form: Values | null | undefined) =>
   form && { view_layout: null, ...form, fields: form.fields.map(field_with_nulls) };

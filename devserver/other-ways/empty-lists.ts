@@ -1,6 +1,8 @@
 import type { OtherWays } from './index.ts';
 
-/** Null for each empty list, however deep it may lie. The answer itself stays a list. */
+/**
+ * Replaces every empty list in a response by null, at any depth. A response that is itself a list stays one.
+ */
 export function without_empty_lists(part: any): any {
   if (Array.isArray(part)) return part.map(without_empty_lists);
   if (!part || typeof part !== 'object') return part;

@@ -1,5 +1,6 @@
-// Servers differ where nothing says how an answer must look. For users with `other_ways` this one answers as
-// another would: the same data in another shape. One file for each subject, one entry for each path.
+// Servers differ in details of their responses, such as null or an empty list. Users with `other_ways` get
+// the same data as everybody, but in the forms that another server may choose. Each subject has a file here,
+// and each path an entry in it.
 import { users } from '../data/users.ts';
 import type { Call, Values } from '../http.ts';
 import type { Route } from '../router.ts';
@@ -19,7 +20,7 @@ import { sessions } from './sessions.ts';
 import { texts } from './texts.ts';
 import { workflows } from './workflows.ts';
 
-/** Gets a copy of the answer, and may change it or give another one. */
+/** Turns a response into another server's form. It gets a copy, which it may change or replace. */
 export type OtherWay = (answer: any, call: Call) => unknown;
 export type OtherWays = Record<string, OtherWay>;
 
@@ -44,7 +45,7 @@ const tables: OtherWays[] = [
 const is_answered_so = ({ session, args }: Call) =>
   (session?.user ?? users.find(({ email }) => email === args.email))?.other_ways;
 
-/** The answer as this user gets it. */
+/** The response for the user who asks: in another server's form if the user has `other_ways`. */
 export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {
   if (!is_answered_so(call)) return answer;
   let given = structuredClone(answer);
@@ -52,6 +53,6 @@ export function in_their_way(answer: unknown, call: Call, { method, pattern }: R
   return given;
 }
 
-/** A refusal says of each of its parts that there is none. */
+/** The same for refusals, where some servers send null for each part that is missing. */
 export const refused_in_their_way = (refusal: Values, call: Call | undefined): Values =>
   call && is_answered_so(call) ? { invalid_fields: null, record_status: null, ...refusal } : refusal;

@@ -1,7 +1,10 @@
 import { present } from '../api/rows.ts';
 import type { OtherWays } from './index.ts';
 
-/** Rows of a list of several models are answered as the real records' own rows. */
+/**
+ * After an action on a list that joins several models, some servers answer with the real records, not the
+ * list's rows.
+ */
 export const lists: OtherWays = {
   'POST /actions/classmethod': (answer, { world }) => {
     if (!Array.isArray(answer)) return answer;

@@ -2,8 +2,8 @@ import type { Values } from '../http.ts';
 import type { OtherWays } from './index.ts';
 
 /**
- * About a record all people have the role "user", and only their names tell them apart. Elsewhere plain messages have
- * no type.
+ * In rooms about a record, some servers give all people the role "user", so that only names tell them apart.
+ * In other rooms, they leave out the type of plain messages.
  */
 function message(given: Values, is_about_record: boolean): Values {
   const { content_type, ...rest } = given;

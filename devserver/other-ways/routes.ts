@@ -12,7 +12,7 @@ const room_by_path = (room: Values) =>
     ? { ...room, record_link: { ...room.record_link, route: by_path(room.record_link.route) } }
     : room;
 
-/** Routes have addresses of their own for every client, and are called by them. */
+/** Some servers give each route a path, and use it instead of the route's name in rooms and notifications. */
 export const routes_by_path: OtherWays = {
   'GET /user/menu': menu => ({
     ...menu,

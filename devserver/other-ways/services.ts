@@ -2,11 +2,11 @@ import { Answer, type Values } from '../http.ts';
 import { view_of } from '../views/index.ts';
 import type { OtherWays } from './index.ts';
 
+/** Some servers report success with an empty response, others with `true`. */
 const nothing = () => new Answer(204, undefined);
-/** Done, and nothing to say, in the ways in which servers say so. */
 const done = () => true;
 
-/** What is asked beside the records. */
+/** Responses about notifications, files, actions and chats as some servers send them. */
 export const services: OtherWays = {
   'GET /notifications': ({ notifications, ...answer }) => ({
     ...answer,

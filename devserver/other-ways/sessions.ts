@@ -1,7 +1,7 @@
 import type { Values } from '../http.ts';
 import type { OtherWays } from './index.ts';
 
-/** What the user has no value for is null. */
+/** Some servers send null for settings that the user doesn't have. */
 const context = (given: Values): Values => ({
   ...given,
   active_groups: null,
@@ -12,7 +12,7 @@ const context = (given: Values): Values => ({
   single_role: null,
 });
 
-/** Views stand in the menu as lines of their own. */
+/** In the menu, some servers send a view as an entry with an id of its own, not as the view's id. */
 const entry = (node: unknown): unknown => {
   if (typeof node === 'number') return { type: 'view', view: node, line: node + 5000, id: node + 5000 };
   const { childs, ...category } = node as Values;

@@ -1,7 +1,7 @@
 import type { Values } from '../http.ts';
 import type { OtherWays } from './index.ts';
 
-/** Choices may come as text: one on each line, or JSON. */
+/** Some servers send the options of a field as text: as JSON, or one "value:label:colour" in each line. */
 function choices(options: Values[], id: number): string {
   const is_plain = options.every(({ value, label }) => /^\w+$/.test(value) && !/[:\n]/.test(label));
   if (!is_plain || id % 2 === 0) return JSON.stringify(options);
@@ -20,7 +20,7 @@ function field(given: Values): Values {
   };
 }
 
-/** Parts of a field's description that may be texts are texts. */
+/** Some servers send the options and styles of a field as text. */
 export const texts: OtherWays = {
   'GET /view/fields': fields => fields.map(field),
 };

@@ -1,10 +1,13 @@
 import type { User } from '../data/users.ts';
 import type { Values } from '../http.ts';
 
-/** Models whose records nobody names once they are made. */
+/** Models whose finished transactions don't name the records that they changed. */
 const unnamed = new Set(['task']);
 
-/** Of work that is done some servers keep no more than that it is done, and perhaps on which records. */
+/**
+ * A finished transaction of an offline device. Some servers keep only its status, and perhaps the ids of its
+ * records.
+ */
 export function done_in_their_way(user: User, done: Values): Values {
   if (!user.other_ways || done.status !== 'done') return done;
   const { _id, _rev, status, user: by, doc_type, args, update_records } = done;

@@ -29,7 +29,7 @@ const after = (answer: Values): Values => ({
   ...(answer.waiting && { waiting: answer.waiting.map(wait) }),
 });
 
-/** What a step lacks is null. */
+/** Some servers send null for every member that a workflow step lacks. */
 export const workflows: OtherWays = {
   'POST /workflow/:view/run_transition/:name': answer => (Array.isArray(answer) ? answer : after(answer)),
   'POST /workflow/:id/run': after,

@@ -13,8 +13,8 @@ const loaders = {
 } as const;
 
 /**
- * Turns the package's files into one module and one style sheet. React is the host's own, which it offers as
- * `globalThis.React`: a component can't use the hooks of another one.
+ * Bundles the package's files into one module and one style sheet. The module uses `globalThis.React`, which
+ * the host offers: hooks fail with a second copy of React.
  */
 export async function build(code: Package): Promise<Values> {
   const { build: bundle } = await import('esbuild');

@@ -28,7 +28,7 @@ export default function CustomView({ screen }) {
 }
 `;
 
-/** By the prefix of their paths: what a new package holds. */
+/** The kinds of packages, by the prefix of their paths. */
 export const package_kinds = new Map<string, PackageKind>([
   ['portal-models', { model: 'portal.model', files: ({ name }) => methods(name) }],
   ['portal-views', { model: 'portal.view', files: ({ name }) => methods(name) }],

@@ -8,7 +8,7 @@ export const first_custom_view = 9000;
 
 const views = new WeakMap<Values, View>();
 
-/** A view that somebody has made in the editor of computed views. Its fields are added one by one. */
+/** A view that a developer has created in the editor of computed views. It starts without fields. */
 export function computed_view(world: World, id: unknown): View | undefined {
   const row = world.db.get('portal.computed.view', id);
   if (!row) return;
@@ -36,11 +36,11 @@ function custom_view(world: World, id: number): View | undefined {
   return { ...parties, id, place: 'hidden', definition: { ...definition, custom_package }, widgets: [] };
 }
 
-/** Views that came into being while the server runs. */
+/** A view that a developer has created while the server runs. */
 export const made_view = (world: World, id: unknown) =>
   Number(id) > first_custom_view ? custom_view(world, Number(id)) : computed_view(world, id);
 
-/** What the view's function returns: rows, or why there are none. */
+/** Runs the function of a computed view. Gives the rows that it returns, or its error. */
 export function computed_rows(
   world: World,
   id: unknown,

@@ -15,7 +15,7 @@ interface Commit {
 const text_types = /^(text\/|application\/(json|javascript|xml|x-python)|image\/svg)/;
 const text_names = /\.(py|jsx?|tsx?|json|css|html?|md|txt|csv|svg|xml)$/i;
 
-/** A path inside the package, or a refusal: nothing above it can be reached. */
+/** Checks a path of a request. Paths that lead out of the package are refused. */
 export function inner_path(value: unknown): string {
   const path = String(value ?? '');
   const parts = path.split('/').filter(part => part && part !== '.');
@@ -28,7 +28,7 @@ export class Package {
   readonly files: Tree;
   readonly folders = new Set<string>();
   readonly commits: Commit[] = [];
-  /** What the package's kind keeps beside the files. */
+  /** Further data of some kinds of packages, such as test runs and translations. */
   readonly extra: Values = {};
 
   constructor(files: Record<string, string>) {
@@ -52,7 +52,7 @@ export class Package {
     }
     return { files: [...this.files.keys()].sort(), dirs: [...dirs].sort(), methods_status: this.status };
   }
-  /** A file of code with unequal numbers of brackets can't be loaded. */
+  /** "ok", or an error for a file of code whose brackets don't match. */
   get status(): string {
     const count = (text: string, sign: string) => text.split(sign).length;
     for (const [path, text] of Object.entries(this.texts()))
@@ -138,7 +138,7 @@ const changed_paths = (before: Tree, after: Tree) =>
 const lines_of = (content: Content | undefined) =>
   content === undefined ? [] : typeof content === 'string' ? content.split('\n') : ['(binary)'];
 
-/** What differs between the first and the last changed line. */
+/** Both versions of a file, from the first line that differs to the last. */
 function file_diff(path: string, before: Content | undefined, after: Content | undefined): string {
   const [old_lines, new_lines] = [lines_of(before), lines_of(after)];
   while (old_lines.length && new_lines.length && old_lines.at(-1) === new_lines.at(-1)) {

@@ -8,7 +8,7 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-test('a package never leaves its own tree, and keeps its versions', () => {
+test('a package refuses paths outside itself, and goes back to an earlier version', () => {
   const code = server.world.packages.find('portal-models', 1)!;
   expect(() => code.write('../../etc/passwd', 'x', '')).toThrow('Not a path');
   code.write('a.py', 'one\n(', '');
@@ -22,7 +22,7 @@ test('a package never leaves its own tree, and keeps its versions', () => {
   expect([code.files.has('a.py'), code.commits.length, code.has_uncommitted]).toEqual([false, 3, false]);
 });
 
-test("a custom view's bundle is a module that draws with the host's React", async () => {
+test("a custom view is built into a module that uses the host's React", async () => {
   const code = server.world.packages.find('custom-view', 1)!;
   code.write('more.jsx', "import { useState } from 'react';\nexport const More = () => useState;\n", '');
   code.write('index.js', `export { More } from './more.jsx';\n${code.text('index.js')}`, '');

@@ -2,10 +2,10 @@ import type { Db } from '../db/db.ts';
 import { package_kinds } from './kinds.ts';
 import { Package } from './package.ts';
 
-/** Links from agent tools and computed views lead to packages without a record of their own. */
+/** Higher ids belong to the code of agent tools and computed views, which has no record of its own. */
 const first_linked = 1000;
 
-/** The code of all records. A package is made when it is first asked for. */
+/** The code packages of all records. A package is created when it is first read. */
 export class Packages {
   private readonly made = new Map<string, Package>();
 

@@ -32,7 +32,7 @@ export const sections_of = (code: Package): Values => {
 const escaped = (value: unknown) =>
   String(value ?? '').replace(/[<>&"]/g, sign => `&#${sign.charCodeAt(0)};`);
 
-/** The report's text with fields and translations filled in, once for each record. */
+/** The report as a page: its text once for each record, with field values and translations filled in. */
 export function render(world: World, code: Package, rows: Row[], locale = ''): string {
   const source = code.text('report.html');
   if (source.split('{{').length !== source.split('}}').length)

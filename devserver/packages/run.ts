@@ -3,8 +3,8 @@ import type { Values } from '../http.ts';
 import type { Package } from './package.ts';
 
 /**
- * There is no Python here. Of a function this server understands what it returns, when that is written out, and
- * what it raises; of a test the lines `assert 'text' in read('file')`, with `not in` as well.
+ * Pretends to run Python code. It understands only a function that returns a literal value or raises an
+ * error. A test may only contain lines such as `assert 'text' in read('file')`, also with `not in`.
  */
 export function run_code(source: string): Values {
   const raised = /^\s*raise (\w+)\((['"])(.*?)\2\)/m.exec(source);
@@ -15,7 +15,7 @@ export function run_code(source: string): Values {
   }
   const [, returned] = /^\s*return\s+([\s\S]*)$/m.exec(source) ?? [];
   if (returned === undefined) return { success: true, result: null };
-  // The value ends where the text that follows can no longer be part of it.
+  // The returned value may take several lines. It ends with the first line that makes it complete.
   const lines = returned.split('\n');
   for (let count = 1; count <= lines.length; count++) {
     try {

@@ -8,14 +8,15 @@ const numbers = (size: 2 | 4, ...values: number[]) => {
   return bytes;
 };
 
-/** An archive whose files are stored as they are. */
+/** A ZIP archive without compression. */
 function zip(files: Record<string, string>): Buffer {
   const parts: Buffer[] = [];
   const directory: Buffer[] = [];
   let offset = 0;
   for (const [name, text] of Object.entries(files)) {
     const [title, data] = [Buffer.from(name), Buffer.from(text)];
-    // Version, flags, method, time and date: the first of January 1980.
+    // Both headers of a file share these parts: version, flags, method, time and date (1 January 1980), check
+    // sum and sizes.
     const common = Buffer.concat([
       numbers(2, 20, 0x800, 0, 0, 33),
       numbers(4, crc32(data), data.length, data.length),
@@ -44,7 +45,7 @@ const escaped = (value: unknown) =>
 const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 const schemas = 'http://schemas.openxmlformats.org';
 
-/** A workbook of one sheet. */
+/** A workbook in the XLSX format, with a single sheet. */
 export function xlsx(rows: unknown[][]): Buffer {
   const cell = (value: unknown) =>
     typeof value === 'number'

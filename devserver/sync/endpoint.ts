@@ -10,7 +10,10 @@ import { carry_out } from './transactions.ts';
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => void;
 
-/** The databases that devices synchronise with, one for each person who works offline. Made when first asked for. */
+/**
+ * The databases with which devices synchronise, one for each user who works offline. They are created at the
+ * first request.
+ */
 export class SyncEndpoint {
   private started?: Promise<Handler>;
   private readonly databases = new Map<number, any>();
@@ -24,9 +27,9 @@ export class SyncEndpoint {
       import('pouchdb-adapter-memory'),
       import('express-pouchdb'),
     ]);
-    // Several servers can run in one process.
+    // The random prefix keeps the databases of several servers in one process apart.
     const Database = PouchDB.plugin(memory).defaults({ adapter: 'memory', prefix: `${randomUUID()}-` });
-    // It only serves databases that are made after it.
+    // The handler comes first, because it only serves databases that are created after it.
     const handler = express_pouchdb(Database, { mode: 'minimumForPouchDB' });
     for (const user of users.filter(each => each.offline)) {
       const db = new Database(database_of(user));
@@ -37,7 +40,10 @@ export class SyncEndpoint {
     return handler;
   }
 
-  /** Runs new transactions one after another, oldest first; each waits for those it builds on. */
+  /**
+   * Runs the transactions that a device uploads, oldest first. A transaction that depends on others waits for
+   * them.
+   */
   private follow(user: User, db: any) {
     const ids = new Map<number, number>();
     let work = Promise.resolve();
@@ -65,7 +71,7 @@ export class SyncEndpoint {
     this.feeds.push(feed);
   }
 
-  /** The documents of a person's database, for tests. */
+  /** The documents of a user's database, for tests. */
   async documents(user_id: number, prefix = ''): Promise<Values[]> {
     await this.handler();
     const { rows } = await this.databases.get(user_id).allDocs({ include_docs: true });

@@ -5,7 +5,7 @@ import { translated, views } from '../views/index.ts';
 import { is_offline, menu_of } from '../views/menu.ts';
 import type { World } from '../world.ts';
 
-/** Functions of design documents, as the text that the database keeps. */
+/** Design documents of the databases, with their functions as text. */
 const design = (name: string, parts: Values) => ({ _id: `_design/${name}`, ...parts });
 const designs = [
   design('fields', {
@@ -48,7 +48,7 @@ const designs = [
   }),
 ];
 
-/** What a person's device needs to show their views without asking the server. */
+/** The documents that let a user's device show its views while it is offline. */
 export function structure_of(world: World, user: User): Values[] {
   const { role, lang, company } = world.setting(user);
   const session = { token: '', user, role, lang, company };

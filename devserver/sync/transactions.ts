@@ -8,7 +8,7 @@ import type { World } from '../world.ts';
 
 const business = new Router(api_routes);
 
-/** Puts real ids in the place of those that a device has given. */
+/** Replaces the temporary ids that a device gave to new records by their real ids. */
 function with_real_ids(value: any, ids: Map<number, number>): any {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_real_ids(item, ids));
@@ -18,7 +18,10 @@ function with_real_ids(value: any, ids: Map<number, number>): any {
   );
 }
 
-/** Rows of lists were made in the order in which they were sent. */
+/**
+ * Remembers the real ids of new records. Child rows match by position, because they are created in the order
+ * of the request.
+ */
 function note_ids(ids: Map<number, number>, sent: Values, saved: Values) {
   if (sent.id < 0) ids.set(sent.id, saved.id);
   for (const [name, rows] of Object.entries(sent)) {
@@ -31,8 +34,8 @@ function note_ids(ids: Map<number, number>, sent: Values, saved: Values) {
 }
 
 /**
- * Carries out one write that was made offline, as the person whose database it lies in: what the document says about
- * them counts for nothing. Answers what becomes of the document.
+ * Runs a write that was made offline, and gives the new status of its document. It runs as the owner of the
+ * database, whatever user the document names.
  */
 export async function carry_out(
   world: World,

@@ -18,7 +18,7 @@ const transition = (transition_id: string, target_state_id: string, authorized =
 const cancel = transition('cancel', 'cancelled');
 const cards = { pagination_enabled: true, default_page_size: 10, page_size_options: [], place: 'embedded' };
 
-/** Views that browsers draw: cards in columns, charts and flowcharts. The phone has no drawing for them. */
+/** Kanban boards, charts and flowcharts, which only the browser host can draw. */
 export const board_views: ViewSource[] = [
   {
     id: 46,

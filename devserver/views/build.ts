@@ -3,14 +3,16 @@ import type { Values } from '../http.ts';
 
 type Order = [field: string, direction: string][];
 
-/** A field: the model's own by name, the same with changes, or one that the form alone has. */
+/**
+ * A field of a view: the name of a model's field, perhaps with changes, or a field that only this view has.
+ */
 export type FieldSource =
   string | [name: string, changes: Values] | (Values & { name: string; type: string });
 
 /**
- * A view as written down. Names stand where the client expects ids:
- * view keys in `target_view`, `display_view`..., field names in `parent_widget`, filters and `batch_records_field`,
- * action names in a button's `action`. They are resolved once all views are known.
+ * A view as the files in this folder describe it. Names stand where clients expect ids: keys of views in
+ * `target_view` and `display_view`, names of fields in `parent_widget` and in filters, names of actions in a
+ * button's `action`. `build` replaces them by ids.
  */
 export interface ViewSource extends Values {
   id: number;
@@ -22,9 +24,9 @@ export interface ViewSource extends Values {
   fields?: FieldSource[];
   actions?: Values[];
   widgets?: Values[];
-  /** How the server orders the records, where that is not the model's own way. */
+  /** The order of the records, if it isn't the model's. */
   order?: Order;
-  /** What a card on the phone shows below its title: rows of two columns, as in `'date:1 total:1'`. */
+  /** The fields on a record's card on phones, row by row. A row has two columns, as in `'date:1 total:1'`. */
   card?: string[];
 }
 
@@ -33,7 +35,10 @@ export interface View {
   key: string;
   model: string;
   order?: Order;
-  /** Not in the menu: "hidden" views are opened from others, "embedded" ones live inside a form. */
+  /**
+   * Where the view appears: in the menu, only after a link from another view ("hidden"), or inside a form
+   * ("embedded").
+   */
   place: 'menu' | 'hidden' | 'embedded';
   definition: Values;
   fields: Values[];
@@ -75,7 +80,7 @@ export function build(sources: ViewSource[]): Map<number, View> {
       definition: {
         title: source.name,
         data_origin: 'standard',
-        // A form shows how many lines there are.
+        // A list inside a form shows the number of its rows.
         ...(place === 'embedded' && source.type === 'list' && { show_records_count: true }),
         ...(card && { view_layout: card_layout(card) }),
         ...definition,
@@ -84,8 +89,9 @@ export function build(sources: ViewSource[]): Map<number, View> {
         ...field_of(source, field, index),
         ...(card && !names_of(card).has(name_of(field)) && { mobile_settings: { visible: false } }),
       })),
-      // People save a form by its own button; a list's rows are saved with what changed them, and a form in a record
-      // with that record. What is done with chosen rows stands above the list.
+      // Forms have a "Save" button. Lists hide it, because each change of a row saves the row. An embedded
+      // form doesn't say "Saved", because it is saved with its record. Actions on selected rows are buttons
+      // above the list.
       actions: actions.map((action, index) => ({
         id: source.id * 100 + index + 1,
         ...(action.default_save && (source.type === 'form' ? { show_button: true } : { invisible: true })),
@@ -150,7 +156,7 @@ const name_of = (field: FieldSource) =>
 const names_of = (card: string[]) =>
   new Set(card.flatMap(row => row.split(' ').map(cell => cell.split(':')[0]!)));
 
-/** For phones alone: on a desk the list is a table. */
+/** The layout of cards, which only phones use. Wide screens show the list as a table. */
 function card_layout(card: string[]): Values {
   const mobile = card.flatMap((row, y) => {
     const cells = row.split(' ').map(cell => cell.split(':'));
@@ -159,7 +165,7 @@ function card_layout(card: string[]): Values {
   return { layouts: { mobile }, cols: { default: 12, mobile: 2 } };
 }
 
-/** A list with its form, and whatever else shows the same records: they lead to each other. */
+/** Joins views of the same records, such as a list and its form, so that users can go from one to another. */
 function group_of(members: View[], id: number, more: Values = {}) {
   const form = members.find(view => view.definition.type === 'form')?.id;
   return {
@@ -178,8 +184,8 @@ function group_of(members: View[], id: number, more: Values = {}) {
 }
 
 /**
- * A grid from its rows, as in `'number:4/1 party:8'`: the number of twelve columns and, after a slash, of the
- * phone's two (both when left out).
+ * A layout from its rows, such as `'number:4/1 party:8'`. The first number is the width on a wide screen, in
+ * twelfths. The second is the width on a phone, in halves. Without a number, the field takes the full width.
  */
 export function grid(rows: string[], heights: Values = {}): Values {
   const desktop: Values[] = [];
@@ -208,7 +214,6 @@ export function grid(rows: string[], heights: Values = {}): Values {
   return { layouts: { default: desktop, mobile: phone }, cols: { default: 12, mobile: 2 }, margin: [10, 10] };
 }
 
-/** Saving and deleting, as every form that people edit has them. */
 export const save = {
   name: 'save',
   description: 'Save',
@@ -216,7 +221,7 @@ export const save = {
   default_save: true,
   button_icon: 'save',
 };
-/** What an action tells when it is done. */
+/** The message that appears when an action has succeeded. */
 export const says = (success_message: string) => ({
   show_success_message: true,
   success_message_type: 'snack',
@@ -233,7 +238,7 @@ export const remove = {
   confirmation_message: '<p>Delete for good?</p>',
 };
 
-/** A list that comes in pages. */
+/** Settings of a list that loads page by page. */
 export const pages = {
   pagination_enabled: true,
   default_page_size: 20,
@@ -250,7 +255,7 @@ export const create = (target_view: string) => ({
   button_icon: 'add',
 });
 
-/** Conditions as the client reads them. */
+/** The functions below write conditions on a record's values in the JSON form that clients evaluate. */
 const value_of = (name: string, otherwise: unknown = '') => ({ __class__: 'Eval', v: name, d: otherwise });
 export const is = (name: string, value: unknown) =>
   JSON.stringify({

@@ -19,7 +19,7 @@ const editor = (
   ...more,
 });
 
-/** Editors of code, in the browser host only. */
+/** Editors for developers, which only the browser host has. */
 const editors = [
   editor(300, 'code_editor', 'Methods of models', 'portal.model', []),
   editor(301, 'code_editor', 'Methods of views', 'portal.view', []),
@@ -45,7 +45,7 @@ const editors = [
   ),
 ];
 
-/** An editor with the list from which people open it: they come into the menu together. */
+/** An editor and the list of its records. The menu shows the list, which opens the editor. */
 const with_list = (view: ViewSource): ViewSource[] => {
   const { id, key, name, model } = view;
   const list = `code_list.${id}`;

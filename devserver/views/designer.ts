@@ -13,7 +13,7 @@ const form = (id: number, key: string, name: string, model: string, fields: Fiel
   actions: [save],
 });
 
-/** The forms in which designers change other views, by the names under which clients ask for them. */
+/** The forms in which designers change other views. Clients look for them by these keys. */
 export const designer_views: ViewSource[] = [
   form(320, 'new_field', 'Field', 'portal.view.field', [
     hidden_view,

@@ -31,7 +31,7 @@ export const views = build([
 
 export const view_of = (id: unknown): View | undefined => views.get(Number(id));
 
-/** Views that are shared with people who have no account, by the last part of their address. */
+/** Keys of the views that anyone may read without an account, by the last part of their address. */
 const shared = new Map([['5b1f3c6e-7a52-4f0e-9d0b-2f6f1f1a9c11', 'product.list']]);
 
 export const shared_view = (uuid: unknown): View | undefined =>
@@ -39,7 +39,7 @@ export const shared_view = (uuid: unknown): View | undefined =>
 
 export const is_shared = (id: unknown): boolean => [...shared.values()].includes(view_of(id)?.key ?? '');
 
-/** An action with the view that has it. */
+/** Finds an action and the view that it belongs to. */
 export function find_action(id: unknown): { view: View; action: Values } | undefined {
   for (const view of views.values()) {
     const action = view.actions.find(each => each.id === Number(id));
@@ -68,7 +68,8 @@ export function translated<T>(value: T, lang: string): T {
     if (!part || typeof part !== 'object') return part;
     const result: any = {};
     for (const [name, child] of Object.entries(part)) result[name] = copy(child, name);
-    // Views, tabs and tiles show their name; the name of a field or an action is technical.
+    // Users see the `name` of views, tabs and tiles. Fields and actions have a technical name, which stays as
+    // it is.
     const named = ['title', 'tab_domain', 'colspan', 'widget_view', 'icon_name', 'value'].some(
       mark => mark in part,
     );
@@ -78,7 +79,7 @@ export function translated<T>(value: T, lang: string): T {
   return copy(value);
 }
 
-/** Records as they stand, but for the name of their workflow's state, which people read in their language. */
+/** Translates the names of workflow states in a response. Other values of records stay as they are. */
 export function with_states(answer: unknown, lang: string | undefined): unknown {
   if (lang !== 'es') return answer;
   return JSON.parse(JSON.stringify(answer), (key, value) =>

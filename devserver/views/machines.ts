@@ -2,7 +2,7 @@ import { create, grid, is, remove, save, says, type ViewSource } from './build.t
 
 const machines = ['machine.list', 'machine.form'];
 
-/** Settings that no other view needs, each where it changes what people see or can do. */
+/** Views with every setting that no other view uses, so that each can be tried and tested. */
 export const machine_views: ViewSource[] = [
   {
     id: 500,
@@ -75,7 +75,7 @@ export const machine_views: ViewSource[] = [
         visible_on_select: true,
         button_color: 'warning',
         loading_message: 'Switching off...',
-        // Asks for nothing, and is done after the first action.
+        // The client runs this script after the server has done the action.
         return_action: { type: 'custom_frontend_method', custom_frontend_function: 'return true;' },
         ...says('Switched off'),
       },
@@ -130,7 +130,7 @@ export const machine_views: ViewSource[] = [
     accepted_templates_type: 'machine',
     master_breakpoint: 'mobile',
     view_states: is('kind', 'truck'),
-    // Only other states offer these.
+    // Both buttons are hidden, as a server sends those that the record's state doesn't allow.
     workflow: {
       id: 9,
       name: 'Life of a machine',
@@ -326,7 +326,7 @@ export const machine_views: ViewSource[] = [
     fields: ['name', 'email'],
   },
   {
-    // Opens the one record that there is to set.
+    // A form of a single record, which opens without a list.
     id: 506,
     key: 'machine.scale',
     name: 'The scale at the door',
@@ -407,7 +407,7 @@ export const machine_views: ViewSource[] = [
     html: { template_source: 'view_field', template_field: 'page' },
     fields: ['name', 'page'],
   },
-  // The phone has no drawing for these.
+  // Only the browser host can draw this view and those below.
   {
     id: 510,
     key: 'machine.pivot',

@@ -4,7 +4,10 @@ import type { Session } from '../world.ts';
 import type { View } from './build.ts';
 import { translated, views } from './index.ts';
 
-/** A view's key, or an entry as the client reads it, with keys in place of views. */
+/**
+ * An entry of the menu: the key of a view, or an object as clients read it, but with keys in place of view
+ * ids.
+ */
 type Node = string | (Values & { childs?: Node[] });
 
 const trading: Node[] = [
@@ -74,7 +77,7 @@ const development: Node[] = [
   },
 ];
 
-/** What a user sees depends on their company and role. */
+/** The menu for the user's role and company. */
 function menu(session: Session): Node[] {
   if (session.role === 3) return [];
   if (session.role === 2) return warehouse;
@@ -89,13 +92,13 @@ const keys = (nodes: Node[]): string[] =>
 
 const offline_models = new Set(['movement', 'product', 'task']);
 
-/** Whether a person works with this view without network, too: lists bring the records along. */
+/** Whether the user can open a view without a network. Devices keep the records of these views. */
 export const is_offline = ({ model, place }: View, user: User) =>
   !!user.offline && place !== 'embedded' && offline_models.has(model);
 
 export const path_of = ({ key }: View) => `/${key.replace('.', '-')}`;
 
-/** A manifest that the client completes when it opens the view. */
+/** The outline of a view. Clients load its full description when they open it. */
 function manifest(view: View, user: User): Values {
   const { definition, place } = view;
   const { id, key, name, title, type, model, icon } = definition;
@@ -121,17 +124,17 @@ export function menu_of(session: Session, environment: unknown) {
   const routes = [...views.values()]
     .filter(({ place, key, definition }) => {
       if (place === 'embedded') return false;
-      // A form comes along with the list that opens it.
+      // A hidden view is sent if the menu leads to another view of its group, such as the list of a form.
       const members: number[] = definition.view_group ?? [];
       return (
-        // Whoever works here may look at the agents' plans.
+        // Every user with a menu may open the plans of agents.
         (key === 'agent_plan' && reachable.size > 0) ||
         reachable.has(key) ||
         (place === 'hidden' && members.some(id => reachable.has(views.get(id)!.key)))
       );
     })
     .map(view => {
-      // The products' route is complete as it stands, the others are completed later.
+      // The list of products comes with its full description, because some servers send that at once.
       const route =
         view.key === 'product.list'
           ? { ...view.definition, ...manifest(view, session.user), __manifest: false }

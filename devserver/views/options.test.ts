@@ -9,7 +9,7 @@ import { menu_of } from './menu.ts';
 
 const all = [...views.values()];
 const world = new World();
-/** The types in which `core` writes down what servers may say, each with all that this server says of it. */
+/** The types by which `core` describes responses, each with all that this server sends of it. */
 const descriptions: [file: string, type: string, sent: Values[]][] = [
   ['session/types.ts', 'MenuAnswer', users.map(user => menu_of(world.session_for(user, '', {}), 'web'))],
   ['screens/types.ts', 'ViewDefinition', all.map(view => view.definition)],
@@ -18,14 +18,14 @@ const descriptions: [file: string, type: string, sent: Values[]][] = [
   ['views/board/widgets.ts', 'BoardWidgetDefinition', all.flatMap(view => view.widgets)],
 ];
 
-/** Options that are on where the server leaves them out. */
+/** Options that are on by default, so that only `false` has an effect. */
 const on_by_default = new Set(['visible', 'allow_create', 'allow_delete', 'free_text_search']);
 const matters = (name: string, value: unknown) =>
   on_by_default.has(name) && typeof value === 'boolean'
     ? !value
     : value !== undefined && !['null', 'false', '""', '[]', '{}'].includes(JSON.stringify(value));
 
-/** The names of all options, each with whether a view sends a value that matters. */
+/** The names of all options, each with whether some view sends a value that has an effect. */
 function read_options(): Map<string, boolean> {
   const api = new API();
   const rootFiles = descriptions.map(([file]) => join(import.meta.dirname, '../../core', file));
@@ -33,7 +33,7 @@ function read_options(): Map<string, boolean> {
   const { checker } = snapshot.getProjects()[0]!;
 
   const parts = (type: Type) => (isUnionType(type) ? type.getTypes() : [type]);
-  /** Functions and objects with methods come from the client itself. */
+  /** False for functions and class instances: the client adds such members, no server sends them. */
   const is_data = (type: Type) =>
     !((type.getSymbol()?.flags ?? 0) & SymbolFlags.Class) &&
     !checker.getSignaturesOfType(type, SignatureKind.Call).length;
@@ -50,7 +50,10 @@ function read_options(): Map<string, boolean> {
 
   const options = new Map<string, boolean>();
   const known = new Map<number, ReturnType<typeof read_type>>();
-  /** Notes the options of a type. Those within it are noted without a value, too, when the type is a new one. */
+  /**
+   * Notes the options of a type, and which of them `value` sets. The first time it meets a type, it also
+   * follows the options without a value, to learn the names inside them.
+   */
   function look(type: Type, value: unknown, path: string) {
     const given = structured<Values>(value, {});
     for (const part of parts(type)) {
@@ -77,7 +80,7 @@ function read_options(): Map<string, boolean> {
   return options;
 }
 
-/** Options that come from elsewhere, or that only a designer's browser needs. */
+/** Options that no view has to send, by the reason. */
 const no_view_sends: { [reason: string]: string[] } = {
   'the designer needs them': [
     'FieldDefinition.ai_created',
@@ -111,7 +114,7 @@ const no_view_sends: { [reason: string]: string[] } = {
   'only other hosts read them': ['MenuAnswer.custom_home_view', 'MenuAnswer.tree_breaks'],
 };
 
-test('some view sends each option that the app reads', () => {
+test('every option that the app reads is sent by some view', () => {
   const unsent = [...read_options()].flatMap(([name, is_sent]) => (is_sent ? [] : name));
   expect(unsent.sort()).toEqual(Object.values(no_view_sends).flat().sort());
 });

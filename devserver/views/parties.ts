@@ -128,7 +128,7 @@ export const party_views: ViewSource[] = [
     ],
   },
   {
-    // Opens each record in the form that the record itself names, found by its name.
+    // Each record names the form in which it opens. The form then finds the record by its name.
     id: 16,
     key: 'party.directory',
     name: 'Directory',

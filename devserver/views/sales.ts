@@ -18,7 +18,7 @@ const products = ['product.list', 'product.form'];
 const transition = (name: string, description: string, states: string[], more = {}) => ({
   name,
   description,
-  conditions: not_in('state', states), // true hides the button
+  conditions: not_in('state', states), // the button is hidden while this is true
   visible: true,
   hide_button: false,
   button_variant: 'primary',
@@ -272,7 +272,7 @@ export const sale_views: ViewSource[] = [
     mobile_record_title: '{product.rec_name}',
     card: ['quantity:1 price:1', 'discount:1 amount:1'],
     fields: ['product', 'quantity', 'price', 'discount', 'amount', 'note', 'sale'],
-    // Within a sale the row opens in its form; the sale saves it.
+    // In a sale, a line opens in its form. It is saved with the sale.
     actions: [save, remove, { name: 'edit_line', description: 'Edit', type: 'link', default: true }],
   },
   {

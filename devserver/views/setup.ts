@@ -10,7 +10,7 @@ const editor = (id: number, type: string, name: string, model: string, field = '
   actions: [save],
 });
 
-/** Editors of roles and teams, viewers of what agents did: in the browser host only. */
+/** Editors of roles and teams, and viewers of the agents' work. Only the browser host has them. */
 export const setup_views: ViewSource[] = [
   editor(350, 'role_editor', 'Roles', 'portal.role'),
   editor(351, 'team_config_editor', 'Teams of agents', 'agent.team'),

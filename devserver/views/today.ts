@@ -1,13 +1,13 @@
 import { grid, says, type ViewSource } from './build.ts';
 
-/** A few records at a time. */
+/** Settings of the short lists on the dashboard. */
 const short = {
   pagination_enabled: true,
   default_page_size: 4,
   page_size_options: [],
 };
 
-/** What people see first: the app opens the first route of its menu. */
+/** The start page: the app opens the first view of its menu. */
 export const today_views: ViewSource[] = [
   {
     id: 77,

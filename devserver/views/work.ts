@@ -6,7 +6,7 @@ const deliveries = ['delivery.calendar', 'delivery.form'];
 const movements = ['movement.list', 'movement.form'];
 const documents = ['document.list', 'document.form'];
 
-/** What a press beside the events of a calendar opens. */
+/** Makes a press on a free spot of a calendar open an empty form. */
 const new_event = (target_view: string) => ({
   name: 'new_event',
   description: 'New',
@@ -329,7 +329,7 @@ export const work_views: ViewSource[] = [
         key: 'broken',
         colspan: 4,
         height: 220,
-        // The server has forgotten this view.
+        // This view doesn't exist: the tile shows how a dashboard treats a failure.
         widget_view: { id: 9999, type: 'list', model: 'stock', title: 'Stock of the old shop' },
       },
     ],

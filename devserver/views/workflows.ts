@@ -26,7 +26,7 @@ const transition_fields = [
 const rows = { place: 'embedded' as const, actions: [remove] };
 const form = { place: 'embedded' as const, type: 'form', actions: [save, remove] };
 
-/** Editors of workflows, in the browser host only. */
+/** Editors of workflows, which only the browser host has. */
 export const workflow_views: ViewSource[] = [
   {
     id: 340,
