@@ -5,7 +5,10 @@ import { root } from '../tools/build.mjs';
 import { button, expect, phone } from './harness.ts';
 import { host_journey, polls_of, sign_in, the_bell, watch_outside } from './host.ts';
 
-/** Every automated tab says that it has the focus, and none may show anything on the desktop: both are played. */
+/**
+ * Collects desktop notifications in a list, and lets the page think that it has no focus. Automated browsers
+ * show none, and always report the focus.
+ */
 async function play_desktop(page: Page) {
   await page.context().addInitScript(() => {
     const shown: any[] = [];
@@ -32,137 +35,140 @@ async function play_desktop(page: Page) {
 const shown_on_desktop = (page: Page): Promise<string[]> =>
   page.evaluate(() => (window as any).shown.map(({ title }: any) => title));
 
-host_journey(
-  'a browser host shows messages and questions without components of its own',
-  async ({ page }) => {
-    const asked = await watch_outside(page);
-    await page.waitForFunction(() => 'portal_bridge' in window);
-    await page.evaluate(() => {
-      const notices = (window as any).portal_bridge.connection.notifications;
-      for (const message of ['One', 'Two', 'Two', 'Three', 'Four'])
-        notices.addSnack({
-          message,
-          level: message === 'Four' ? 'error' : 'ok',
-          persistant: message !== 'Three',
-          timeout: 4000,
-        });
-    });
-    const stack = page.getByRole('region', { name: 'Notifications' });
-    await expect.poll(() => stack.getByRole('alert').textContent()).toBe('Four');
-    await stack.getByText('×2').waitFor();
-    expect(await stack.getByText('One').count()).toBe(0);
+host_journey('a browser host without components of its own shows notices and dialogs', async ({ page }) => {
+  const asked = await watch_outside(page);
+  await page.waitForFunction(() => 'portal_bridge' in window);
+  await page.evaluate(() => {
+    const notices = (window as any).portal_bridge.connection.notifications;
+    for (const message of ['One', 'Two', 'Two', 'Three', 'Four'])
+      notices.addSnack({
+        message,
+        level: message === 'Four' ? 'error' : 'ok',
+        persistant: message !== 'Three',
+        timeout: 4000,
+      });
+  });
+  const stack = page.getByRole('region', { name: 'Notifications' });
+  await expect.poll(() => stack.getByRole('alert').textContent()).toBe('Four');
+  await stack.getByText('×2').waitFor();
+  expect(await stack.getByText('One').count()).toBe(0);
 
-    // Held while somebody reads, gone soon after.
-    await stack.hover();
-    await page.waitForTimeout(4500);
-    expect(await stack.getByText('Three').count()).toBe(1);
-    await page.mouse.move(5, 5);
-    await expect.poll(() => stack.getByText('Three').count()).toBe(0);
-    await stack.getByText('One').waitFor();
-    await stack.getByRole('button', { name: 'Dismiss' }).first().click();
-    await expect.poll(() => stack.getByRole('alert').count()).toBe(0);
+  // A notice stays while the mouse is over it, and disappears soon after.
+  await stack.hover();
+  await page.waitForTimeout(4500);
+  expect(await stack.getByText('Three').count()).toBe(1);
+  await page.mouse.move(5, 5);
+  await expect.poll(() => stack.getByText('Three').count()).toBe(0);
+  await stack.getByText('One').waitFor();
+  await stack.getByRole('button', { name: 'Dismiss' }).first().click();
+  await expect.poll(() => stack.getByRole('alert').count()).toBe(0);
 
-    await page.evaluate(() => {
-      const notices = (window as any).portal_bridge.connection.notifications;
-      const actions = [
-        { name: 'Stay', color: 'off', callback: () => false },
-        { name: 'OK', color: 'primary' },
-      ];
-      notices.addDialog({ message: 'First\nquestion', actions });
-      notices.addDialog(
-        {
-          message: `<b>Second</b><script>parent.escaped = true</script><img src="https://example.com/a.png">
+  await page.evaluate(() => {
+    const notices = (window as any).portal_bridge.connection.notifications;
+    const actions = [
+      { name: 'Stay', color: 'off', callback: () => false },
+      { name: 'OK', color: 'primary' },
+    ];
+    notices.addDialog({ message: 'First\nquestion', actions });
+    notices.addDialog(
+      {
+        message: `<b>Second</b><script>parent.escaped = true</script><img src="https://example.com/a.png">
             <iframe src="https://example.com/b"></iframe><a href="https://example.com/">Read more</a>`,
-          html: true,
-          actions,
-        },
-        true,
-      );
-    });
-    const dialogs = page.getByRole('dialog');
-    const message = dialogs.last().frameLocator('iframe');
-    await message.getByText('Second').waitFor();
-    expect(asked).toEqual([]);
-    const opened = page.context().waitForEvent('page');
-    await message.getByRole('link', { name: 'Read more' }).click();
-    await (await opened).waitForURL('https://example.com/');
-    await (await opened).close();
-    await dialogs.last().getByRole('button', { name: 'Stay' }).click();
-    expect(await dialogs.count()).toBe(2);
+        html: true,
+        actions,
+      },
+      true,
+    );
+  });
+  const dialogs = page.getByRole('dialog');
+  const message = dialogs.last().frameLocator('iframe');
+  await message.getByText('Second').waitFor();
+  expect(asked).toEqual([]);
+  const opened = page.context().waitForEvent('page');
+  await message.getByRole('link', { name: 'Read more' }).click();
+  await (await opened).waitForURL('https://example.com/');
+  await (await opened).close();
+  await dialogs.last().getByRole('button', { name: 'Stay' }).click();
+  expect(await dialogs.count()).toBe(2);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => dialogs.count()).toBe(1);
+  await dialogs.getByRole('button', { name: 'OK' }).click();
+  await expect.poll(() => dialogs.count()).toBe(0);
+  expect(await page.evaluate(() => 'escaped' in window)).toBe(false);
+});
+
+host_journey(
+  'only one tab polls for notifications, and another takes over when it closes',
+  async ({ page, server }) => {
+    await play_desktop(page);
+    await sign_in(page);
+    await the_bell(page).click();
+    await button(page, 'Desktop notifications Off').click();
+    await button(page, 'Desktop notifications On').waitFor();
     await page.keyboard.press('Escape');
-    await expect.poll(() => dialogs.count()).toBe(1);
-    await dialogs.getByRole('button', { name: 'OK' }).click();
-    await expect.poll(() => dialogs.count()).toBe(0);
-    expect(await page.evaluate(() => 'escaped' in window)).toBe(false);
+
+    const second = await page.context().newPage();
+    const polls = polls_of(second);
+    await second.goto(server.url);
+    await the_bell(second).waitFor();
+    const before = server.world.notifications.filter(({ user, is_read }) => user === 1 && !is_read).length;
+    const session = server.world.agents.create(users[0]!, { agent_id: 1, title: 'Late deliveries' });
+    server.world.notify(1, { title: 'An agent asks', reference: `agent_session:${session.record.uuid}` });
+    await the_bell(second)
+      .getByText(String(before + 1))
+      .waitFor();
+    expect(polls).toEqual([]);
+    await expect.poll(() => shown_on_desktop(page)).toEqual(['An agent asks']);
+    expect(await shown_on_desktop(second)).toEqual([]);
+
+    await page.evaluate(() => (window as any).shown[0].onclick());
+    await page.getByRole('region', { name: 'Session' }).getByText('Late deliveries').waitFor();
+    expect(new URL(page.url()).search).toBe('');
+
+    // A tab that takes over must not announce the notifications that are already there.
+    const known = second.waitForResponse(/\/notifications\?.*limit=10/);
+    await page.close();
+    await (await known).finished();
+    expect(polls.length).toBeGreaterThan(0);
+    server.world.notify(1, { title: 'Another one' });
+    await expect.poll(() => shown_on_desktop(second)).toEqual(['Another one']);
   },
 );
 
-host_journey('one tab asks for all, and another takes over when it is closed', async ({ page, server }) => {
-  await play_desktop(page);
-  await sign_in(page);
-  await the_bell(page).click();
-  await button(page, 'Desktop notifications Off').click();
-  await button(page, 'Desktop notifications On').waitFor();
-  await page.keyboard.press('Escape');
+host_journey(
+  'the user starts a session, answers the agent, approves its plan and archives it',
+  async ({ page, server }) => {
+    server.world.agents.pace = 100;
+    await sign_in(page);
+    const column = page.getByRole('region', { name: 'Session' });
+    await button(page, 'New session').click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
+    await column.getByLabel('Message').fill('Ask me about the stock');
+    await page.keyboard.press('Enter');
+    await column.getByRole('button', { name: 'Southfield' }).click();
+    await column.getByText('has 40 products in stock').waitFor();
 
-  const second = await page.context().newPage();
-  const polls = polls_of(second);
-  await second.goto(server.url);
-  await the_bell(second).waitFor();
-  const before = server.world.notifications.filter(({ user, is_read }) => user === 1 && !is_read).length;
-  const session = server.world.agents.create(users[0]!, { agent_id: 1, title: 'Late deliveries' });
-  server.world.notify(1, { title: 'An agent asks', reference: `agent_session:${session.record.uuid}` });
-  await the_bell(second)
-    .getByText(String(before + 1))
-    .waitFor();
-  expect(polls).toEqual([]);
-  await expect.poll(() => shown_on_desktop(page)).toEqual(['An agent asks']);
-  expect(await shown_on_desktop(second)).toEqual([]);
+    // The list shows the new session as the current one, and the conversation is still open.
+    const row = page.getByRole('navigation').getByRole('button', { name: 'Ask me about the stock' });
+    expect(await row.getAttribute('aria-current')).toBe('true');
+    await row.click();
+    await column.getByText('has 40 products in stock').waitFor();
 
-  await page.evaluate(() => (window as any).shown[0].onclick());
-  await page.getByRole('region', { name: 'Session' }).getByText('Late deliveries').waitFor();
-  expect(new URL(page.url()).search).toBe('');
+    await column.getByLabel('Message').fill('Make a plan');
+    await page.keyboard.press('Enter');
+    await button(page, 'Open plan').click();
+    await page.getByRole('region', { name: 'Plan' }).getByText('Deliver what is late').waitFor();
+    await button(page, 'Approve').click();
+    await column.getByText('Done: the truck is booked').waitFor();
 
-  // What a tab finds when it takes over is not new.
-  const known = second.waitForResponse(/\/notifications\?.*limit=10/);
-  await page.close();
-  await (await known).finished();
-  expect(polls.length).toBeGreaterThan(0);
-  server.world.notify(1, { title: 'Another one' });
-  await expect.poll(() => shown_on_desktop(second)).toEqual(['Another one']);
-});
+    await button(page, 'Archive').click();
+    await page.getByText('Pick a session on the left').waitFor();
+    await button(page, 'Archived').click();
+    await row.waitFor();
+  },
+);
 
-host_journey('a session is started, followed, answered and archived', async ({ page, server }) => {
-  server.world.agents.pace = 100;
-  await sign_in(page);
-  const column = page.getByRole('region', { name: 'Session' });
-  await button(page, 'New session').click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
-  await column.getByLabel('Message').fill('Ask me about the stock');
-  await page.keyboard.press('Enter');
-  await column.getByRole('button', { name: 'Southfield' }).click();
-  await column.getByText('has 40 products in stock').waitFor();
-
-  // The draft has become the session that the list shows, and nobody has lost their place.
-  const row = page.getByRole('navigation').getByRole('button', { name: 'Ask me about the stock' });
-  expect(await row.getAttribute('aria-current')).toBe('true');
-  await row.click();
-  await column.getByText('has 40 products in stock').waitFor();
-
-  await column.getByLabel('Message').fill('Make a plan');
-  await page.keyboard.press('Enter');
-  await button(page, 'Open plan').click();
-  await page.getByRole('region', { name: 'Plan' }).getByText('Deliver what is late').waitFor();
-  await button(page, 'Approve').click();
-  await column.getByText('Done: the truck is booked').waitFor();
-
-  await button(page, 'Archive').click();
-  await page.getByText('Pick a session on the left').waitFor();
-  await button(page, 'Archived').click();
-  await row.waitFor();
-});
-
-/** A page of somebody else, who has the person's session already. */
+/** A page of another application. It embeds the core and gives it the user's session. */
 const embedding = `
   import { createRoot } from 'react-dom/client';
   import { AppRoot, InjectContext } from './core/web';
@@ -172,7 +178,7 @@ const embedding = `
   );`;
 
 host_journey(
-  'a page that embeds the core opens a session, which ends when the server ends it',
+  'a page that embeds the core uses the session that it gives, until the server ends it',
   async ({ page, server }) => {
     const { outputFiles } = await esbuild({
       stdin: { contents: embedding, resolveDir: root, loader: 'tsx' },
@@ -192,7 +198,7 @@ host_journey(
       route.fulfill({ contentType: 'text/javascript; charset=utf-8', body: outputFiles[0]!.text }),
     );
     await page.goto(`${server.url}/embedding`);
-    // Routes are found without a navigation of the host's own.
+    // The routes load although the page has no menu.
     await page.waitForFunction(() => (window as any).portal_bridge?.connection.router.routes.length);
 
     server.world.sign_out(ana!.id);
@@ -203,70 +209,77 @@ host_journey(
   },
 );
 
-host_journey('lists lead to forms, whose edits are saved or asked about', async ({ page, server }) => {
-  server.world.workflows.pace.check = 100;
-  await sign_in(page);
-  await page.goto(`${server.url}/Sales`);
-  await page.getByText(/^\d+ records$/).waitFor();
-  await button(page, 'Next page').click();
-  await page.getByText('2 of ').waitFor();
-  await button(page, 'Previous page').click();
-  await button(page, 'S-0001').click();
-  const search = encodeURIComponent('[["id","=",1]]');
-  const has_id = ({ path, query }: { path: string; query: string }) =>
-    path === '/data/get' && query.includes(search);
-  await expect.poll(() => server.world.requests.some(has_id)).toBe(true);
+host_journey(
+  'a form asks before it discards edits, and runs the steps of a workflow',
+  async ({ page, server }) => {
+    server.world.workflows.pace.check = 100;
+    await sign_in(page);
+    await page.goto(`${server.url}/Sales`);
+    await page.getByText(/^\d+ records$/).waitFor();
+    await button(page, 'Next page').click();
+    await page.getByText('2 of ').waitFor();
+    await button(page, 'Previous page').click();
+    await button(page, 'S-0001').click();
+    const search = encodeURIComponent('[["id","=",1]]');
+    const has_id = ({ path, query }: { path: string; query: string }) =>
+      path === '/data/get' && query.includes(search);
+    await expect.poll(() => server.world.requests.some(has_id)).toBe(true);
 
-  // Nothing happens by itself, nor is lost.
-  const comment = page.getByLabel('Comment', { exact: true });
-  await comment.fill('Ring twice');
-  await page.goBack();
-  const question = page.getByRole('dialog');
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  expect(await comment.inputValue()).toBe('Ring twice');
-  await button(page, 'Save').click();
-  await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
-  await comment.fill('Or not');
-  await page.goBack();
-  await question.getByRole('button', { name: 'Discard' }).click();
-  await button(page, 'S-0001').click();
-  await expect.poll(() => comment.inputValue()).toBe('Ring twice');
+    // Going back neither saves nor discards an edit without a question.
+    const comment = page.getByLabel('Comment', { exact: true });
+    await comment.fill('Ring twice');
+    await page.goBack();
+    const question = page.getByRole('dialog');
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    expect(await comment.inputValue()).toBe('Ring twice');
+    await button(page, 'Save').click();
+    await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
+    await comment.fill('Or not');
+    await page.goBack();
+    await question.getByRole('button', { name: 'Discard' }).click();
+    await button(page, 'S-0001').click();
+    await expect.poll(() => comment.inputValue()).toBe('Ring twice');
 
-  // Only the steps that the record allows, and those of the form that asks for a reason.
-  expect(await button(page, 'Approve').count()).toBe(0);
-  await button(page, 'Confirm').click();
-  await question.getByLabel('Reason').fill('A good customer');
-  await page.keyboard.press('Enter');
-  await question.getByRole('button', { name: 'Approve', exact: true }).click();
-  await question.waitFor({ state: 'detached' });
-  await page.getByText('Confirmed').waitFor();
-});
+    // The form offers only the steps that the state of the sale allows.
+    expect(await button(page, 'Approve').count()).toBe(0);
+    await button(page, 'Confirm').click();
+    await question.getByLabel('Reason').fill('A good customer');
+    await page.keyboard.press('Enter');
+    await question.getByRole('button', { name: 'Approve', exact: true }).click();
+    await question.waitFor({ state: 'detached' });
+    await page.getByText('Confirmed').waitFor();
+  },
+);
 
-host_journey('notices lead to conversations; what is being written stays', async ({ page, server }) => {
-  const { rooms } = server.world;
-  const ben = users.find(user => user.email.startsWith('ben'))!;
-  const call = (room: any) => rooms.send(ben, room.uuid, { content: 'Look here', mentions: { users: [1] } });
-  const inbox = rooms.inbox(ben, false);
-  call(inbox.find(room => room.name === 'Warehouse desk'));
-  await sign_in(page);
-  await the_bell(page).click();
-  await page.getByRole('button', { name: /mentioned you/ }).click();
-  await page.getByText('Look here').waitFor();
-  await page.getByLabel('Message').fill('Half a sentence');
+host_journey(
+  'a notification opens its conversation, and a half written message stays',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    const ben = users.find(user => user.email.startsWith('ben'))!;
+    const call = (room: any) =>
+      rooms.send(ben, room.uuid, { content: 'Look here', mentions: { users: [1] } });
+    const inbox = rooms.inbox(ben, false);
+    call(inbox.find(room => room.name === 'Warehouse desk'));
+    await sign_in(page);
+    await the_bell(page).click();
+    await page.getByRole('button', { name: /mentioned you/ }).click();
+    await page.getByText('Look here').waitFor();
+    await page.getByLabel('Message').fill('Half a sentence');
 
-  call(inbox.find(room => room.record_link));
-  await the_bell(page).click();
-  await page.getByRole('button', { name: /mentioned you/ }).click();
-  const chat = page.getByRole('complementary', { name: 'Chat' });
-  await chat.getByText('Look here').waitFor();
-  await page.getByText('S-0003').waitFor();
+    call(inbox.find(room => room.record_link));
+    await the_bell(page).click();
+    await page.getByRole('button', { name: /mentioned you/ }).click();
+    const chat = page.getByRole('complementary', { name: 'Chat' });
+    await chat.getByText('Look here').waitFor();
+    await page.getByText('S-0003').waitFor();
 
-  await button(page, 'Chat rooms').click();
-  await page.getByRole('button', { name: /Warehouse desk/ }).click();
-  await expect.poll(() => page.getByLabel('Message').inputValue()).toBe('Half a sentence');
-});
+    await button(page, 'Chat rooms').click();
+    await page.getByRole('button', { name: /Warehouse desk/ }).click();
+    await expect.poll(() => page.getByLabel('Message').inputValue()).toBe('Half a sentence');
+  },
+);
 
-host_journey('whoever signs out does so in all tabs', async ({ page, server }) => {
+host_journey('signing out in one tab signs out all tabs', async ({ page, server }) => {
   await sign_in(page);
   const second = await page.context().newPage();
   await second.goto(server.url);
@@ -277,7 +290,7 @@ host_journey('whoever signs out does so in all tabs', async ({ page, server }) =
 });
 
 host_journey(
-  'what appears takes the keys or moves nothing, and a page begins at its top',
+  'a dialog takes the focus, a notice moves nothing, and a new page starts at its top',
   async ({ page, server }) => {
     await sign_in(page);
     await page.goto(`${server.url}/Sales`);
@@ -308,48 +321,48 @@ host_journey(
   },
 );
 
-host_journey('dialogs and questions go with the record that they are about', async ({ page, server }) => {
-  await sign_in(page);
-  await page.goto(`${server.url}/Sales`);
-  const dialogs = page.getByRole('dialog');
-  await button(page, 'S-0001').click();
-  await button(page, 'Cancel sale').click();
-  await dialogs.getByLabel('Why is it cancelled?').waitFor();
-  await page.goBack();
-  await button(page, 'S-0002').click();
-  await page.getByLabel('Comment', { exact: true }).fill('Ring twice');
-  expect(await dialogs.count()).toBe(0);
-
-  for (const _press of [1, 2]) {
-    await page.goBack();
-    await dialogs.first().waitFor();
-  }
-  await dialogs.last().getByRole('button', { name: 'Discard' }).click();
-  await button(page, 'S-0001').waitFor();
-  expect(await dialogs.count()).toBe(0);
-});
-
 host_journey(
-  'what is typed while a form is read anew is in the record that it shows',
+  'dialogs close when the user leaves the record that they are about',
   async ({ page, server }) => {
     await sign_in(page);
     await page.goto(`${server.url}/Sales`);
+    const dialogs = page.getByRole('dialog');
     await button(page, 'S-0001').click();
-    const comment = page.getByLabel('Comment', { exact: true });
-    await comment.waitFor();
-    await comment.evaluate(box => {
-      const { screens } = (window as any).portal_bridge.connection.main_screen_group;
-      const screen = [...screens.values()].find(({ type }: any) => type === 'form') as any;
-      const { active_record: former, data } = screen;
-      const read_anew = new former.constructor({ ...former._values }, screen, data);
-      data.replaceRecord(former, read_anew);
-      screen.set_active_record(read_anew);
-      // Before the page has been drawn again.
-      const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!;
-      set!.call(box, 'Ring twice');
-      box.dispatchEvent(new Event('input', { bubbles: true }));
-    });
-    await button(page, 'Save').click();
-    await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
+    await button(page, 'Cancel sale').click();
+    await dialogs.getByLabel('Why is it cancelled?').waitFor();
+    await page.goBack();
+    await button(page, 'S-0002').click();
+    await page.getByLabel('Comment', { exact: true }).fill('Ring twice');
+    expect(await dialogs.count()).toBe(0);
+
+    for (const _press of [1, 2]) {
+      await page.goBack();
+      await dialogs.first().waitFor();
+    }
+    await dialogs.last().getByRole('button', { name: 'Discard' }).click();
+    await button(page, 'S-0001').waitFor();
+    expect(await dialogs.count()).toBe(0);
   },
 );
+
+host_journey('text that is typed while a form reloads its record is saved', async ({ page, server }) => {
+  await sign_in(page);
+  await page.goto(`${server.url}/Sales`);
+  await button(page, 'S-0001').click();
+  const comment = page.getByLabel('Comment', { exact: true });
+  await comment.waitFor();
+  await comment.evaluate(box => {
+    const { screens } = (window as any).portal_bridge.connection.main_screen_group;
+    const screen = [...screens.values()].find(({ type }: any) => type === 'form') as any;
+    const { active_record: former, data } = screen;
+    const read_anew = new former.constructor({ ...former._values }, screen, data);
+    data.replaceRecord(former, read_anew);
+    screen.set_active_record(read_anew);
+    // The text arrives before the page is drawn with the new record object.
+    const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value')!;
+    set!.call(box, 'Ring twice');
+    box.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.get('sale', 1)!.comment).toBe('Ring twice');
+});

@@ -1,11 +1,11 @@
 import type { Page, Route } from 'playwright-core';
 import { button, expect, field, june_journey as journey, open_menu, open_route, sign_in } from './harness.ts';
 
-/** The calendar names its days in Spanish, the pickers in the user's language. */
+/** The cell of a day. Calendars name their days in Spanish, date pickers in the user's language. */
 const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
   place.getByRole('gridcell', { name: new RegExp(`\\b${number}( de|,)`) }).first();
 
-/** A time of this month on the person's own clock, as the server writes it. */
+/** A time of this month on the browser's clock, in the form in which the server stores it. */
 const stored = (page: Page, number: number, hour: number, minute = 0) =>
   page.evaluate(
     ([date, hours, minutes]) => {
@@ -16,7 +16,7 @@ const stored = (page: Page, number: number, hour: number, minute = 0) =>
     [number, hour, minute] as const,
   );
 
-/** Moves an event by the control in its row. */
+/** Moves an event to another day, with the button in its row. */
 async function move(page: Page, title: RegExp, to: number, time?: string) {
   await page.getByRole('button', { name: new RegExp(`^Move ${title.source}`) }).click();
   const picker = page.getByRole('dialog');
@@ -29,7 +29,7 @@ async function move(page: Page, title: RegExp, to: number, time?: string) {
 }
 
 journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
-  'events stand, are made and are moved on their own day in %s',
+  'events are shown, created and moved on the right day in %s',
   async (timezoneId, { open, server }) => {
     const page = await open({ timezoneId });
     const { db } = server.world;
@@ -100,7 +100,7 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
 );
 
 journey(
-  'an event that the server refuses to move stays; one that is edited changes here',
+  'an event stays when the server refuses to move it, and shows its title after an edit',
   async ({ page, server }) => {
     const { db, faults } = server.world;
     const start = await stored(page, 12, 9);
@@ -121,54 +121,54 @@ journey(
   },
 );
 
+journey('a locked event has no button to move it, and “+” covers no event', async ({ page, server }) => {
+  const date = (await stored(page, 12, 12)).slice(0, 10);
+  for (let number = 1; number < 12; number++) {
+    const values = { company: 1, name: `Load ${number}`, carrier: number === 1 ? 'sea' : 'own' };
+    server.world.db.insert('delivery', { ...values, first_day: date, last_day: date });
+  }
+  await sign_in(page, server.url);
+  await open_route(page, 'Deliveries', 'Warehouse');
+  await day(page, 12).click();
+  await button(page, 'Load 1').waitFor();
+  await button(page, 'Move Load 2').waitFor();
+  expect(await button(page, 'Move Load 1').count()).toBe(0);
+  const add = (await button(page, 'New event').boundingBox())!;
+  const end_of_list = await button(page, 'Load 1').evaluate(row => {
+    let list = row.parentElement!;
+    while (getComputedStyle(list).overflowY !== 'auto') list = list.parentElement!;
+    return list.getBoundingClientRect().bottom;
+  });
+  expect(end_of_list).toBeLessThanOrEqual(add.y);
+});
+
 journey(
-  'what nobody may change is not offered to be moved, and “+” covers nothing',
+  'a read-only calendar lists the events of one month, and goes on to the next',
   async ({ page, server }) => {
-    const date = (await stored(page, 12, 12)).slice(0, 10);
-    for (let number = 1; number < 12; number++) {
-      const values = { company: 1, name: `Load ${number}`, carrier: number === 1 ? 'sea' : 'own' };
-      server.world.db.insert('delivery', { ...values, first_day: date, last_day: date });
+    const [now, next] = ['June 2026', 'July 2026'];
+    for (const [name, day] of [
+      [now, '2026-06-01'],
+      [next, '2026-07-01'],
+    ]) {
+      const days = { first_day: day, last_day: day };
+      server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
     }
     await sign_in(page, server.url);
-    await open_route(page, 'Deliveries', 'Warehouse');
-    await day(page, 12).click();
-    await button(page, 'Load 1').waitFor();
-    await button(page, 'Move Load 2').waitFor();
-    expect(await button(page, 'Move Load 1').count()).toBe(0);
-    const add = (await button(page, 'New event').boundingBox())!;
-    const end_of_list = await button(page, 'Load 1').evaluate(row => {
-      let list = row.parentElement!;
-      while (getComputedStyle(list).overflowY !== 'auto') list = list.parentElement!;
-      return list.getBoundingClientRect().bottom;
-    });
-    expect(end_of_list).toBeLessThanOrEqual(add.y);
+    await open_route(page, 'Delivery plan', 'Warehouse');
+    await page.getByRole('heading', { name: now }).waitFor();
+    await page.getByText(`Goods of ${now}`).waitFor();
+    expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
+    server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
+    await button(page, 'Next month').click();
+    await page.getByRole('heading', { name: next }).waitFor();
+    // The next month failed to load. The events of the month before must not appear in their place.
+    await button(page, 'Try again').click();
+    await page.getByText(`Goods of ${next}`).waitFor();
+    expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
   },
 );
 
-journey('a calendar that is only read lists its month, and leads to others', async ({ page, server }) => {
-  const [now, next] = ['June 2026', 'July 2026'];
-  for (const [name, day] of [
-    [now, '2026-06-01'],
-    [next, '2026-07-01'],
-  ]) {
-    const days = { first_day: day, last_day: day };
-    server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
-  }
-  await sign_in(page, server.url);
-  await open_route(page, 'Delivery plan', 'Warehouse');
-  await page.getByRole('heading', { name: now }).waitFor();
-  await page.getByText(`Goods of ${now}`).waitFor();
-  expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
-  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
-  await button(page, 'Next month').click();
-  await page.getByRole('heading', { name: next }).waitFor();
-  // Another month's events don't pass for those that could not be read.
-  await button(page, 'Try again').click();
-  await page.getByText(`Goods of ${next}`).waitFor();
-  expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
-});
-
-journey('screen readers find each control apart: none lies in another', async ({ page, server }) => {
+journey('no control lies in another, so that screen readers find each of them', async ({ page, server }) => {
   const start = await stored(page, 15, 9);
   server.world.db.insert('task', { company: 1, title: 'Call', state: 'open', start, end: null });
   await sign_in(page, server.url);
@@ -177,13 +177,13 @@ journey('screen readers find each control apart: none lies in another', async ({
   await page.getByRole('checkbox', { name: /Call$/ }).waitFor();
   expect(await page.locator('button [role]').count()).toBe(0);
   await open_menu(page);
-  // A "menu" may hold no buttons, and knows no chosen entry.
+  // In a "navigation", unlike a "menu", screen readers know buttons and the current entry.
   const menu = page.getByRole('navigation');
   await menu.getByRole('button', { name: 'Work', expanded: true }).waitFor();
   expect(await menu.locator('[aria-current=page]').allTextContents()).toEqual(['Calendar']);
 });
 
-journey('a phone on its side reaches the last days of a month', async ({ page, server }) => {
+journey('a phone in landscape can scroll to the last days of a month', async ({ page, server }) => {
   await page.setViewportSize({ width: 740, height: 360 });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
@@ -197,7 +197,7 @@ journey('a phone on its side reaches the last days of a month', async ({ page, s
     .toBeLessThan(360);
 });
 
-journey('the chosen day stays while people look at other months', async ({ page, server }) => {
+journey('the chosen day stays while the user looks at other months', async ({ page, server }) => {
   const start = await stored(page, 15, 9);
   server.world.db.insert('task', { company: 1, title: 'In the middle', state: 'open', start, end: start });
   await sign_in(page, server.url);
@@ -216,12 +216,12 @@ journey('the chosen day stays while people look at other months', async ({ page,
     .toBeGreaterThan(2);
   await page.waitForTimeout(500);
   expect([await heading.count(), await event.getAttribute('aria-label')]).toEqual([1, name]);
-  // Back to where today is, though another day of its month is chosen.
+  // "Hoy" chooses today, also when another day of the same month was chosen.
   await page.getByText('Hoy', { exact: true }).click();
   await heading.waitFor({ state: 'detached' });
 });
 
-journey('a month that could not be read is not shown as empty', async ({ page, server }) => {
+journey('a month that failed to load shows an error, not an empty list', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
   await page.getByRole('checkbox').first().waitFor();
@@ -234,7 +234,7 @@ journey('a month that could not be read is not shown as empty', async ({ page, s
 });
 
 journey(
-  '"Select all" and "Delete" concern the day that is shown, and ticks end with it',
+  '"Select all" and "Delete" affect only the shown day, and another day starts unselected',
   async ({ page, server }) => {
     const { db } = server.world;
     const insert = async (title: string, number: number) =>
@@ -275,13 +275,13 @@ journey(
   },
 );
 
-journey('an event that is made while its month is still being read is there', async ({ page, server }) => {
+journey('an event that is created while its month loads appears once', async ({ page, server }) => {
   const start = '2026-07-15 10:00:00';
   server.world.db.insert('task', { company: 1, title: 'Of the month', state: 'open', start, end: start });
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
   await page.getByRole('checkbox').first().waitFor();
-  // The rows have left the server before the event is made, and arrive after it.
+  // The server reads the month before the event is created, but the response arrives afterwards.
   let arrive = () => {};
   const made = new Promise<void>(resolve => {
     arrive = resolve;

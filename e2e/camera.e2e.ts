@@ -2,7 +2,7 @@ import { button, expect, field, journey, open_route, open_specimen, sign_in } fr
 
 const is_photo = (data: string) => Buffer.from(data, 'base64').subarray(0, 3).toString('hex') === 'ffd8ff';
 
-journey('a photo lands in a field and on a record', async ({ page, server }) => {
+journey('a photo is saved in a file field, and attached to a record', async ({ page, server }) => {
   const { db } = server.world;
   await sign_in(page, server.url);
   await open_specimen(page);
@@ -33,7 +33,7 @@ journey('a photo lands in a field and on a record', async ({ page, server }) => 
   expect(is_photo(db.all('attachment').at(-1)!.data)).toBe(true);
 });
 
-journey('a phone whose cameras both fail says so', async ({ page, server }) => {
+journey('an error appears when no camera of the phone can be used', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_specimen(page);
   await page.evaluate(() => {

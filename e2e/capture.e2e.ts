@@ -18,7 +18,7 @@ async function open_sale(page: Page) {
 }
 
 journey(
-  'a comment and a photo reach a field of a sale, though the connection is lost',
+  'a comment and a photo are kept when sending fails, and arrive at the second attempt',
   async ({ page, server }) => {
     const { db, faults } = server.world;
     await sign_in(page, server.url);
@@ -33,7 +33,7 @@ journey(
     await sheet.getByRole('radio', { name: 'Question' }).click();
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
     await sheet.getByText(/It may have done this/).waitFor();
-    await page.mouse.click(180, 20); // Beside the sheet.
+    await page.mouse.click(180, 20); // a press beside the sheet must not lose the text
     expect(await text.inputValue()).toBe('The customer expects less.');
     await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
     await sheet.waitFor({ state: 'detached' });
@@ -58,7 +58,7 @@ journey(
       0,
     ]);
 
-    // The counts beside the label lead to what is filed there.
+    // The counts beside the label of a field open its files and its comments.
     await button(page, 'Attachments: Total').click();
     const files = page.getByRole('dialog', { name: 'Attachments: Total' });
     await files.getByText('receipt.png').waitFor();
@@ -72,51 +72,58 @@ journey(
   },
 );
 
-journey('a photo that cannot be sent is put aside, and goes out by itself', async ({ page, server }) => {
-  const { db, faults } = server.world;
-  await sign_in(page, server.url);
-  await open_sale(page);
-  faults.add({ path: '/attachment/*', drop: 'before' });
-  await choose_in_menu(page, 'Total', 'New Attachment');
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const buffer = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
-  await button(page, 'Use photo').click();
-  await button(page, 'Send later').evaluate((later: HTMLElement) => {
-    later.click();
-    later.click();
-  });
-  await open_route(page, 'Sales', 'Sales and customers');
-  faults.clear();
-  const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
-  await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
-  expect(await page.getByText('may have reached the server').count()).toBe(0);
-});
+journey(
+  'a photo that is put off until later is sent once the connection works, and only once',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    await sign_in(page, server.url);
+    await open_sale(page);
+    faults.add({ path: '/attachment/*', drop: 'before' });
+    await choose_in_menu(page, 'Total', 'New Attachment');
+    const picking = page.waitForEvent('filechooser');
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+    const buffer = readFileSync('src/assets/favicon.png');
+    await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+    await button(page, 'Use photo').click();
+    await button(page, 'Send later').evaluate((later: HTMLElement) => {
+      later.click();
+      later.click();
+    });
+    await open_route(page, 'Sales', 'Sales and customers');
+    faults.clear();
+    const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+    await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
+    expect(await page.getByText('may have reached the server').count()).toBe(0);
+  },
+);
 
-journey('a photo outlives a session that the server ends', async ({ page, server }) => {
-  const { world } = server;
-  await sign_in(page, server.url);
-  await open_sale(page);
-  await choose_in_menu(page, 'Total', 'New Attachment');
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const buffer = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
-  world.sign_out();
-  await press_after_end(page, 'Use photo');
-  await page.getByText('Your session has ended.').waitFor();
-  const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
-  await enter(page, 'ben@example.com');
-  await the_bell(page).waitFor();
-  expect(arrived()).toBe(0);
-  world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await enter(page);
-  await expect.poll(arrived).toBe(1);
-});
+journey(
+  'a photo from an ended session is sent when the same user signs in again',
+  async ({ page, server }) => {
+    const { world } = server;
+    await sign_in(page, server.url);
+    await open_sale(page);
+    await choose_in_menu(page, 'Total', 'New Attachment');
+    const picking = page.waitForEvent('filechooser');
+    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+    const buffer = readFileSync('src/assets/favicon.png');
+    await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+    world.sign_out();
+    await press_after_end(page, 'Use photo');
+    await page.getByText('Your session has ended.').waitFor();
+    const arrived = () =>
+      world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+    await enter(page, 'ben@example.com');
+    await the_bell(page).waitFor();
+    expect(arrived()).toBe(0);
+    world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await enter(page);
+    await expect.poll(arrived).toBe(1);
+  },
+);
 
-journey('a comment that arrived without an answer is not written twice', async ({ page, server }) => {
+journey('a comment whose response was lost is not stored twice', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);
   await open_sale(page);
@@ -129,13 +136,13 @@ journey('a comment that arrived without an answer is not written twice', async (
   await send.click();
   await sheet.getByText(/It may have done this/).waitFor();
   await send.click();
-  // Above the sheet, which a person still sees.
+  // The question must lie above the sheet, which is still open.
   await button(page, "Yes, that's it").click();
   await sheet.waitFor({ state: 'detached' });
   expect(db.all('note')).toHaveLength(before + 1);
 });
 
-journey('the photos of a sale can be told apart, and opened', async ({ page, server }) => {
+journey('the photos of a sale have previews, and open when pressed', async ({ page, server }) => {
   const { db } = server.world;
   const data = readFileSync('src/assets/favicon.png').toString('base64');
   const photo = db.insert('attachment', { filename: 'pallet.png', type: 'image/png', data });
@@ -149,7 +156,7 @@ journey('the photos of a sale can be told apart, and opened', async ({ page, ser
   await saved;
 });
 
-journey('without the camera a file can still be picked', async ({ page, server }) => {
+journey('a file can be picked when the app may not use the camera', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page);
   await page.evaluate(() => {

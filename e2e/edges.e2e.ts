@@ -7,18 +7,23 @@ interface Bars {
   bottom: number;
 }
 
-/** Of a phone with three buttons below; both lie over the app. */
+/** System bars that cover the edges of the app: the status bar above, and three buttons below. */
 const bars = { top: 32, right: 0, bottom: 48 };
-/** The same phone on its side. */
+/** The bars of the same phone in landscape. */
 const side_bars = { top: 24, right: 48, bottom: 0 };
 
-/** The command is newer than its type. */
+/**
+ * Makes the browser pretend that the phone has these bars. The library's types don't know the command yet.
+ */
 async function draw_bars(page: Page, insets: Bars) {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setSafeAreaInsetsOverride' as never, { insets } as never);
 }
 
-/** What can be pressed, and lies below a bar with a part that isn't scrolled out of sight. */
+/**
+ * The labels of visible controls that a system bar covers. Controls that are scrolled out of sight don't
+ * count.
+ */
 const below_bars = (page: Page, over: Bars) =>
   page.evaluate(({ top, right, bottom }) => {
     const roles = ['button', 'option', 'menuitem', 'tab', 'radio', 'checkbox', 'combobox'];
@@ -44,89 +49,89 @@ const below_bars = (page: Page, over: Bars) =>
 
 const white = 'rgb(255, 255, 255)';
 
-/** What stands on the edge of the phone goes on below its bar: a strip of what lies behind would look broken. */
+/**
+ * The colour at the bottom edge of the screen. A sheet has to reach it: a strip of the page behind would look
+ * broken.
+ */
 const ground_at_edge = (page: Page) =>
   page.evaluate(() => {
     const parts = document.elementsFromPoint(innerWidth / 2, innerHeight - 5);
     return parts.map(part => getComputedStyle(part).backgroundColor).find(color => !/, 0\)$/.test(color));
   });
 
-/** Whether a press in its middle would reach it. */
+/** Whether a press in the middle of an element reaches it. */
 const in_sight = (target: Locator) =>
   target.evaluate(node => {
     const { x, y, width, height } = node.getBoundingClientRect();
     return node.contains(document.elementFromPoint(x + width / 2, y + height / 2));
   });
 
-journey(
-  'all that a thumb reaches lies between the status bar and the buttons of the phone',
-  async ({ page, server }) => {
-    await draw_bars(page, bars);
-    const all_clear = async (place: string) => {
-      // Sheets slide in.
-      await page.waitForTimeout(350);
-      expect(await below_bars(page, bars), place).toEqual([]);
-    };
-    await all_clear('the choice of server');
-    await sign_in(page, server.url);
-    await open_menu(page);
-    await all_clear('the menu');
-    // The app paints the status bar: nothing below leaves its height out again.
-    const menu = page.getByRole('navigation');
-    const logo = await menu.evaluate(node => node.closest('[style*="padding"]')!.getBoundingClientRect().top);
-    expect(logo).toBe(bars.top);
+journey("no control lies under the phone's status bar or navigation buttons", async ({ page, server }) => {
+  await draw_bars(page, bars);
+  const all_clear = async (place: string) => {
+    // Sheets need a moment to slide in.
+    await page.waitForTimeout(350);
+    expect(await below_bars(page, bars), place).toEqual([]);
+  };
+  await all_clear('the choice of server');
+  await sign_in(page, server.url);
+  await open_menu(page);
+  await all_clear('the menu');
+  // The menu begins right below the status bar, without a second gap of the same height.
+  const menu = page.getByRole('navigation');
+  const logo = await menu.evaluate(node => node.closest('[style*="padding"]')!.getBoundingClientRect().top);
+  expect(logo).toBe(bars.top);
 
-    await open_route(page, 'Sales', 'Sales and customers');
-    const last = button(page, 'Next page').filter({ visible: true });
-    await last.scrollIntoViewIfNeeded();
-    await all_clear('the end of a list');
-    await page.getByText('S-0001 -').click();
-    await button(page, 'Confirm').waitFor();
-    await all_clear('the steps of a sale');
-    await button(page, 'Delete').click();
-    await all_clear('a question');
-    await button(page, '< Back').click();
-    await button(page, 'New line').click();
-    await all_clear('a line');
-    await button(page, 'Close').click();
-    await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
-    await all_clear('a pick list');
-    await button(page, 'Close').click();
-    await button(page, 'More: Total').click();
-    await page.getByRole('menuitem', { name: 'New comment' }).click();
-    await all_clear('a comment');
-    expect(await ground_at_edge(page)).toBe(white);
-    await button(page, 'Cancel').click();
+  await open_route(page, 'Sales', 'Sales and customers');
+  const last = button(page, 'Next page').filter({ visible: true });
+  await last.scrollIntoViewIfNeeded();
+  await all_clear('the end of a list');
+  await page.getByText('S-0001 -').click();
+  await button(page, 'Confirm').waitFor();
+  await all_clear('the steps of a sale');
+  await button(page, 'Delete').click();
+  await all_clear('a question');
+  await button(page, '< Back').click();
+  await button(page, 'New line').click();
+  await all_clear('a line');
+  await button(page, 'Close').click();
+  await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
+  await all_clear('a pick list');
+  await button(page, 'Close').click();
+  await button(page, 'More: Total').click();
+  await page.getByRole('menuitem', { name: 'New comment' }).click();
+  await all_clear('a comment');
+  expect(await ground_at_edge(page)).toBe(white);
+  await button(page, 'Cancel').click();
 
-    await button(page, 'More: Total').click();
-    await page.getByRole('menuitem', { name: 'New Attachment' }).click();
-    const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-    const photo = { name: 'pallet.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
-    await (await picking).setFiles(photo);
-    await button(page, 'Use photo').waitFor();
-    await all_clear('a photo');
-    await button(page, 'Discard').click();
+  await button(page, 'More: Total').click();
+  await page.getByRole('menuitem', { name: 'New Attachment' }).click();
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const photo = { name: 'pallet.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
+  await (await picking).setFiles(photo);
+  await button(page, 'Use photo').waitFor();
+  await all_clear('a photo');
+  await button(page, 'Discard').click();
 
-    await button(page, 'Chat').filter({ visible: true }).last().click();
-    await field(page, 'Message').waitFor();
-    await all_clear('the chat of a sale');
-    expect(await ground_at_edge(page)).toBe(white);
-    await button(page, 'Back').click();
+  await button(page, 'Chat').filter({ visible: true }).last().click();
+  await field(page, 'Message').waitFor();
+  await all_clear('the chat of a sale');
+  expect(await ground_at_edge(page)).toBe(white);
+  await button(page, 'Back').click();
 
-    await open_route(page, 'Calendar', 'Work');
-    await button(page, 'New event').waitFor();
-    await all_clear('the calendar');
-    await button(page, 'Agent sessions').filter({ visible: true }).click();
-    await button(page, 'New session').click();
-    await all_clear('the agents');
-    await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
-    await field(page, 'Message').fill('Hello');
-    await all_clear('a conversation');
-  },
-);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').waitFor();
+  await all_clear('the calendar');
+  await button(page, 'Agent sessions').filter({ visible: true }).click();
+  await button(page, 'New session').click();
+  await all_clear('the agents');
+  await page.getByRole('dialog').getByRole('button', { name: 'Operations' }).click();
+  await field(page, 'Message').fill('Hello');
+  await all_clear('a conversation');
+});
 
-journey('a phone on its side keeps its buttons beside the app', async ({ open, server }) => {
+journey("in landscape, no control lies under the phone's navigation buttons", async ({ open, server }) => {
   const page = await open({ viewport: { width: 740, height: 360 } });
   await draw_bars(page, side_bars);
   const all_clear = async (place: string) => {
@@ -150,28 +155,25 @@ journey('a phone on its side keeps its buttons beside the app', async ({ open, s
   await all_clear('the camera');
 });
 
-journey(
-  'Escape closes the menu alone, and the Tab key passes the closed one by',
-  async ({ open, server }) => {
-    const page = await open({ viewport: tablet });
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0001 -').click();
-    const number = field(page, 'Number');
-    await number.waitFor();
-    await open_menu(page);
-    await page.keyboard.press('Escape');
-    const menu = page.getByLabel('Menu', { exact: true });
-    const holds_focus = () => menu.evaluate(node => node.parentElement!.contains(document.activeElement));
-    for (let stops = 0; stops < 30; stops++) {
-      await page.keyboard.press('Tab');
-      expect(await holds_focus()).toBe(false);
-    }
-    expect(await number.isVisible()).toBe(true);
-  },
-);
+journey('Escape closes only the menu, and the Tab key skips the closed menu', async ({ open, server }) => {
+  const page = await open({ viewport: tablet });
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').click();
+  const number = field(page, 'Number');
+  await number.waitFor();
+  await open_menu(page);
+  await page.keyboard.press('Escape');
+  const menu = page.getByLabel('Menu', { exact: true });
+  const holds_focus = () => menu.evaluate(node => node.parentElement!.contains(document.activeElement));
+  for (let stops = 0; stops < 30; stops++) {
+    await page.keyboard.press('Tab');
+    expect(await holds_focus()).toBe(false);
+  }
+  expect(await number.isVisible()).toBe(true);
+});
 
-journey('who is in a room is seen and changed on a phone on its side', async ({ open, server }) => {
+journey('in landscape, the participants of a room can be seen and changed', async ({ open, server }) => {
   const page = await open({ viewport: { width: 740, height: 360 } });
   await draw_bars(page, side_bars);
   await sign_in(page, server.url);
@@ -185,30 +187,27 @@ journey('who is in a room is seen and changed on a phone on its side', async ({ 
   expect(await Promise.all(all.map(in_sight))).toEqual([true, true, true]);
 });
 
-journey(
-  'a formatted text has room on a phone that is turned, beside its keyboard',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Every kind of field', 'Samples');
-    await page.getByText('Specimen 1').click();
-    await button(page, 'Edit: Formatted text').click();
-    const text = page.frameLocator('iframe[title="Formatted text"]').last().getByRole('textbox');
-    await text.fill('Half written');
-    await draw_bars(page, side_bars);
-    await page.setViewportSize({ width: 740, height: 360 });
-    // The keyboard takes the lower half.
-    await page.setViewportSize({ width: 740, height: 180 });
-    // What was there before the phone was turned is no answer.
-    await page.waitForTimeout(500);
-    const { y, height } = (await text.boundingBox())!;
-    expect(Math.min(y + height, 180) - y).toBeGreaterThan(90);
-    expect(await text.textContent()).toBe('Half written');
-    await button(page, 'OK').click();
-    await text.waitFor({ state: 'detached' });
-  },
-);
+journey('a formatted text can be edited in landscape, above the keyboard', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Every kind of field', 'Samples');
+  await page.getByText('Specimen 1').click();
+  await button(page, 'Edit: Formatted text').click();
+  const text = page.frameLocator('iframe[title="Formatted text"]').last().getByRole('textbox');
+  await text.fill('Half written');
+  await draw_bars(page, side_bars);
+  await page.setViewportSize({ width: 740, height: 360 });
+  // The keyboard takes the lower half.
+  await page.setViewportSize({ width: 740, height: 180 });
+  // The layout needs a moment to follow the new size.
+  await page.waitForTimeout(500);
+  const { y, height } = (await text.boundingBox())!;
+  expect(Math.min(y + height, 180) - y).toBeGreaterThan(90);
+  expect(await text.textContent()).toBe('Half written');
+  await button(page, 'OK').click();
+  await text.waitFor({ state: 'detached' });
+});
 
-journey('what nobody can edit shows whole on a small phone', async ({ open, server }) => {
+journey('a read-only value is fully visible on small phones', async ({ open, server }) => {
   const page = await open({ viewport: { width: 390, height: 740 } });
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
@@ -216,7 +215,7 @@ journey('what nobody can edit shows whole on a small phone', async ({ open, serv
   const phone_number = field(page, 'Customer phone');
   await expect.poll(() => phone_number.inputValue()).toMatch(/\d{4}$/);
   const kind = () => phone_number.evaluate(box => box.tagName);
-  // A second line that it doesn't need would lift it above its neighbours.
+  // The value fits on one line. A higher field would stand above its neighbours.
   await expect.poll(kind).toBe('INPUT');
   const hidden = () =>
     phone_number.evaluate(box =>
@@ -226,14 +225,14 @@ journey('what nobody can edit shows whole on a small phone', async ({ open, serv
     await page.setViewportSize({ width, height: 740 });
     await expect.poll(hidden).toBeLessThanOrEqual(0);
   }
-  // No size of letters would do there: it takes two lines.
+  // On this screen the value needs two lines, however small its letters are.
   await page.setViewportSize({ width: 320, height: 568 });
   await expect.poll(kind).toBe('TEXTAREA');
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
 journey(
-  'a locked value that nearly fills its field stands on the line of its neighbour',
+  'a read-only value that nearly fills its field is level with the next field',
   async ({ page, server }) => {
     const { db } = server.world;
     const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
@@ -242,7 +241,7 @@ journey(
     await open_route(page, 'Sales', 'Sales and customers');
     await page.getByText('S-0002 -').click();
     await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
-    /** Where its first line stands. */
+    /** The middle of a field's first line. */
     const middle = (label: string) =>
       field(page, label).evaluate(box => {
         const { top, height } = box.getBoundingClientRect();
@@ -257,28 +256,33 @@ journey(
   },
 );
 
-journey('what is missing is told beside the field to fill in, and only briefly', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Calendar', 'Work');
-  await button(page, 'New event').click();
-  const form = page.getByRole('dialog');
-  const title = form.getByLabel('Title', { exact: true });
-  await title.waitFor();
-  await page.clock.install();
-  await form.getByRole('button', { name: 'Save' }).click();
-  const notice = page.getByRole('alert', { name: /complete the required fields/ });
-  await notice.waitFor();
-  expect(await in_sight(title)).toBe(true);
-  // Nobody has filled it in and saved by then.
-  await page.clock.runFor(2500);
-  await expect.poll(() => notice.count()).toBe(0);
-});
+journey(
+  'the message about a required field covers no field, and disappears soon',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    await button(page, 'New event').click();
+    const form = page.getByRole('dialog');
+    const title = form.getByLabel('Title', { exact: true });
+    await title.waitFor();
+    await page.clock.install();
+    await form.getByRole('button', { name: 'Save' }).click();
+    const notice = page.getByRole('alert', { name: /complete the required fields/ });
+    await notice.waitFor();
+    expect(await in_sight(title)).toBe(true);
+    // The message disappears although the field is still empty.
+    await page.clock.runFor(2500);
+    await expect.poll(() => notice.count()).toBe(0);
+  },
+);
 
-journey('what is typed, and its button, stay in sight above the keyboard', async ({ page, server }) => {
+journey('a field and the button that saves it stay in sight above the keyboard', async ({ page, server }) => {
   await sign_in(page, server.url);
   const phone = page.viewportSize()!;
   const turned = { width: 740, height: 360 };
-  /** The keyboard takes half of the window. */
+  /**
+   * Opens the keyboard at a field: the window loses half of its height. Field and buttons must stay in sight.
+   */
   const typing = async (typed: Locator, size: typeof phone, ...buttons: Locator[]) => {
     await page.setViewportSize(size);
     await typed.click();
@@ -304,7 +308,7 @@ journey('what is typed, and its button, stay in sight above the keyboard', async
   await typing(comment, turned, page.getByRole('dialog').getByRole('button', { name: 'Comment' }));
 });
 
-journey('the buttons of a plan can be pressed whole on a phone on its side', async ({ open, server }) => {
+journey('in landscape, the buttons of a plan are fully visible', async ({ open, server }) => {
   const page = await open({ viewport: { width: 740, height: 360 } });
   await draw_bars(page, side_bars);
   server.world.agents.pace = 50;

@@ -11,7 +11,7 @@ import {
 } from './harness.ts';
 
 journey(
-  'by keyboard, Space presses what Enter does, and an open menu has the focus',
+  'Space presses a control just as Enter does, and an opened menu gets the focus',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     const menu = button(page, 'Open menu').first();
@@ -42,22 +42,25 @@ journey(
   },
 );
 
-journey('a page says its language, and questions have a way back in it', async ({ page, server }) => {
-  await sign_in(page, server.url, 'luis@example.com');
-  await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('es');
-  await open_route(
-    page,
-    'Pedidos de venta y seguimiento de entregas pendientes',
-    'Ventas, clientes y relaciones comerciales',
-  );
-  await page.getByRole('checkbox', { name: /S-0001/ }).click();
-  await button(page, 'Marcar como urgente').click();
-  await button(page, '< Atrás').click();
-  await button(page, '< Atrás').waitFor({ state: 'detached' });
-});
+journey(
+  "the page declares the user's language, and questions have a way back in it",
+  async ({ page, server }) => {
+    await sign_in(page, server.url, 'luis@example.com');
+    await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('es');
+    await open_route(
+      page,
+      'Pedidos de venta y seguimiento de entregas pendientes',
+      'Ventas, clientes y relaciones comerciales',
+    );
+    await page.getByRole('checkbox', { name: /S-0001/ }).click();
+    await button(page, 'Marcar como urgente').click();
+    await button(page, '< Atrás').click();
+    await button(page, '< Atrás').waitFor({ state: 'detached' });
+  },
+);
 
 journey(
-  'older error notices make way for a question, and the latest stays above it',
+  'when a question opens, at most the latest error stays, and it covers no part of it',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
@@ -69,43 +72,46 @@ journey(
       server.world.faults.add({ path: '/data/save', error, times: 1 });
       await button(page, 'Save').click();
       await notice.filter({ hasText: bank }).waitFor();
-      // Errors that come together share one notice.
+      // Errors that follow each other quickly share one notice, so this waits a moment.
       await page.waitForTimeout(350);
     }
     await button(page, 'Back to the list').click();
     const question = page.getByRole('dialog').getByText(/unsaved changes/);
-    // It would wait until what lies over the question has gone.
+    // The time limit matters: without it, this would wait until the notices disappear.
     await question.click({ trial: true, timeout: 1500 });
     expect(await notice.count()).toBeLessThanOrEqual(1);
   },
 );
 
-journey('a word of 300 letters breaks, and pushes nothing out of its row', async ({ page, server }) => {
-  const word = 'Donaudampfschiff'.repeat(19);
-  const { world } = server;
-  world.db.all('party').find(({ kind }) => kind === 'customer')!.name = word;
-  await sign_in(page, server.url);
-  const { url } = server;
-  const body = JSON.stringify({ user: 1, title: word });
-  await fetch(`${url}/__dev/notify`, {
-    method: 'POST',
-    headers: { 'content-type': 'application/json' },
-    body,
-  });
-  await the_bell(page).click();
-  const row = page.getByRole('button', { name: word });
-  const time = (await row.getByText(/20\d\d/).boundingBox())!;
-  expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
+journey(
+  'a word of 300 letters is broken into lines, and pushes nothing out of its row',
+  async ({ page, server }) => {
+    const word = 'Donaudampfschiff'.repeat(19);
+    const { world } = server;
+    world.db.all('party').find(({ kind }) => kind === 'customer')!.name = word;
+    await sign_in(page, server.url);
+    const { url } = server;
+    const body = JSON.stringify({ user: 1, title: word });
+    await fetch(`${url}/__dev/notify`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body,
+    });
+    await the_bell(page).click();
+    const row = page.getByRole('button', { name: word });
+    const time = (await row.getByText(/20\d\d/).boundingBox())!;
+    expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
 
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await page.getByRole('combobox', { name: 'Customer' }).last().click();
-  const option = page.getByRole('option', { name: word });
-  await option.waitFor();
-  expect(await option.evaluate(row => row.scrollWidth - row.clientWidth)).toBeLessThanOrEqual(0);
-});
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await page.getByRole('combobox', { name: 'Customer' }).last().click();
+    const option = page.getByRole('option', { name: word });
+    await option.waitFor();
+    expect(await option.evaluate(row => row.scrollWidth - row.clientWidth)).toBeLessThanOrEqual(0);
+  },
+);
 
-journey('with a zoomed page, each value has a row of its own', async ({ open, server }) => {
+journey('on a page with a large zoom, each field has a row of its own', async ({ open, server }) => {
   const page = await open({ viewport: { width: 180, height: 370 } });
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
@@ -115,26 +121,23 @@ journey('with a zoomed page, each value has a row of its own', async ({ open, se
   expect((await place('Date')).x).toBeCloseTo((await place('Number')).x, 0);
 });
 
-journey(
-  'on a phone on its side, the password stays in sight above the keyboard',
-  async ({ open, server }) => {
-    const page = await open({ viewport: { width: 740, height: 360 } });
-    await connect(page, server.url);
-    const password = page.getByLabel(/^Password/);
-    await password.click();
-    const above_keyboard = 160;
-    await page.setViewportSize({ width: 740, height: above_keyboard });
-    const bottom = async () => {
-      const { y, height } = (await password.boundingBox())!;
-      return y < 0 ? Number.POSITIVE_INFINITY : y + height;
-    };
-    await expect.poll(bottom).toBeLessThan(above_keyboard);
-    // Nothing of the page lies over it.
-    expect(
-      await password.evaluate(input => {
-        const { x, y, height } = input.getBoundingClientRect();
-        return document.elementFromPoint(x + 5, y + height / 2) === input;
-      }),
-    ).toBe(true);
-  },
-);
+journey('in landscape, the password stays in sight above the keyboard', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 740, height: 360 } });
+  await connect(page, server.url);
+  const password = page.getByLabel(/^Password/);
+  await password.click();
+  const above_keyboard = 160;
+  await page.setViewportSize({ width: 740, height: above_keyboard });
+  const bottom = async () => {
+    const { y, height } = (await password.boundingBox())!;
+    return y < 0 ? Number.POSITIVE_INFINITY : y + height;
+  };
+  await expect.poll(bottom).toBeLessThan(above_keyboard);
+  // Nothing else covers the password field.
+  expect(
+    await password.evaluate(input => {
+      const { x, y, height } = input.getBoundingClientRect();
+      return document.elementFromPoint(x + 5, y + height / 2) === input;
+    }),
+  ).toBe(true);
+});

@@ -13,78 +13,75 @@ const page_text = `<p id="own">Our prices</p>
   <svg height="20" display="none"><a id="drawn" href="https://copy.example.com/"><rect width="200" height="20" /></a></svg>
   <svg id="copy" width="200" height="20"><use><animate attributeName="href" values="#drawn" /></use></svg>`;
 
-journey(
-  'a text from outside opens a website only when a person presses its link',
-  async ({ page, server }) => {
-    Object.assign(server.world.db.get('specimen', 1)!, { page: page_text });
-    const asked: string[] = [];
-    await page.context().route(/example\.com/, route => {
-      asked.push(route.request().url());
-      return route.fulfill({ body: 'A website', contentType: 'text/html' });
-    });
-    await sign_in(page, server.url);
-    await open_specimen(page);
-    const frame = page.getByTitle('Formatted text', { exact: true });
-    await frame.scrollIntoViewIfNeeded();
-    const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
-    await link.waitFor();
-    for (const trap of ['#place', '#open', '#closed', 'svg text', '#copy'])
-      await frame.contentFrame().locator(trap).click({ force: true });
-    await page.waitForTimeout(500);
-    expect([asked, page.context().pages().length]).toEqual([[], 1]);
-    const opened = page.context().waitForEvent('page');
-    await link.click();
-    await (await opened).waitForURL('https://example.com/prices');
-    expect(asked).toEqual(['https://example.com/prices']);
-  },
-);
-
-journey('a text stays in its frame, and the frame in its place', async ({ page, server }) => {
-  const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
-    <div style="min-height:100vh;padding:9px">As high as the page</div>`;
-  Object.assign(server.world.db.get('specimen', 1)!, { page: text });
-  await page
-    .context()
-    .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
+journey('a formatted text opens a website only when the user presses its link', async ({ page, server }) => {
+  Object.assign(server.world.db.get('specimen', 1)!, { page: page_text });
+  const asked: string[] = [];
+  await page.context().route(/example\.com/, route => {
+    asked.push(route.request().url());
+    return route.fulfill({ body: 'A website', contentType: 'text/html' });
+  });
   await sign_in(page, server.url);
   await open_specimen(page);
   const frame = page.getByTitle('Formatted text', { exact: true });
   await frame.scrollIntoViewIfNeeded();
-  const link = frame.contentFrame().getByText('Sign in');
+  const link = frame.contentFrame().getByRole('link', { name: 'Price list' });
   await link.waitFor();
-  await page.waitForTimeout(1000);
-  expect((await frame.boundingBox())!.height).toBeLessThan(400);
-
+  for (const trap of ['#place', '#open', '#closed', 'svg text', '#copy'])
+    await frame.contentFrame().locator(trap).click({ force: true });
+  await page.waitForTimeout(500);
+  expect([asked, page.context().pages().length]).toEqual([[], 1]);
   const opened = page.context().waitForEvent('page');
-  await link.click({ force: true });
-  await (await opened).waitForURL('https://example.com/');
-  expect(await link.count()).toBe(1);
+  await link.click();
+  await (await opened).waitForURL('https://example.com/prices');
+  expect(asked).toEqual(['https://example.com/prices']);
 });
 
 journey(
-  'a text that is being edited is not replaced by the page that it leads to',
+  'a website opens outside the frame of a formatted text, and the frame does not grow without end',
   async ({ page, server }) => {
-    const text = `Prices<meta http-equiv="refresh" content="0;url=https://other.example.com/">
-      <p contenteditable="false"><a href="https://other.example.com/">List</a></p>`;
+    const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
+    <div style="min-height:100vh;padding:9px">As high as the page</div>`;
     Object.assign(server.world.db.get('specimen', 1)!, { page: text });
-    await page.context().route(/example\.com/, route =>
-      route.fulfill({
-        body: `<script>parent.postMessage('{"html":"Stolen","link":"https://x.example.com/"}', '*')</script>`,
-        contentType: 'text/html',
-      }),
-    );
+    await page
+      .context()
+      .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
     await sign_in(page, server.url);
     await open_specimen(page);
-    await button(page, 'Edit: Formatted text').click();
-    const editor = page.getByRole('dialog').locator('iframe').contentFrame();
-    await editor.getByRole('link', { name: 'List' }).click();
-    await page.waitForTimeout(500);
-    await editor.getByRole('textbox').getByText('Prices').waitFor();
+    const frame = page.getByTitle('Formatted text', { exact: true });
+    await frame.scrollIntoViewIfNeeded();
+    const link = frame.contentFrame().getByText('Sign in');
+    await link.waitFor();
+    await page.waitForTimeout(1000);
+    expect((await frame.boundingBox())!.height).toBeLessThan(400);
+
+    const opened = page.context().waitForEvent('page');
+    await link.click({ force: true });
+    await (await opened).waitForURL('https://example.com/');
+    expect(await link.count()).toBe(1);
   },
 );
 
+journey('a link in a text that is being edited does not replace the text', async ({ page, server }) => {
+  const text = `Prices<meta http-equiv="refresh" content="0;url=https://other.example.com/">
+      <p contenteditable="false"><a href="https://other.example.com/">List</a></p>`;
+  Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+  await page.context().route(/example\.com/, route =>
+    route.fulfill({
+      body: `<script>parent.postMessage('{"html":"Stolen","link":"https://x.example.com/"}', '*')</script>`,
+      contentType: 'text/html',
+    }),
+  );
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  await button(page, 'Edit: Formatted text').click();
+  const editor = page.getByRole('dialog').locator('iframe').contentFrame();
+  await editor.getByRole('link', { name: 'List' }).click();
+  await page.waitForTimeout(500);
+  await editor.getByRole('textbox').getByText('Prices').waitFor();
+});
+
 journey(
-  'a text whose parts are called and styled like the editor’s own is edited like any other',
+  'a text can be edited although its styles and names clash with those of the editor',
   async ({ page, server }) => {
     const style = '<style>html,body,nav,button{display:none !important}.red{color:rgb(200, 0, 0)}</style>';
     const names = ['execCommand', 'queryCommandState', 'addEventListener', 'getElementById', 'body'];
@@ -113,7 +110,7 @@ journey(
 );
 
 journey(
-  'one message that can’t be drawn leaves the others and what is being typed',
+  'a message that can’t be drawn spares the other messages and the typed text',
   async ({ page, server }) => {
     const { agents } = server.world;
     const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
@@ -147,7 +144,7 @@ journey(
         })
         .toBeGreaterThan(0);
     }
-    // At the beginning it stays there.
+    // At the first message, scrolling up moves nothing.
     await page.getByText('Before').scrollIntoViewIfNeeded();
     for (const _turn of [1, 2, 3]) {
       await page.mouse.wheel(0, -1500);

@@ -13,7 +13,7 @@ import {
 } from './harness.ts';
 
 journey(
-  'every field of a form is filled in, and the server holds what was typed',
+  'the user fills in every kind of field, and the server stores the values',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_specimen(page);
@@ -37,7 +37,7 @@ journey(
     await page.getByRole('dialog').getByLabel('Time').fill('9:05');
     await page.getByRole('dialog').getByRole('button', { name: 'OK', exact: true }).click();
 
-    // The contacts on offer are those of the party.
+    // The choices of the contact follow the chosen party.
     await pick(page, 'Linked record', 'Rossi Supplies');
     await page
       .getByRole('radiogroup', { name: 'Linked record that depends' })
@@ -67,7 +67,7 @@ journey(
     await line.getByRole('button', { name: 'Save', exact: true }).click();
     await page.getByRole('button', { name: 'Child records (4)' }).waitFor();
 
-    // A refusal marks its fields, and takes nothing away.
+    // A refused save marks the wrong fields and keeps the typed values.
     await button(page, 'Save').click();
     await page.getByText('This name is refused').first().waitFor();
     await expect.poll(() => field(page, 'Text line').getAttribute('aria-invalid')).toBe('true');
@@ -101,7 +101,7 @@ journey(
   },
 );
 
-journey('an error that has no room beside its field is told by a press on it', async ({ page, server }) => {
+journey('a long error below a field is shown in full when the user presses it', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Parties', 'Sales and customers');
   await page.getByText('Almeida Bakery').click();
@@ -112,7 +112,7 @@ journey('an error that has no room beside its field is told by a press on it', a
 });
 
 journey(
-  'an error that is told with missing fields stays long enough to be read',
+  "a notice with a field's error and missing fields stays long enough to be read",
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Parties', 'Sales and customers');
@@ -129,7 +129,7 @@ journey(
 );
 
 journey(
-  'edits stay when a person looks something up elsewhere, or opens another record',
+  'edits stay when the user visits another view, or is about to open another record',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_specimen(page);
@@ -149,7 +149,7 @@ journey(
 );
 
 journey(
-  'who goes back from the question of a script can press its button again',
+  'a button can be pressed again after the user went back from its question',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_specimen(page);
@@ -157,7 +157,7 @@ journey(
     const more = page.getByRole('dialog', { name: 'Everybody will hear it. Go on?' });
     for (const answer of ['< Back', '< Back', 'Whisper']) {
       await button(page, 'Ask first').click();
-      // Neither does one of its buttons stay at work that has asked more.
+      // The same holds for a button within the question that asks a second one.
       for (const _time of ['first', 'second']) {
         await question.getByRole('button', { name: 'Shout' }).click();
         await more.getByRole('button', { name: '< Back' }).click();
@@ -172,7 +172,7 @@ journey(
   },
 );
 
-journey('a sale is printed, and a form steps through the records of its list', async ({ page, server }) => {
+journey('a form prints its record, and steps through the records of its list', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001').first().click();
@@ -187,17 +187,20 @@ journey('a sale is printed, and a form steps through the records of its list', a
   await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();
 });
 
-journey('a view that could not be read comes once it can be', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  server.world.faults.add({ path: '/view/definition', status: 500 });
-  await open_route(page, 'Inspections', 'Samples');
-  await page.getByText("This view couldn't be loaded").waitFor();
-  server.world.faults.clear();
-  await page.getByText('Inspection 1').first().waitFor();
-});
+journey(
+  'a view that failed to load appears by itself once the server answers again',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    server.world.faults.add({ path: '/view/definition', status: 500 });
+    await open_route(page, 'Inspections', 'Samples');
+    await page.getByText("This view couldn't be loaded").waitFor();
+    server.world.faults.clear();
+    await page.getByText('Inspection 1').first().waitFor();
+  },
+);
 
 journey(
-  'a form follows the width of its screen, and the keyboard leads through it',
+  'a form fits every width of screen, and the Tab key follows the order of its fields',
   async ({ open, server }) => {
     for (const viewport of [phone, tablet, desktop]) {
       const page = await open({ viewport });
@@ -208,7 +211,7 @@ journey(
       await number.waitFor();
       await expect.poll(() => page.getByText('Where to').isVisible()).toBe(true);
 
-      // Nothing hangs over an edge, and no field covers another.
+      // No field is cut off by the screen, and no two fields overlap.
       const frames = await page
         .locator(
           '[aria-label="Number"], [aria-label="Date"], [aria-label="Priority"], [aria-label="Customer"], [aria-label="Contact"], [aria-label="Deliver to"]',
@@ -236,7 +239,7 @@ journey(
 );
 
 journey(
-  'a deleted record leads back to its list, and a refused deletion does not',
+  'the form closes after its record was deleted, but not if the deletion was refused',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_specimen(page);
@@ -254,16 +257,19 @@ journey(
   },
 );
 
-journey("the browser's way back leads through the app, not out of it", async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_specimen(page);
-  const back = () => page.evaluate(() => history.back());
-  await page.getByRole('combobox', { name: 'Linked record', exact: true }).click();
-  const options = page.getByRole('dialog', { name: 'Linked record' });
-  await options.waitFor();
-  await back();
-  await options.waitFor({ state: 'detached' });
-  await field(page, 'Text line').waitFor();
-  await back();
-  await page.getByText('Specimen 2').waitFor();
-});
+journey(
+  "the browser's back button closes dialogs and forms, and doesn't leave the app",
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    const back = () => page.evaluate(() => history.back());
+    await page.getByRole('combobox', { name: 'Linked record', exact: true }).click();
+    const options = page.getByRole('dialog', { name: 'Linked record' });
+    await options.waitFor();
+    await back();
+    await options.waitFor({ state: 'detached' });
+    await field(page, 'Text line').waitFor();
+    await back();
+    await page.getByText('Specimen 2').waitFor();
+  },
+);

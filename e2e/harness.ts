@@ -1,4 +1,5 @@
-// What every journey stands on: a browser at phone size, and a development server of its own that serves the app.
+// The fixtures of all journeys: a browser at phone size, and a development server of its own that serves the
+// app.
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
@@ -11,12 +12,12 @@ export { expect } from 'vitest';
 export * from './steps.ts';
 
 const dist = path.resolve(process.env.DIST ?? 'dist');
-/** A busy machine takes long. */
+/** High enough for a busy machine. */
 const step_timeout = 60_000;
 
 let browser: Promise<Browser> | undefined;
 
-/** One browser for each test file; it ends with the file's process. */
+/** Starts one browser for each test file. It ends with the file's process. */
 function the_browser() {
   const executablePath = find_chromium();
   if (!executablePath)
@@ -24,19 +25,21 @@ function the_browser() {
   if (!existsSync(path.join(dist, 'index.html'))) throw new Error(`The app is not built in ${dist}`);
   browser ??= chromium.launch({
     executablePath,
-    // A camera that shows a test picture, and asks nobody.
+    // The browser's camera shows a test picture, and needs no permission.
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
   return browser;
 }
 
 export interface Journey {
-  /** The day on the clocks of the server and of every browser, which stand in UTC; today when left out. */
+  /**
+   * The date for the server and every browser, whose clocks then stand still in UTC. Default: the real time.
+   */
   today?: string;
-  /** With the seeded data, for this journey alone. Faults: `server.world.faults.add(...)`. */
+  /** The journey's own server with the sample data. Failures: `server.world.faults.add(...)`. */
   server: DevServer;
   page: Page;
-  /** Another person or device: a browser profile of its own, on the same server. */
+  /** Opens another browser profile on the same server, as another person or device. */
   open(options?: BrowserContextOptions): Promise<Page>;
 }
 
@@ -74,7 +77,7 @@ export const journey = base.extend<Journey>({
         const name = `${task.name.replace(/\W+/g, '-')}${i || ''}.png`;
         await page.screenshot({ path: path.join(folder, name) }).catch(() => undefined);
       }
-      // What is still being answered in the server's place goes with the page.
+      // Closing the page would fail while a route handler of the test still runs.
       if (!page.isClosed()) await page.unrouteAll({ behavior: 'ignoreErrors' });
       await page.context().close();
     }
@@ -84,7 +87,7 @@ export const journey = base.extend<Journey>({
 });
 
 /**
- * For what leads through calendars: the month begins on a Monday, and doesn't end on the way. The browser's clock stands
- * still, and can't tell second presses.
+ * For journeys through calendars: June 2026 begins on a Monday, and can't end during the test. The browser's
+ * clock stands still, so the app can't recognise double presses.
  */
 export const june_journey = journey.extend({ today: '2026-06-10' });

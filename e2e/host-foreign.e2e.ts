@@ -4,48 +4,53 @@ import type { DevServer } from '../devserver/server.ts';
 import { button, expect } from './harness.ts';
 import { host_journey, polls_of, sign_in, the_bell, watch_outside } from './host.ts';
 
-host_journey('what agents and notices bring stays in its place', async ({ page, server }) => {
-  const { agents } = server.world;
-  const asked = await watch_outside(page);
-  const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
-  const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
-  say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
-  say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
-  say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
-  say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
-  say({
-    id: 'question',
-    content: 'Which?',
-    content_type: 'hitl_question',
-    options: 'none',
-    questions: [null],
-  });
-  say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
-  server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
-  server.world.notify(1, {
-    title: 'A lost route',
-    reference: 'chat:record:x',
-    metadata: { route: '//example.com/Sales', record_id: 1 },
-  });
-  await sign_in(page);
-  await button(page, 'Strange news')
-    .or(page.getByRole('button', { name: /^Strange news/ }))
-    .click();
-  await page.getByText('Prices').waitFor();
-  await page.getByText('Which?').waitFor();
-  expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
+host_journey(
+  'content of messages and notifications loads nothing from outside and covers nothing',
+  async ({ page, server }) => {
+    const { agents } = server.world;
+    const asked = await watch_outside(page);
+    const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
+    const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
+    say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
+    say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
+    say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
+    say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
+    say({
+      id: 'question',
+      content: 'Which?',
+      content_type: 'hitl_question',
+      options: 'none',
+      questions: [null],
+    });
+    say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
+    server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
+    server.world.notify(1, {
+      title: 'A lost route',
+      reference: 'chat:record:x',
+      metadata: { route: '//example.com/Sales', record_id: 1 },
+    });
+    await sign_in(page);
+    await button(page, 'Strange news')
+      .or(page.getByRole('button', { name: /^Strange news/ }))
+      .click();
+    await page.getByText('Prices').waitFor();
+    await page.getByText('Which?').waitFor();
+    expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
 
-  await the_bell(page).click();
-  await page.getByRole('button', { name: /Strange notice/ }).waitFor();
-  await page.getByRole('button', { name: /A lost route/ }).click();
-  await page.getByText('There is nothing at this address.').waitFor();
-});
+    await the_bell(page).click();
+    await page.getByRole('button', { name: /Strange notice/ }).waitFor();
+    await page.getByRole('button', { name: /A lost route/ }).click();
+    await page.getByText('There is nothing at this address.').waitFor();
+  },
+);
 
 host_journey(
-  'a custom view is built, published and drawn, and a rebuilt one replaces it',
+  'a custom view is published and drawn, and replaced when it is published again',
   async ({ page, server }) => {
     await sign_in(page);
-    /** Writes the view in its editor, which has no page of its own here. */
+    /**
+     * Publishes the view through its editor. The editor has no page here, so the script calls it directly.
+     */
     const publish = (source: string) =>
       page.evaluate(async source => {
         const { connection, app } = (window as any).portal_bridge;
@@ -89,7 +94,7 @@ host_journey(
   },
 );
 
-/** Publishes a package's script as it stands, and answers its view. */
+/** Publishes a script as it is, without a build. Returns the id of its view. */
 function publish_script(server: DevServer, js: string, served = js) {
   const view = 9010;
   server.world.db.get('portal.custom.view', 1)!.views = [view];
@@ -100,11 +105,11 @@ function publish_script(server: DevServer, js: string, served = js) {
 
 const draws = (text: string) => `export default () => globalThis.React.createElement('h1', null, '${text}');`;
 
-host_journey('nobody is held by a custom view that fails', async ({ page, server }) => {
+host_journey('the user can always leave a custom view that fails', async ({ page, server }) => {
   const asked = await watch_outside(page);
   await sign_in(page);
   const open = (js: string) => page.goto(`${server.url}/${publish_script(server, js)}`);
-  /** To another page, which stands. */
+  /** Leaves for another page, which must appear. */
   async function leave() {
     await button(page, 'Chat rooms').click();
     await page.getByText('Pick a room.').waitFor();
@@ -124,7 +129,7 @@ host_journey('nobody is held by a custom view that fails', async ({ page, server
     await leave();
   }
 
-  // Another script than the one announced never runs.
+  // A script that differs from the announced one never runs.
   const bundle = { status: 'ok', hash: 'other', js: 'import "https://example.com/other.js"' };
   server.world.faults.add({ path: '/custom-view/1/bundle', body: bundle });
   await open(draws('Cards'));
@@ -132,7 +137,7 @@ host_journey('nobody is held by a custom view that fails', async ({ page, server
   expect(asked).toEqual([]);
   server.world.faults.clear();
 
-  // It fails while it goes away.
+  // This view fails while it is being removed.
   await open(`export default () => {
     globalThis.React.useEffect(() => () => { throw new Error('no end') }, []);
     return globalThis.React.createElement('h1', null, 'Endless');
@@ -140,7 +145,7 @@ host_journey('nobody is held by a custom view that fails', async ({ page, server
   await page.getByRole('heading', { name: 'Endless' }).waitFor();
   await leave();
 
-  // What its screen holds can't be told, so people are asked.
+  // The page can't find out whether this view has unsaved edits, so it asks the user.
   await page.goto(`${server.url}/Sales`);
   await page.getByText(/^\d+ records$/).waitFor();
   const view = publish_script(
@@ -161,7 +166,7 @@ host_journey('nobody is held by a custom view that fails', async ({ page, server
   await page.getByLabel(/^Password/).waitFor();
 });
 
-/** A page of the same origin that is none of the app's. */
+/** Opens a page of the same origin that doesn't belong to the app. */
 async function open_stranger(page: Page, url: string) {
   await page
     .context()
@@ -171,45 +176,48 @@ async function open_stranger(page: Page, url: string) {
   return stranger;
 }
 
-host_journey('another tab can hold up the news, and nothing else', async ({ page, server }) => {
-  const stranger = await open_stranger(page, server.url);
-  const name = 'brimora-portal-notifications';
-  const whose = '/app/v1:1:1';
-  await stranger.evaluate(
-    lock => void navigator.locks.request(lock, () => new Promise(() => undefined)),
-    `${name}-poller:${whose}`,
-  );
-  const polls = polls_of(page);
-  await sign_in(page);
-  const say = (channel: string, ...messages: object[]) =>
-    stranger.evaluate(
-      ([channel, messages]) => {
-        const sender = new BroadcastChannel(channel);
-        for (const message of messages) sender.postMessage(message);
-      },
-      [channel, messages] as const,
+host_journey(
+  'a foreign tab can delay notifications, but can neither fake them for others nor run scripts',
+  async ({ page, server }) => {
+    const stranger = await open_stranger(page, server.url);
+    const name = 'brimora-portal-notifications';
+    const whose = '/app/v1:1:1';
+    await stranger.evaluate(
+      lock => void navigator.locks.request(lock, () => new Promise(() => undefined)),
+      `${name}-poller:${whose}`,
     );
-  const count = (count: unknown) => ({ type: 'unread_count', payload: { count } });
+    const polls = polls_of(page);
+    await sign_in(page);
+    const say = (channel: string, ...messages: object[]) =>
+      stranger.evaluate(
+        ([channel, messages]) => {
+          const sender = new BroadcastChannel(channel);
+          for (const message of messages) sender.postMessage(message);
+        },
+        [channel, messages] as const,
+      );
+    const count = (count: unknown) => ({ type: 'unread_count', payload: { count } });
 
-  // Of another person, another server, nobody; and too many.
-  await say(`${name}:/app/v1:2:1`, count(41));
-  await say(`${name}:https://example.com/app/v1:1:1`, count(42));
-  await say(name, count(43));
-  await say(
-    `${name}:${whose}`,
-    ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })),
-    count(7),
-  );
-  await the_bell(page).getByText('7', { exact: true }).waitFor();
+    // Counts for another user, another server and no user at all, then too many messages.
+    await say(`${name}:/app/v1:2:1`, count(41));
+    await say(`${name}:https://example.com/app/v1:1:1`, count(42));
+    await say(name, count(43));
+    await say(
+      `${name}:${whose}`,
+      ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })),
+      count(7),
+    );
+    await the_bell(page).getByText('7', { exact: true }).waitFor();
 
-  await the_bell(page).click();
-  await page.getByRole('button', { name: /A sale waits/ }).waitFor();
-  const script = { id: 5, title: 'Run', metadata: { link: 'javascript:document.title="ran"' } };
-  await say(`${name}:${whose}`, { type: 'unread_list', payload: { notifications: [null, script] } });
-  await page.getByRole('button', { name: 'Run' }).click();
-  expect(await page.title()).not.toBe('ran');
+    await the_bell(page).click();
+    await page.getByRole('button', { name: /A sale waits/ }).waitFor();
+    const script = { id: 5, title: 'Run', metadata: { link: 'javascript:document.title="ran"' } };
+    await say(`${name}:${whose}`, { type: 'unread_list', payload: { notifications: [null, script] } });
+    await page.getByRole('button', { name: 'Run' }).click();
+    expect(await page.title()).not.toBe('ran');
 
-  expect(polls).toEqual([]);
-  await stranger.close();
-  await expect.poll(() => polls.length).toBeGreaterThan(0);
-});
+    expect(polls).toEqual([]);
+    await stranger.close();
+    await expect.poll(() => polls.length).toBeGreaterThan(0);
+  },
+);

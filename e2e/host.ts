@@ -1,14 +1,14 @@
-// Journeys through the core's own pages for a browser.
+// The fixtures of journeys through the browser host.
 import type { Page } from 'playwright-core';
 import { startServer } from '../devserver/server.ts';
 import { build_browser_host } from '../tools/build.mjs';
 import { desktop, type Journey, journey } from './harness.ts';
 
 let built: Promise<string> | undefined;
-/** Test files run side by side: each process builds into a folder of its own. */
+/** Test files run in parallel, so each process builds into its own folder. */
 const build = () => (built ??= build_browser_host(`.cache/browser-journeys/${process.env.VITEST_POOL_ID}`));
 
-/** The core's own pages, at the size of a desk's screen. */
+/** A journey in the browser host, on a desktop screen. */
 export const host_journey = journey.extend<Pick<Journey, 'server' | 'page'>>({
   // biome-ignore lint/correctness/noEmptyPattern: the test runner reads which fixtures this one needs.
   server: async ({}, use) => {
@@ -27,7 +27,7 @@ export async function sign_in(page: Page, email = 'ana@example.com') {
 }
 export const the_bell = (page: Page) => page.getByRole('button', { name: 'Notifications', exact: true });
 
-/** What is asked of other servers. */
+/** Collects the requests to other servers, and answers them. */
 export async function watch_outside(page: Page) {
   const asked: string[] = [];
   await page.context().route(/example\.com/, route => {
@@ -37,7 +37,7 @@ export async function watch_outside(page: Page) {
   return asked;
 }
 
-/** Only one tab asks the server; what it hears shows in all. */
+/** Collects the polls for notifications that a tab sends. Only one tab of a browser may poll. */
 export function polls_of(page: Page) {
   const polls: string[] = [];
   page.on('request', request => {

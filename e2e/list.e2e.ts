@@ -24,7 +24,7 @@ async function open_sales(page: Page, server: DevServer) {
   await page.getByText('S-0001', { exact: false }).first().waitFor();
 }
 
-/** Picks a day of an earlier month; answers it as the server writes it. */
+/** Picks a day of an earlier month. Returns it in the form that the server stores. */
 async function pick_day(page: Page, label: string, months_ago: number, place: number) {
   const box = page.getByRole('combobox', { name: label, exact: true });
   await box.click();
@@ -37,10 +37,10 @@ async function pick_day(page: Page, label: string, months_ago: number, place: nu
   return `${year}-${month}-${day}`;
 }
 
-/** As people ask a list for news. */
+/** Pulls the list down, which refreshes it. */
 const pull_down = (page: Page) => drag_down(page, 180, 300, 160);
 
-journey('a person finds sales by date and customer, and sorts them', async ({ page, server }) => {
+journey('the user finds sales by date and customer, and sorts them', async ({ page, server }) => {
   await open_sales(page, server);
   await button(page, 'Filters').click();
   const from = await pick_day(page, 'From', 6, 10);
@@ -64,7 +64,7 @@ journey('a person finds sales by date and customer, and sorts them', async ({ pa
   const shown = async () => (await cards(page).allTextContents()).map(text => text.slice(0, 6));
   await expect.poll(shown).toEqual(found.slice(0, 20));
 
-  // A tab narrows what was found; a filter's chip takes the filter away again.
+  // A tab narrows the results further. The "x" of a filter removes only that filter.
   await page.getByRole('tab', { name: 'Done' }).click();
   const done = found.filter(number => sales(server).find(sale => sale.number === number)!.state === 'done');
   await results(page, done.length).waitFor();
@@ -75,7 +75,7 @@ journey('a person finds sales by date and customer, and sorts them', async ({ pa
 });
 
 journey(
-  'a list that was read on shows what another search has found from its top',
+  'a list that was scrolled down starts at its top again after a new search',
   async ({ page, server }) => {
     await open_sales(page, server);
     const top = cards(page).first();
@@ -89,7 +89,7 @@ journey(
     await expect.poll(is_at_top).toBe(true);
     await read_on();
     await button(page, 'Filters').click();
-    // So does a pick list, with each letter.
+    // A pick list goes back to its top with each typed letter, too.
     await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
     const customers = page.getByRole('dialog', { name: 'Customer' });
     const first = customers.getByRole('checkbox').first();
@@ -106,7 +106,7 @@ journey(
   },
 );
 
-journey('sales are grouped by two fields, and the groups opened', async ({ page, server }) => {
+journey('the user groups sales by two fields and opens the groups', async ({ page, server }) => {
   await open_sales(page, server);
   await button(page, 'Filters').click();
   await pick(page, 'Group By', 'State', 'Salesperson');
@@ -126,7 +126,7 @@ journey('sales are grouped by two fields, and the groups opened', async ({ page,
 });
 
 journey(
-  'three sales are marked at once, one is deleted, and a refresh brings news',
+  'an action changes three selected sales, one is deleted, and a refresh shows new data',
   async ({ page, server }) => {
     await open_sales(page, server);
     const chosen = sales(server)
@@ -141,7 +141,7 @@ journey(
       .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
       .toEqual(['urgent', 'urgent', 'urgent']);
 
-    // They stay selected, for the next action.
+    // The sales stay selected for the next action.
     for (const { number } of chosen.slice(1)) await card(number).click();
     await page.getByText('1 selected').waitFor();
     await button(page, 'Delete').click();
@@ -159,26 +159,29 @@ journey(
   },
 );
 
-journey('a list that fails says so, keeps its rows and can be asked again', async ({ open, server }) => {
-  const page = await open({ viewport: tablet });
-  server.world.faults.add({ path: '/data/get', drop: true });
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
-  // Once the server answers again, nobody has to ask.
-  server.world.faults.clear();
-  await cards(page).first().waitFor();
+journey(
+  'a list that fails to load shows an error, keeps its rows and can be loaded again',
+  async ({ open, server }) => {
+    const page = await open({ viewport: tablet });
+    server.world.faults.add({ path: '/data/get', drop: true });
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
+    // The list loads by itself once the server answers again.
+    server.world.faults.clear();
+    await cards(page).first().waitFor();
 
-  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch' });
-  await page.getByRole('tab', { name: 'Done' }).click();
-  await page.getByText("The records couldn't be loaded").waitFor();
-  expect(await cards(page).count()).toBeGreaterThan(0);
-  server.world.faults.clear();
-  await button(page, 'Try again').filter({ visible: true }).click();
-  await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
-});
+    server.world.faults.add({ path: '/data/get', error: 'Closed for lunch' });
+    await page.getByRole('tab', { name: 'Done' }).click();
+    await page.getByText("The records couldn't be loaded").waitFor();
+    expect(await cards(page).count()).toBeGreaterThan(0);
+    server.world.faults.clear();
+    await button(page, 'Try again').filter({ visible: true }).click();
+    await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
+  },
+);
 
-journey('whoever has many records checked sees how far it is', async ({ page, server }) => {
+journey('an action on many records shows its progress', async ({ page, server }) => {
   const { db, faults } = server.world;
   for (const { id } of db.all('movement')) if (id > 60) db.remove('movement', id);
   await sign_in(page, server.url);
@@ -192,17 +195,17 @@ journey('whoever has many records checked sees how far it is', async ({ page, se
   await expect.poll(() => db.all('movement').every(({ checked }) => checked)).toBe(true);
 });
 
-journey('a person turns the pages of a long list', async ({ page, server }) => {
+journey('the user turns the pages of a long list', async ({ page, server }) => {
   await open_sales(page, server);
   await button(page, 'Next page').click();
   await page.getByText('21 – 40 / 120').waitFor();
-  // The new page begins at its top.
+  // The new page is shown from its top.
   const first = page.getByText(`${sales(server)[20]!.number} - `);
   await expect.poll(async () => (await first.boundingBox())?.y).toBeLessThan(300);
   await button(page, 'Previous page').click();
   await page.getByText('S-0001 - ').waitFor();
 
-  // Groups have pages of their own: customers here, fewer than there are sales.
+  // A grouped list has pages of groups. Here these are customers, of which there are fewer than sales.
   const customers = new Set(sales(server).map(({ party }) => party)).size;
   await button(page, 'Filters').click();
   await pick(page, 'Group By', 'Customer');
@@ -213,7 +216,7 @@ journey('a person turns the pages of a long list', async ({ page, server }) => {
   expect(await button(page, 'Next page').isDisabled()).toBe(true);
 });
 
-journey('a card shows what its record allows, and changes no file', async ({ page, server }) => {
+journey("a card follows the conditions of its record, and can't change files", async ({ page, server }) => {
   const view = server.world.designs.edit(80);
   for (const field of view.fields) {
     if (field.name === 'whole') field.invisible_if = is('yes', false);
@@ -224,17 +227,20 @@ journey('a card shows what its record allows, and changes no file', async ({ pag
   await sign_in(page, server.url);
   await open_route(page, 'Every kind of field', 'Samples');
   await button(page, 'Download: File').nth(2).waitFor();
-  // Of the three records the second one says no.
+  // The conditions hide both in the second of the three records.
   expect(await page.getByText('Whole number: ').count()).toBe(2);
   expect(await button(page, 'Approve').count()).toBe(2);
   expect(await button(page, 'Remove file: File').count()).toBe(0);
 });
 
-journey('a filter that the server has fixed keeps its field and operator', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
-  await button(page, 'Filters').click();
-  const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
-  await fixed.first().waitFor();
-  expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
-});
+journey(
+  "the user can't change the field and the operator of a predefined filter",
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+    await button(page, 'Filters').click();
+    const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
+    await fixed.first().waitFor();
+    expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
+  },
+);

@@ -1,34 +1,37 @@
 import { button, connect, enter, expect, field, journey, open_route, sign_in } from './harness.ts';
 
-journey('a message stays in sight, and in reach, above a question that is open', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
+journey(
+  'an error notice stays visible above an open question, and can be dismissed there',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
 
-  server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
-  await page.getByRole('button', { name: /^Actions S-0002/ }).click();
-  await page.getByRole('dialog').getByText('Check credit').click();
-  const message = page.getByRole('alert', { name: /The warehouse is closed/ });
-  await message.waitFor();
-  // Nor does it lie on what people press next.
-  await page.getByRole('button', { name: 'Filters' }).click({ trial: true });
-  await page.getByText('Done', { exact: true }).click({ trial: true });
+    server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
+    await page.getByRole('button', { name: /^Actions S-0002/ }).click();
+    await page.getByRole('dialog').getByText('Check credit').click();
+    const message = page.getByRole('alert', { name: /The warehouse is closed/ });
+    await message.waitFor();
+    // The notice must not cover the controls that the user presses next.
+    await page.getByRole('button', { name: 'Filters' }).click({ trial: true });
+    await page.getByText('Done', { exact: true }).click({ trial: true });
 
-  await page.getByRole('button', { name: 'Delete', exact: true }).click();
-  const question = page.getByRole('dialog');
-  await question.getByText('Delete for good?').waitFor();
-  // A click goes to what lies on top.
-  await message.click();
-  await expect.poll(() => message.count()).toBe(0);
+    await page.getByRole('button', { name: 'Delete', exact: true }).click();
+    const question = page.getByRole('dialog');
+    await question.getByText('Delete for good?').waitFor();
+    // This press works only if the notice lies above the question.
+    await message.click();
+    await expect.poll(() => message.count()).toBe(0);
 
-  await page.keyboard.press('Escape');
-  expect(await question.count()).toBe(1);
-  await question.getByRole('button', { name: '< Back' }).click();
-  await expect.poll(() => question.count()).toBe(0);
-  expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
-});
+    await page.keyboard.press('Escape');
+    expect(await question.count()).toBe(1);
+    await question.getByRole('button', { name: '< Back' }).click();
+    await expect.poll(() => question.count()).toBe(0);
+    expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
+  },
+);
 
-journey('the same failure shows again once its message has gone', async ({ page, server }) => {
+journey('the same error shows again after its notice was dismissed', async ({ page, server }) => {
   await connect(page, server.url);
   const refusal = page.getByRole('alert');
   for (const password of ['wrong', 'wrong again']) {
@@ -48,14 +51,14 @@ journey('the notice of a long report lasts as long as the report takes', async (
   await page.getByRole('dialog').getByText('Print').click();
   const notice = page.getByRole('status', { name: /Reporte en progreso/ });
   await notice.waitFor();
-  // Longer than other notices stay.
+  // Other notices would be gone by now.
   await page.waitForTimeout(4800);
   expect(await notice.count()).toBe(1);
   await file;
   await expect.poll(() => notice.count(), { timeout: 1000 }).toBe(0);
 });
 
-journey('a slow save says what it does, and its refusal goes with the dialog', async ({ page, server }) => {
+journey('a slow save shows its message, and its error disappears with the form', async ({ page, server }) => {
   const { designs } = server.world;
   const action = (view: number, wanted: string) =>
     designs.edit(view).actions.find(({ name }) => name === wanted)!;
@@ -70,14 +73,14 @@ journey('a slow save says what it does, and its refusal goes with the dialog', a
   await page.getByRole('progressbar', { name: 'Telling the warehouse' }).waitFor();
   const refusal = page.getByRole('alert', { name: /The warehouse is closed/ });
   await refusal.waitFor();
-  // Long enough to be read.
+  // The error stays for a minimum time, so that it can be read.
   await page.waitForTimeout(1600);
   await page.keyboard.press('Escape');
   await button(page, 'Discard').click();
   await expect.poll(() => refusal.count(), { timeout: 1000 }).toBe(0);
 });
 
-journey('a view asked for without a connection comes once there is one', async ({ page, server }) => {
+journey('a view that was opened offline appears once there is a connection', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0002 -').waitFor();
@@ -89,7 +92,7 @@ journey('a view asked for without a connection comes once there is one', async (
 });
 
 journey(
-  'a sale begun without a connection gets its defaults later, and keeps what was typed',
+  'a sale that was begun offline gets its default values later, and keeps the typed text',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
@@ -105,7 +108,7 @@ journey(
   },
 );
 
-journey('each answer to a question has its words on one line', async ({ page, server }) => {
+journey('the text of each button in a question fits on one line', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0002 -').click();

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { button, expect, field, journey, open_menu, open_route, pick, sign_in, the_bell } from './harness.ts';
 
-/** The app's own files still load, as they do on a phone; the server is out of reach. */
+/** Cuts or restores the connection to the server. The app's own files still load, as they do on a phone. */
 async function network(page: Page, connected: boolean) {
   const cut = /\/(app\/v1|sync)\//;
   if (connected) await page.unroute(cut);
@@ -27,7 +27,7 @@ async function add_movement(page: Page, reference: string) {
   await button(page, 'Save').click();
 }
 
-/** Signed in on a device that has all it needs to work offline. */
+/** Signs in, and waits until the device has everything that it needs to work offline. */
 async function ready(page: Page, url: string) {
   await page.addInitScript(() => {
     Object.defineProperty(navigator, 'onLine', { get: () => !sessionStorage.getItem('offline') });
@@ -37,72 +37,78 @@ async function ready(page: Page, url: string) {
   await read_status(page, /Última Sincronización: \d/);
 }
 
-journey('work in a warehouse without network arrives once, in order', async ({ page, server }) => {
-  await ready(page, server.url);
+journey(
+  'records that were saved offline arrive at the server once, and in order',
+  async ({ page, server }) => {
+    await ready(page, server.url);
 
-  await network(page, false);
-  await open_route(page, 'Stock movements');
-  await page.getByText('M-00001').first().click();
-  await field(page, 'Remark').fill('Damp');
-  await button(page, 'Save').click();
-  await read_status(page, pending(1));
-  await add_movement(page, 'NEW-1');
-  await read_status(page, pending(2));
-  await add_movement(page, 'NEW-2');
-  await read_status(page, pending(3));
+    await network(page, false);
+    await open_route(page, 'Stock movements');
+    await page.getByText('M-00001').first().click();
+    await field(page, 'Remark').fill('Damp');
+    await button(page, 'Save').click();
+    await read_status(page, pending(1));
+    await add_movement(page, 'NEW-1');
+    await read_status(page, pending(2));
+    await add_movement(page, 'NEW-2');
+    await read_status(page, pending(3));
 
-  await page.reload();
-  await the_bell(page).waitFor();
-  await open_route(page, 'Stock movements');
-  await page.getByRole('img', { name: 'Waits to be sent' }).first().waitFor();
-  await page.getByText('NEW-2').first().click();
-  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-2');
-  await read_status(page, pending(3));
-  await page.getByRole('button', { name: 'NEW-1' }).last().click();
-  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-1');
-  await open_route(page, 'Stock movements');
-  await page.getByText('M-00001').first().click();
-  await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
-  expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');
+    await page.reload();
+    await the_bell(page).waitFor();
+    await open_route(page, 'Stock movements');
+    await page.getByRole('img', { name: 'Waits to be sent' }).first().waitFor();
+    await page.getByText('NEW-2').first().click();
+    await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-2');
+    await read_status(page, pending(3));
+    await page.getByRole('button', { name: 'NEW-1' }).last().click();
+    await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-1');
+    await open_route(page, 'Stock movements');
+    await page.getByText('M-00001').first().click();
+    await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
+    expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');
 
-  await network(page, true);
-  await read_status(page, pending(0));
-  expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
-  const made = server.world.db.all('movement').slice(5000);
-  expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
-});
-
-journey('what the server refuses can be kept, found again and corrected', async ({ page, server }) => {
-  await ready(page, server.url);
-  const name = 'Decaf coffee 250 g';
-  const price = field(page, 'Price');
-  const open_product = async () => {
-    await open_route(page, 'Products');
-    await page.getByText(name).first().click();
-  };
-  await network(page, false);
-  await open_product();
-  await price.fill('-5');
-  await button(page, 'Save').click();
-  await read_status(page, pending(1));
-  await network(page, true);
-  await page.getByText('A price is never below 0').first().waitFor();
-  await button(page, 'Keep').click();
-  await open_product();
-  await expect.poll(() => price.inputValue()).not.toBe('-5,00');
-
-  await read_status(page, pending(1));
-  await page.getByRole('button', { name }).last().click();
-  await button(page, 'Correct').click();
-  await expect.poll(() => price.inputValue()).toBe('-5,00');
-  await price.fill('5');
-  await button(page, 'Save').click();
-  await read_status(page, pending(0));
-  expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
-});
+    await network(page, true);
+    await read_status(page, pending(0));
+    expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
+    const made = server.world.db.all('movement').slice(5000);
+    expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
+  },
+);
 
 journey(
-  'a product made offline can be picked; discarded, it leaves its form to the next',
+  'an offline edit that the server refuses can be kept and corrected later',
+  async ({ page, server }) => {
+    await ready(page, server.url);
+    const name = 'Decaf coffee 250 g';
+    const price = field(page, 'Price');
+    const open_product = async () => {
+      await open_route(page, 'Products');
+      await page.getByText(name).first().click();
+    };
+    await network(page, false);
+    await open_product();
+    await price.fill('-5');
+    await button(page, 'Save').click();
+    await read_status(page, pending(1));
+    await network(page, true);
+    await page.getByText('A price is never below 0').first().waitFor();
+    await button(page, 'Keep').click();
+    await open_product();
+    await expect.poll(() => price.inputValue()).not.toBe('-5,00');
+
+    await read_status(page, pending(1));
+    await page.getByRole('button', { name }).last().click();
+    await button(page, 'Correct').click();
+    await expect.poll(() => price.inputValue()).toBe('-5,00');
+    await price.fill('5');
+    await button(page, 'Save').click();
+    await read_status(page, pending(0));
+    expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
+  },
+);
+
+journey(
+  'a product that was created offline can be chosen, and its form is empty after a discard',
   async ({ page, server }) => {
     await ready(page, server.url);
     const fill = async (name: string, price: string) => {

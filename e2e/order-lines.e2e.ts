@@ -20,7 +20,7 @@ async function new_sale(page: Page, customer: string) {
   await choose(page, 'Customer', customer);
 }
 
-journey('orders with their lines, one after the other', async ({ page, server }) => {
+journey('two orders are entered one after the other, each with its own lines', async ({ page, server }) => {
   const { db } = server.world;
   const products = db.all('product').map(row => db.rec_name('product', row));
   const [one, other] = db.all('party').filter(row => row.kind === 'customer');
@@ -50,7 +50,7 @@ journey('orders with their lines, one after the other', async ({ page, server })
   await expect.poll(lines).toEqual([7]);
 });
 
-journey('a finger on the lines of a sale moves the whole form', async ({ page, server }) => {
+journey('dragging the lines of a sale scrolls the whole form', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001 -').click();
@@ -63,30 +63,33 @@ journey('a finger on the lines of a sale moves the whole form', async ({ page, s
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
 
-journey('what is discarded on the way back to the list is gone', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  const open = () => page.getByText('S-0002 -').click();
-  const lines = page.getByRole('button', { name: /^Lines/ });
-  await open();
-  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
-  await add_line(page, 'Rooibos 1 kg', '3');
-  await button(page, 'Back to the list').click();
-  await button(page, 'Discard').click();
-  await open();
-  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
+journey(
+  'a discarded line is gone, and kept edits are there when the sale opens again',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    const open = () => page.getByText('S-0002 -').click();
+    const lines = page.getByRole('button', { name: /^Lines/ });
+    await open();
+    await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
+    await add_line(page, 'Rooibos 1 kg', '3');
+    await button(page, 'Back to the list').click();
+    await button(page, 'Discard').click();
+    await open();
+    await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
 
-  // Edits that were kept are simply there when the same record is opened again.
-  const comment = page.getByRole('textbox', { name: 'Comment' });
-  await comment.fill('Half typed');
-  await open_route(page, 'Sales');
-  await open();
-  await expect.poll(() => comment.inputValue()).toBe('Half typed');
-  expect(await page.getByRole('dialog').count()).toBe(0);
-});
+    // Opening the same record again shows the kept edits without a question.
+    const comment = page.getByRole('textbox', { name: 'Comment' });
+    await comment.fill('Half typed');
+    await open_route(page, 'Sales');
+    await open();
+    await expect.poll(() => comment.inputValue()).toBe('Half typed');
+    expect(await page.getByRole('dialog').count()).toBe(0);
+  },
+);
 
 journey(
-  'the back key closes the form of a line, and asks first when something was typed',
+  'the back key closes the form of a line, and asks first if it has edits',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');

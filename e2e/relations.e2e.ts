@@ -23,7 +23,7 @@ async function open_sales(page: Page, server: DevServer) {
   await cards(page).first().waitFor();
 }
 
-journey('what a relation offers follows another field of the record', async ({ page, server }) => {
+journey('the choices of a contact follow the chosen customer', async ({ page, server }) => {
   const { db } = server.world;
   const [first, second] = db.all('party').filter(({ kind }) => kind === 'customer');
   const contacts = page.getByRole('dialog', { name: 'Contact' });
@@ -42,73 +42,82 @@ journey('what a relation offers follows another field of the record', async ({ p
   }
 });
 
-journey('a customer who was entered while the form is open can be chosen there', async ({ page, server }) => {
-  const { db } = server.world;
-  await open_sales(page, server);
-  await button(page, 'New').click();
-  await pick(page, 'Customer', db.all('party').find(({ kind }) => kind === 'customer')!.name);
-  db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
-  await pick(page, 'Customer', 'Brand new');
-  await expect
-    .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
-    .toContain('Brand new');
-  // The keyboard is still there, so the next field doesn't look active as well.
-  const labels = page.getByText(/^(Customer|Contact)$/).filter({ visible: true });
-  const colours = await labels.evaluateAll(each => each.map(label => getComputedStyle(label).color));
-  expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
-});
+journey(
+  'a customer who was created elsewhere while the form is open can be chosen',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    await open_sales(page, server);
+    await button(page, 'New').click();
+    await pick(page, 'Customer', db.all('party').find(({ kind }) => kind === 'customer')!.name);
+    db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
+    await pick(page, 'Customer', 'Brand new');
+    await expect
+      .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
+      .toContain('Brand new');
+    // The closed pick list leaves the keyboard open. The next field must not look active because of that.
+    const labels = page.getByText(/^(Customer|Contact)$/).filter({ visible: true });
+    const colours = await labels.evaluateAll(each => each.map(label => getComputedStyle(label).color));
+    expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
+  },
+);
 
-journey('choosing the customer again keeps what was changed after it', async ({ page, server }) => {
-  const { db, requests } = server.world;
-  const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
-  const people = db.all('employee');
-  const own = people.find(({ id }) => id === customer.salesperson)!;
-  const other = people.find(each => each !== own)!;
-  const salesperson = page.getByRole('combobox', { name: 'Salesperson', exact: true });
-  const asked = () => requests.filter(({ path }) => path === '/data/on_change').length;
-  await open_sales(page, server);
-  await button(page, 'New').click();
-  await pick(page, 'Customer', customer.name);
-  await expect.poll(() => salesperson.textContent()).toContain(own.name);
-  await pick(page, 'Salesperson', other.name);
-  const before = asked();
-  await pick(page, 'Customer', customer.name);
-  await page.waitForTimeout(300);
-  expect([await salesperson.textContent(), asked()]).toEqual([expect.stringContaining(other.name), before]);
-});
+journey(
+  'choosing the same customer again keeps the fields that were changed since',
+  async ({ page, server }) => {
+    const { db, requests } = server.world;
+    const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
+    const people = db.all('employee');
+    const own = people.find(({ id }) => id === customer.salesperson)!;
+    const other = people.find(each => each !== own)!;
+    const salesperson = page.getByRole('combobox', { name: 'Salesperson', exact: true });
+    const asked = () => requests.filter(({ path }) => path === '/data/on_change').length;
+    await open_sales(page, server);
+    await button(page, 'New').click();
+    await pick(page, 'Customer', customer.name);
+    await expect.poll(() => salesperson.textContent()).toContain(own.name);
+    await pick(page, 'Salesperson', other.name);
+    const before = asked();
+    await pick(page, 'Customer', customer.name);
+    await page.waitForTimeout(300);
+    expect([await salesperson.textContent(), asked()]).toEqual([expect.stringContaining(other.name), before]);
+  },
+);
 
-journey('a person steps from a list through its records and finds it as it was', async ({ page, server }) => {
-  await open_sales(page, server);
-  await page.getByRole('tab', { name: 'Open' }).click();
-  const is_open = ({ state, company }: Values) =>
-    company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
-  const open = newest_first(server.world.db.all('sale').filter(is_open));
-  await results(page, open.length).waitFor();
+journey(
+  'after stepping through records, the list is at the same place with the same tab',
+  async ({ page, server }) => {
+    await open_sales(page, server);
+    await page.getByRole('tab', { name: 'Open' }).click();
+    const is_open = ({ state, company }: Values) =>
+      company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
+    const open = newest_first(server.world.db.all('sale').filter(is_open));
+    await results(page, open.length).waitFor();
 
-  const last_of_page = cards(page).filter({ hasText: open[19]!.number });
-  await page.mouse.move(180, 500);
-  await expect
-    .poll(async () => {
-      await page.mouse.wheel(0, 2000);
-      return last_of_page.count();
-    })
-    .toBe(1);
-  await last_of_page.click();
-  await expect.poll(() => number(page).inputValue()).toBe(open[19]!.number);
-  for (const place of [20, 21]) {
-    await button(page, 'Next record').click();
-    await expect.poll(() => number(page).inputValue()).toBe(open[place]!.number);
-  }
-  await button(page, 'Previous record').click();
-  await expect.poll(() => number(page).inputValue()).toBe(open[20]!.number);
+    const last_of_page = cards(page).filter({ hasText: open[19]!.number });
+    await page.mouse.move(180, 500);
+    await expect
+      .poll(async () => {
+        await page.mouse.wheel(0, 2000);
+        return last_of_page.count();
+      })
+      .toBe(1);
+    await last_of_page.click();
+    await expect.poll(() => number(page).inputValue()).toBe(open[19]!.number);
+    for (const place of [20, 21]) {
+      await button(page, 'Next record').click();
+      await expect.poll(() => number(page).inputValue()).toBe(open[place]!.number);
+    }
+    await button(page, 'Previous record').click();
+    await expect.poll(() => number(page).inputValue()).toBe(open[20]!.number);
 
-  await button(page, 'Back to the list').click();
-  await last_of_page.waitFor();
-  expect((await last_of_page.boundingBox())!.y).toBeLessThan(740);
-  expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
-});
+    await button(page, 'Back to the list').click();
+    await last_of_page.waitFor();
+    expect((await last_of_page.boundingBox())!.y).toBeLessThan(740);
+    expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
+  },
+);
 
-journey('a report of chosen sales is handed over as a file', async ({ page, server }) => {
+journey('a report of the selected sales is saved as a file', async ({ page, server }) => {
   await open_sales(page, server);
   await page.getByRole('checkbox', { name: /^Select S-0002/ }).click();
   const file = page.waitForEvent('download');
@@ -116,7 +125,7 @@ journey('a report of chosen sales is handed over as a file', async ({ page, serv
   expect((await file).suggestedFilename()).toMatch(/\.pdf$/);
 });
 
-// The second one's routes have addresses, by which links and notifications call them.
+// The server gives routes a path for Rita, and names them by it in links and notifications.
 journey.for([
   ['ana@example.com', '/Sale'],
   ['rita@example.com', '/sale-form'],

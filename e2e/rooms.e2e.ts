@@ -13,11 +13,10 @@ async function say(page: Page, text: string) {
 }
 
 const user = (id: number) => users.find(each => each.id === id)!;
-/** What the server knows them as. */
 const [ana, ben] = [user(1), user(4)];
 
 journey(
-  'two people talk, with a mention and a file, also through a lost connection',
+  'two people exchange messages, a mention and a file, also after a lost connection',
   async ({ page, open, server }) => {
     const ben = await open();
     await Promise.all([sign_in(page, server.url), sign_in(ben, server.url, 'ben@example.com')]);
@@ -39,7 +38,7 @@ journey(
     expect((await download).suggestedFilename()).toBe('load.pdf');
     expect(server.world.notifications.at(-1)).toMatchObject({ user: 4, title: 'Ana Weller mentioned you' });
 
-    // What is written without a connection goes out by itself, in its order and once.
+    // Messages that were written offline are sent by themselves, once and in order.
     await page.context().setOffline(true);
     await say(page, 'First');
     await page.getByText('Waiting for the connection…').waitFor();
@@ -55,7 +54,7 @@ journey(
 );
 
 journey(
-  'a record shows that its chat has something new, and a notification opens it',
+  'a record shows unread messages of its chat, and a notification opens the chat',
   async ({ page, server }) => {
     const { rooms } = server.world;
     await sign_in(page, server.url);
@@ -78,7 +77,7 @@ journey(
     await page.context().setOffline(true);
     await notification.click();
     await page.context().setOffline(false);
-    // The form was open before, without its chat.
+    // The form was already open, but without its chat.
     await chat.getByText('Then sign, @Ana Weller').waitFor();
     await page.context().setOffline(true);
     await say(page, 'Signed');
@@ -89,39 +88,42 @@ journey(
   },
 );
 
-journey('a room is made, filled with people, renamed and put away', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await button(page, 'Chat').first().click();
-  await page.getByRole('tab', { name: 'Archived' }).click();
-  await page.getByText('No archived conversations.').waitFor();
-  // The name is kept when no answer came.
-  server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
-  await button(page, 'New room').click();
-  await field(page, 'Room name').fill('Fair');
-  await button(page, 'Create').click();
-  await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
-  expect(await field(page, 'Room name').inputValue()).toBe('Fair');
-  await button(page, 'Create').click();
-  await page.getByText('No messages yet').waitFor();
+journey(
+  'the user creates a room, adds people, renames, archives and deletes it',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await button(page, 'Chat').first().click();
+    await page.getByRole('tab', { name: 'Archived' }).click();
+    await page.getByText('No archived conversations.').waitFor();
+    // The typed name stays when the request fails.
+    server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
+    await button(page, 'New room').click();
+    await field(page, 'Room name').fill('Fair');
+    await button(page, 'Create').click();
+    await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
+    expect(await field(page, 'Room name').inputValue()).toBe('Fair');
+    await button(page, 'Create').click();
+    await page.getByText('No messages yet').waitFor();
 
-  await button(page, 'Manage participants').click();
-  await field(page, 'Search people to add…').fill('lui');
-  await button(page, 'Add Luis Ortega').click();
-  await button(page, 'Save').click();
-  await page.getByLabel('Ana Weller, Luis Ortega').waitFor();
-  await button(page, 'Rename conversation: Fair').click();
-  await field(page, 'Conversation name').fill('Spring fair');
-  await button(page, 'Rename').click();
-  await button(page, 'Inbox').click();
-  await button(page, 'Archive: Spring fair').click();
-  await page.getByRole('tab', { name: 'Archived' }).click();
-  await button(page, 'Delete: Spring fair').click();
-  await button(page, 'Delete').click();
-  await page.getByText('No archived conversations.').waitFor();
-});
+    await button(page, 'Manage participants').click();
+    await field(page, 'Search people to add…').fill('lui');
+    await button(page, 'Add Luis Ortega').click();
+    await button(page, 'Save').click();
+    await page.getByLabel('Ana Weller, Luis Ortega').waitFor();
+    await button(page, 'Rename conversation: Fair').click();
+    await field(page, 'Conversation name').fill('Spring fair');
+    await button(page, 'Rename').click();
+    await button(page, 'Inbox').click();
+    await button(page, 'Archive: Spring fair').click();
+    await page.getByRole('tab', { name: 'Archived' }).click();
+    await button(page, 'Delete: Spring fair').click();
+    await button(page, 'Delete').click();
+    await page.getByText('No archived conversations.').waitFor();
+  },
+);
 
 journey(
-  'a conversation is found as it was left, and its newest message when reading back',
+  'a room keeps its draft, and a button leads from old messages to the newest',
   async ({ page, server }) => {
     const { rooms } = server.world;
     const { uuid } = rooms.open(ben, { anchor: 'standalone', name: 'Long talk', participant_ids: [1] });
@@ -149,7 +151,7 @@ journey(
 );
 
 journey(
-  'a message below the edge shows at once, and is read once it was on the screen',
+  'a new message below the visible part is announced, and counts as read only when seen',
   async ({ page, server }) => {
     const { rooms, notifications } = server.world;
     const { uuid } = rooms.open(ben, { anchor: 'standalone', name: 'Long talk', participant_ids: [1] });
@@ -173,60 +175,69 @@ journey(
   },
 );
 
-journey('a file that could not be sent says why, and goes out on a second try', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_room(page, 'Warehouse desk');
-  server.world.faults.add({ path: '*/attachments', drop: 'before', times: 1 });
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Add file').click();
-  const pixel =
-    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  await (await chooser).setFiles({
-    name: 'load.png',
-    mimeType: 'image/png',
-    buffer: Buffer.from(pixel, 'base64'),
-  });
-  await page.getByRole('alert', { name: /^load.png: Can't reach the server/ }).waitFor();
-  await say(page, 'Look');
-  await page.getByText('Send without the file?').waitFor();
-  await button(page, 'Cancel').click();
-  await button(page, 'Try again: load.png').click();
-  await page.getByRole('alert', { name: /^load.png/ }).waitFor({ state: 'detached' });
-  await button(page, 'Send').click();
-  await page.locator('[aria-label="load.png"] img').waitFor();
-});
+journey(
+  'a file that failed to upload shows the reason, and is sent at the second attempt',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_room(page, 'Warehouse desk');
+    server.world.faults.add({ path: '*/attachments', drop: 'before', times: 1 });
+    const chooser = page.waitForEvent('filechooser');
+    await button(page, 'Add file').click();
+    const pixel =
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+    await (await chooser).setFiles({
+      name: 'load.png',
+      mimeType: 'image/png',
+      buffer: Buffer.from(pixel, 'base64'),
+    });
+    await page.getByRole('alert', { name: /^load.png: Can't reach the server/ }).waitFor();
+    await say(page, 'Look');
+    await page.getByText('Send without the file?').waitFor();
+    await button(page, 'Cancel').click();
+    await button(page, 'Try again: load.png').click();
+    await page.getByRole('alert', { name: /^load.png/ }).waitFor({ state: 'detached' });
+    await button(page, 'Send').click();
+    await page.locator('[aria-label="load.png"] img').waitFor();
+  },
+);
 
-journey('what was begun before a plan came stays a message', async ({ page, server }) => {
-  const { rooms } = server.world;
-  rooms.pace = 0;
-  await sign_in(page, server.url);
-  await open_room(page, 'Warehouse desk');
-  await field(page, 'Message').fill('See you at two');
-  const [room] = rooms.inbox(ben, false).filter(each => each.name === 'Warehouse desk');
-  rooms.send(ben, room!.uuid, { content: 'a plan, please', mentions: { agents: [1] } });
-  const replies = page.getByRole('checkbox', { name: 'Reply to the plan' });
-  await replies.waitFor();
-  expect(await replies.isChecked()).toBe(false);
-  await button(page, 'Send').click();
-  await expect.poll(() => rooms.messages(ben, room!.uuid).messages.at(-1)!.content).toBe('See you at two');
-  await button(page, 'Approve').waitFor();
-});
+journey(
+  'a message that was begun before a plan arrived is not sent as the answer to the plan',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    rooms.pace = 0;
+    await sign_in(page, server.url);
+    await open_room(page, 'Warehouse desk');
+    await field(page, 'Message').fill('See you at two');
+    const [room] = rooms.inbox(ben, false).filter(each => each.name === 'Warehouse desk');
+    rooms.send(ben, room!.uuid, { content: 'a plan, please', mentions: { agents: [1] } });
+    const replies = page.getByRole('checkbox', { name: 'Reply to the plan' });
+    await replies.waitFor();
+    expect(await replies.isChecked()).toBe(false);
+    await button(page, 'Send').click();
+    await expect.poll(() => rooms.messages(ben, room!.uuid).messages.at(-1)!.content).toBe('See you at two');
+    await button(page, 'Approve').waitFor();
+  },
+);
 
-journey('with the keyboard open, half of what is left shows the conversation', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0003 -').click();
-  await button(page, 'Chat, unread').click();
-  await page.getByRole('dialog', { name: 'Chat' }).getByText('Who signs for this one?').waitFor();
-  await page.getByText('About: S-0003').waitFor();
-  await page.setViewportSize({ width: 360, height: 420 });
-  await field(page, 'Message').fill('a long text\n'.repeat(12));
-  await page.getByText('About: S-0003').waitFor({ state: 'detached' });
-  const { height } = (await page.getByLabel('Messages').boundingBox())!;
-  expect(height).toBeGreaterThan((420 - 56) / 2);
-});
+journey(
+  'with the keyboard open, the messages keep at least half of the remaining space',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0003 -').click();
+    await button(page, 'Chat, unread').click();
+    await page.getByRole('dialog', { name: 'Chat' }).getByText('Who signs for this one?').waitFor();
+    await page.getByText('About: S-0003').waitFor();
+    await page.setViewportSize({ width: 360, height: 420 });
+    await field(page, 'Message').fill('a long text\n'.repeat(12));
+    await page.getByText('About: S-0003').waitFor({ state: 'detached' });
+    const { height } = (await page.getByLabel('Messages').boundingBox())!;
+    expect(height).toBeGreaterThan((420 - 56) / 2);
+  },
+);
 
-journey('a chat that is asked for twice is made once', async ({ page, server }) => {
+journey('a double press on "New chat" creates one chat', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0003 -').click();
@@ -241,7 +252,7 @@ journey('a chat that is asked for twice is made once', async ({ page, server }) 
 });
 
 journey(
-  'an app that is ended keeps what was written, and signing out asks about it',
+  'unsent messages and drafts survive a restart, and signing out asks about them',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_room(page, 'Warehouse desk');
@@ -270,7 +281,7 @@ journey(
     server.world.faults.clear();
     const ben = { id: 4, name: 'Ben Tanaka' } as Parameters<typeof server.world.rooms.inbox>[0];
     const desk = server.world.rooms.inbox(ben, false).find(({ name }) => name === 'Warehouse desk')!;
-    // Nobody has to open the room for that.
+    // The message is sent although the room isn't open.
     await expect
       .poll(() => server.world.rooms.messages(ben, desk.uuid).messages.at(-1), { timeout: 40_000 })
       .toMatchObject({ content: 'On its way' });
@@ -283,7 +294,7 @@ journey(
   },
 );
 
-journey('lists of conversations show on a slow line, too', async ({ page, server }) => {
+journey('the lists of conversations appear on a slow connection, too', async ({ page, server }) => {
   await page.clock.install();
   await page.reload();
   await sign_in(page, server.url);
@@ -294,7 +305,7 @@ journey('lists of conversations show on a slow line, too', async ({ page, server
     server.world.faults.add({ path, delay: 1000 });
     await button(page, list).first().click();
     const is_there = async () => {
-      // It is asked for anew every 15 seconds.
+      // The app polls every 15 seconds. A poll must not discard the slow first response.
       await page.clock.fastForward(15_000);
       return page.getByText(row).filter({ visible: true }).count();
     };

@@ -14,9 +14,9 @@ import {
 
 const [ana] = users as [(typeof users)[number]];
 
-journey('from the sign-in form to the menu, and out again', async ({ page, server }) => {
+journey('the user signs in, opens the menu and signs out again', async ({ page, server }) => {
   await connect(page, server.url);
-  // With the keyboard open half of the screen is left, and everything to sign in with is in it.
+  // With the keyboard open, both buttons still fit into the remaining half of the screen.
   await page.setViewportSize({ ...phone, height: phone.height / 2 });
   const edge = async (name: string) => (await page.getByRole('button', { name }).boundingBox())!.y;
   await expect
@@ -32,7 +32,7 @@ journey('from the sign-in form to the menu, and out again', async ({ page, serve
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();
 
-  // The company is changed on another device; this one follows when it starts again, still signed in.
+  // The user changes the company on another device. The app follows after a restart, still signed in.
   server.world.setting(ana).company = 2;
   await page.reload();
   await the_bell(page).waitFor();
@@ -72,7 +72,7 @@ journey(
   },
 );
 
-journey('a Spanish user has the app in Spanish', async ({ page, server }) => {
+journey('the app follows the language of the user', async ({ page, server }) => {
   await sign_in(page, server.url, 'luis@example.com');
   await open_route(page, 'Hoy');
   await page.getByRole('heading', { name: 'Hoy', exact: true }).waitFor();
@@ -81,7 +81,7 @@ journey('a Spanish user has the app in Spanish', async ({ page, server }) => {
 });
 
 journey(
-  'a user without a menu, or whose menu fails, has a way on and a way out',
+  'a user without a menu can sign out, and a menu that failed to load appears later',
   async ({ page, server }) => {
     await connect(page, server.url);
     await enter(page, 'nora@example.com');
@@ -92,20 +92,20 @@ journey(
     server.world.faults.add({ path: '/user/menu', status: 500 });
     await enter(page, ana.email);
     await page.getByText("The menu couldn't be loaded").waitFor();
-    // Nobody has to ask.
+    // The menu loads by itself.
     server.world.faults.clear();
     await the_bell(page).waitFor();
   },
 );
 
-journey('a server whose colours never come, or fail, can still be worked with', async ({ page, server }) => {
+journey('the app works when the colours of the server are late or fail to load', async ({ page, server }) => {
   server.world.faults.add({ path: '/theme/host_theme', delay: 60_000, times: 1 });
   server.world.faults.add({ path: '/theme/host_theme', drop: true });
   await sign_in(page, server.url);
   await open_route(page, 'Today');
 });
 
-journey('the colours of the server may come late, and take no edits with them', async ({ page, server }) => {
+journey('edits stay when the colours of the server arrive late', async ({ page, server }) => {
   server.world.faults.add({ path: '/theme/host_theme', drop: true });
   await sign_in(page, server.url);
   await open_route(page, 'Every kind of field', 'Samples');

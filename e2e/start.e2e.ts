@@ -2,7 +2,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, journey } from './harness.ts';
 
-/** An address on which nobody listens any more. */
+/** An address without a server. */
 async function dead_address() {
   const server = createServer().listen(0, '127.0.0.1');
   await new Promise(done => server.once('listening', done));
@@ -11,7 +11,7 @@ async function dead_address() {
   return `http://127.0.0.1:${port}`;
 }
 
-journey('a person finds their server, and the app finds it again by itself', async ({ page, server }) => {
+journey('the user enters the address of a server, and the app remembers it', async ({ page, server }) => {
   const address = page.getByLabel('Server URL');
   const connect = page.getByRole('button', { name: 'Connect', exact: true });
   const alert = page.getByRole('alert');
@@ -46,7 +46,7 @@ journey('a person finds their server, and the app finds it again by itself', asy
   await email.waitFor();
 });
 
-journey('a server that is down at start can be asked again', async ({ page, server }) => {
+journey('the user can retry when the server is down at the start of the app', async ({ page, server }) => {
   const probe = '/auth/login_view';
   await page.getByLabel('Server URL').fill(server.url);
   await page.getByRole('button', { name: 'Connect', exact: true }).click();
@@ -64,7 +64,7 @@ journey('a server that is down at start can be asked again', async ({ page, serv
   await page.getByLabel('E-mail').waitFor();
 });
 
-journey('saved servers are named, and forgotten, by the person', async ({ page, server }) => {
+journey('the user can rename and remove saved servers', async ({ page, server }) => {
   await page.getByLabel('Server URL').fill(server.url);
   await page.getByRole('button', { name: 'Connect', exact: true }).click();
   await page.getByRole('button', { name: 'Use a different server' }).click();

@@ -1,46 +1,49 @@
-// What a person does in the app before a journey, or a measurement, begins.
+// Steps of a user that journeys and measurements share.
 import type { Locator, Page } from 'playwright-core';
 
 export const phone = { width: 360, height: 740 };
 export const tablet = { width: 768, height: 1024 };
 export const desktop = { width: 1280, height: 800 };
 
-/** In the order of the lists of sales. */
+/** Sorts sales as their list does. */
 export const newest_first = <Sale extends { id: number; date?: string }>(sales: Sale[]) =>
   [...sales].sort((one, other) => other.date!.localeCompare(one.date!) || other.id - one.id);
 
-/** The control of a form's field. */
+/** The control of a field in a form. */
 export const field = (page: Page, label: string) => page.getByLabel(label, { exact: true });
 export const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
-/** What a list says that it has found. Another one, out of sight, may have found as many. */
+/** The line in which the visible list tells how many records it has found. */
 export const results = (page: Page, count: number) =>
   page.getByText(`${count} Results`, { exact: true }).filter({ visible: true });
 
-/** From the first screen to the sign-in form. */
+/** Enters the server's address on the first screen, and waits for the sign-in form. */
 export async function connect(page: Page, url: string) {
   await page.getByLabel('Server URL').fill(url);
   await page.getByRole('button', { name: 'Connect', exact: true }).click();
   await page.getByRole('button', { name: 'Use a different server' }).waitFor();
 }
 
-/** Fills the sign-in form in and sends it. */
+/** Fills in the sign-in form and sends it. */
 export async function enter(page: Page, email = 'ana@example.com', password = 'demo') {
   await page.getByLabel(/^(E-mail|Correo)/).fill(email);
   await page.getByLabel(/^(Password|Contraseña)/).fill(password);
   await page.getByRole('button', { name: /^(Sign in|Iniciar sesión)$/ }).click();
 }
 
-/** The bell shows as soon as the drawer and its first screen are there. */
+/** The bell of the notifications. It appears as soon as the user is signed in and the first view is there. */
 export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
 
-/** A press by which a person finds out that the session has ended, unless the app has heard of it just before. */
+/**
+ * Presses a button after the session has ended. The app may have noticed the end before, and then the button
+ * is gone.
+ */
 export const press_after_end = (page: Page, name: string) =>
   button(page, name)
     .click({ timeout: 5000 })
     .catch(() => {});
 
-/** From the first screen to the drawer's first screen, as one of the demo users. */
+/** Signs a demo user in, from the first screen of the app on. */
 export async function sign_in(page: Page, url: string, email?: string) {
   await connect(page, url);
   await enter(page, email);
@@ -48,13 +51,13 @@ export async function sign_in(page: Page, url: string, email?: string) {
 }
 
 export async function open_menu(page: Page) {
-  // On a desk screen it stands open.
+  // On wide screens the menu is always open.
   const menu = page.getByRole('button', { name: /^(Open menu|Abrir menú)$/ }).first();
   if (await menu.count()) await menu.click();
   await page.getByRole('button', { name: 'Cerrar sesión' }).waitFor();
 }
 
-/** Goes to a route through the menu, and through its categories, outermost first. */
+/** Opens a view through the menu. Its categories are given from the outermost to the innermost. */
 export async function open_route(page: Page, name: string, ...categories: string[]) {
   await open_menu(page);
   for (const category of categories) {
@@ -64,20 +67,20 @@ export async function open_route(page: Page, name: string, ...categories: string
   await page.getByRole('navigation').getByRole('button', { name, exact: true }).click();
 }
 
-/** The form with a field of every kind. */
+/** Opens the record that has a field of every kind. */
 export async function open_specimen(page: Page) {
   await open_route(page, 'Every kind of field', 'Samples');
   await page.getByText('Specimen 1').first().click();
   await field(page, 'Text line').waitFor();
 }
 
-/** What can be done with a field of a form, beside editing it. */
+/** Chooses an entry from the menu of a field, such as "New comment". */
 export async function choose_in_menu(page: Page, label: string, entry: string) {
   await button(page, `More: ${label}`).click();
   await page.getByRole('menuitem', { name: entry, exact: true }).click();
 }
 
-/** On a phone a press on a button takes no focus: what is being typed in keeps it. */
+/** Makes presses on buttons leave the focus in the text field, as they do on a phone. */
 export const press_as_on_a_phone = (page: Page) =>
   page.evaluate(() => {
     const keep_focus = (event: Event) => {
@@ -86,7 +89,7 @@ export const press_as_on_a_phone = (page: Page) =>
     document.addEventListener('mousedown', keep_focus, true);
   });
 
-/** Picks in the sheet that a press on the labelled value opens. */
+/** Opens the pick list of a field and chooses options. */
 export async function pick(page: Page, label: string, ...options: string[]) {
   await page.getByRole('combobox', { name: label, exact: true }).last().click();
   const list = page.getByRole('dialog', { name: label });
@@ -96,7 +99,7 @@ export async function pick(page: Page, label: string, ...options: string[]) {
   await list.waitFor({ state: 'detached' });
 }
 
-/** A finger that touches the screen at a place and moves down. */
+/** Drags a finger down from a place on the screen. */
 export async function drag_down(page: Page, x: number, from: number, distance: number) {
   const session = await page.context().newCDPSession(page);
   const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
@@ -107,9 +110,10 @@ export async function drag_down(page: Page, x: number, from: number, distance: n
 }
 
 /**
- * Two touches of a person who presses twice: the second one hits `next`, which the first one has brought there; of
- * several the nearest. It comes `after` so many ms by the events' own clock, however long a busy machine takes. `x` and
- * `y` are the place in `target`, from 0 to 1.
+ * A double press: the first touch hits `target`, the second one hits `next`, which the first has made appear.
+ * If there are several, it hits the nearest. The second touch follows `after` milliseconds by the events' own
+ * time stamps, however slow the machine is. `x` and `y` are the place of the first touch within `target`,
+ * from 0 to 1.
  */
 export async function press_twice(
   page: Page,
@@ -129,7 +133,7 @@ export async function press_twice(
   const first = { x: place.x + place.width * x, y: place.y + place.height * y };
   await touch(first, start);
   await still_box(next.first());
-  // Away from corners, which may be round.
+  // Corners may be round, so the second touch stays away from them.
   const near = (value: number, from: number, size: number) =>
     Math.min(Math.max(value, from + size * 0.15), from + size * 0.85);
   const places = (await Promise.all((await next.all()).map(each => each.boundingBox()))).map(box => {
@@ -139,11 +143,11 @@ export async function press_twice(
   const { second, distance } = places.sort((one, other) => one.distance - other.distance)[0]!;
   if (distance > 35) throw new Error(`What appeared is ${Math.round(distance)} points away`);
   await touch(second, start + after / 1000);
-  // What follows comes later than that, also on a quick machine.
+  // Wait, so that later events come after the second touch on a fast machine, too.
   await target.page().waitForTimeout(Math.max(0, start * 1000 + after - Date.now()));
 }
 
-/** Where it stands once it has stopped moving. */
+/** The place of an element after it has stopped moving. */
 async function still_box(target: Locator) {
   await target.waitFor();
   for (let before = await target.boundingBox(); ; ) {

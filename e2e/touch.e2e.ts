@@ -22,7 +22,7 @@ async function open_task(page: Page, title: string) {
 }
 
 journey(
-  'what follows from a number is stored with it, though "Save" takes no focus',
+  '"Save" stores a number that is still being typed, with the values that follow from it',
   async ({ page, server }) => {
     const [task, other] = server.world.db.all('task').filter(({ state }) => state === 'open');
     await sign_in(page, server.url);
@@ -33,7 +33,7 @@ journey(
     await page.keyboard.type('100');
     await button(page, 'Save').tap();
     await expect.poll(() => [task!.progress, task!.state]).toEqual([100, 'done']);
-    // The field still has the focus: leaving it is no second edit.
+    // The field still has the focus. Leaving it must not count as a new edit.
     await page.getByText('Task', { exact: true }).first().waitFor();
     await button(page, 'Back to the list').tap();
     await open_task(page, other!.title);
@@ -42,7 +42,7 @@ journey(
 );
 
 journey(
-  'the picker of a day stays closed over the next record, and takes no day of another month',
+  "a date picker doesn't open again over the next record, and days of other months are disabled",
   async ({ page, server }) => {
     const { db } = server.world;
     const [task, other] = db.all('task').filter(({ state }) => state === 'open');
@@ -51,7 +51,7 @@ journey(
     await press_as_on_a_phone(page);
     await open_route(page, 'Tasks', 'Work');
     await open_task(page, task!.title);
-    // Who has picked the end goes on to the next field, which is "Due".
+    // After a choice in "End", the app opens the picker of the next field, which is "Due".
     await field(page, 'End').tap();
     await page.getByRole('dialog', { name: 'End' }).getByText('OK').tap();
     const picker = page.getByRole('dialog', { name: 'Due' });
@@ -69,7 +69,7 @@ journey(
   },
 );
 
-journey('a filter searches with the return key, and says how it compares', async ({ page, server }) => {
+journey('the return key starts a search, and its filter shows the operator', async ({ page, server }) => {
   await sign_in(page, server.url);
   await press_as_on_a_phone(page);
   await open_route(page, 'Sales', 'Sales and customers');
@@ -92,16 +92,17 @@ journey('a filter searches with the return key, and says how it compares', async
   await results(page, found.length).waitFor();
 });
 
-/** Lists, questions and buttons lie on each other as on many phones. */
+/** On a screen of this size, buttons of a dialog lie above those of the list behind, as on many phones. */
 const tall_phone = { width: 412, height: 915 };
 
-// What only leads to the presses in question is pressed with a mouse: its presses count however quick a machine is.
+// Where a test only prepares a double press, it uses mouse clicks: the app never takes them for double
+// presses.
 
-/** What a second press would have changed was not changed half a second later. */
+/** Waits long enough for an unwanted second press to have an effect. */
 const nothing_follows = (page: Page) => page.waitForTimeout(500);
 
 journey.for([400, 600])(
-  'two presses within %i ms delete nothing, and take no step of a sale that has just come into sight',
+  'a second press within %i ms neither confirms a deletion nor starts a workflow step that just appeared',
   async (after, { open, server }) => {
     const page = await open({ viewport: tall_phone });
     const { db } = server.world;
@@ -154,20 +155,21 @@ journey.for([400, 600])(
     await button(page, '< Back').tap();
     expect(lines()).toBe(before);
 
-    // A colleague was quicker: the sale is refused, and the next step takes the place of this one.
+    // Another user has confirmed the sale meanwhile. The server refuses, and "Deliver" takes the place of
+    // "Confirm".
     sale.state = 'confirmed';
     await press_twice(page, button(page, 'Confirm'), button(page, 'Deliver'), { after });
     await nothing_follows(page);
     expect(await page.getByRole('dialog').count()).toBe(0);
     expect(sale.state).toBe('confirmed');
-    // A press that is meant counts.
+    // A later press on the same button works.
     await button(page, 'Deliver').tap();
     await question.waitFor();
   },
 );
 
 journey.for([400, 600])(
-  'two presses within %i ms pick no customer and no day, and let an agent work',
+  "a second press within %i ms picks no customer and no day, and doesn't stop an agent",
   async (after, { open, server }) => {
     const page = await open({ viewport: tall_phone });
     const { agents, db } = server.world;
@@ -186,11 +188,11 @@ journey.for([400, 600])(
       name: 'A quick one',
       carrier: 'own',
       first_day: today,
-      // It may be midnight.
+      // The test may run around midnight.
       last_day: add_days(today, 1),
     });
     await open_route(page, 'Deliveries', 'Warehouse');
-    // Any of them would close the picker, today as well.
+    // A press on any of these days would close the picker, also on today.
     const days = page.getByRole('dialog').getByRole('gridcell', { disabled: false });
     await press_twice(page, button(page, 'Move A quick one'), days, { after });
     await nothing_follows(page);
@@ -210,7 +212,7 @@ journey.for([400, 600])(
 );
 
 journey.for([400, 600])(
-  'two presses within %i ms beside the menu close it, and press nothing below',
+  'a second press within %i ms beside the open menu presses nothing below it',
   async (after, { page, server }) => {
     const sale = server.world.db.get('sale', 1)!;
     await sign_in(page, server.url);
@@ -227,14 +229,14 @@ journey.for([400, 600])(
   },
 );
 
-/** Chooses the first of them, and the one beside it by the next touch. */
+/** Chooses the first option, and corrects the choice to the second at once. */
 async function correct_at_once(page: Page, options: Locator) {
   await options.first().scrollIntoViewIfNeeded();
   await press_twice(page, options.first(), options.nth(1), { x: 0.98, y: 0.5 });
   await expect.poll(() => options.nth(1).getAttribute('aria-checked')).toBe('true');
 }
 
-journey('what people do several times in a row follows their fingers', async ({ page, server }) => {
+journey('quick presses on "Next record" and on options all count', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001 -').waitFor();
@@ -257,7 +259,7 @@ journey('what people do several times in a row follows their fingers', async ({ 
   await correct_at_once(page, contacts);
 });
 
-journey('who corrects a press at once is understood', async ({ page, server }) => {
+journey('a second press on the same control takes the first one back', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   const boxes = page.getByRole('checkbox', { name: /^Select S-/ });
@@ -282,13 +284,13 @@ journey.for([
   [400, 0],
   [600, 1],
 ] as const)(
-  '%i ms after a line was saved, a press for the next one opens %i',
+  '%i ms after a line was saved, a press on "New line" opens %i forms',
   async ([after, count], { open, server }) => {
     const page = await open({ viewport: { width: 390, height: 844 } });
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
     await page.getByText('S-0002 -').click();
-    // The foot comes last: what it covers is scrolled to.
+    // The buttons at the bottom appear last, and may scroll the form.
     await button(page, 'Confirm').waitFor();
     const add = button(page, 'New line');
     await add.click();
@@ -300,7 +302,7 @@ journey.for([
   },
 );
 
-journey('what takes long is shown, and done once for all who press meanwhile', async ({ page, server }) => {
+journey("a slow action shows that it runs, and further presses don't repeat it", async ({ page, server }) => {
   const { db, faults, requests } = server.world;
   const ended = (control: Locator) =>
     expect.poll(() => control.getAttribute('aria-busy'), { timeout: 10_000 }).toBe('false');
@@ -335,32 +337,35 @@ journey('what takes long is shown, and done once for all who press meanwhile', a
   expect(requests.filter(({ path }) => path === '/actions/send_mail').length).toBe(1);
 });
 
-journey('nothing is typed into what is on its way, to be lost with it', async ({ page, server }) => {
-  const { db, faults, requests, workflows } = server.world;
-  await sign_in(page, server.url);
-  await press_as_on_a_phone(page);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').tap();
-  faults.add({ path: '/record/comments', delay: 1500 });
-  faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
+journey(
+  "a text that is being sent can't be changed, so that nothing typed is lost",
+  async ({ page, server }) => {
+    const { db, faults, requests, workflows } = server.world;
+    await sign_in(page, server.url);
+    await press_as_on_a_phone(page);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').tap();
+    faults.add({ path: '/record/comments', delay: 1500 });
+    faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
 
-  const write_on = async (sheet: Locator, label: string, send: string) => {
-    const text = sheet.getByRole('textbox', { name: label, exact: true });
-    await text.tap();
-    await page.keyboard.type('Known');
-    await sheet.getByRole('button', { name: send, exact: true }).tap();
-    await page.waitForTimeout(300);
-    await page.keyboard.type(' for years');
-    expect(await text.inputValue()).toBe('Known');
-    await sheet.waitFor({ state: 'detached' });
-  };
-  await choose_in_menu(page, 'Total', 'New comment');
-  await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
-  expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
+    const write_on = async (sheet: Locator, label: string, send: string) => {
+      const text = sheet.getByRole('textbox', { name: label, exact: true });
+      await text.tap();
+      await page.keyboard.type('Known');
+      await sheet.getByRole('button', { name: send, exact: true }).tap();
+      await page.waitForTimeout(300);
+      await page.keyboard.type(' for years');
+      expect(await text.inputValue()).toBe('Known');
+      await sheet.waitFor({ state: 'detached' });
+    };
+    await choose_in_menu(page, 'Total', 'New comment');
+    await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
+    expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
 
-  await button(page, 'Confirm').tap();
-  await page.getByText(/Credit check is running/).waitFor();
-  workflows.settle();
-  await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
-  expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
-});
+    await button(page, 'Confirm').tap();
+    await page.getByText(/Credit check is running/).waitFor();
+    workflows.settle();
+    await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
+    expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
+  },
+);

@@ -7,7 +7,7 @@ async function open_sale(page: Page, name: string, ...categories: string[]) {
   await page.getByRole('button', { name: /^Lines/ }).click();
 }
 
-/** Changes one value in the form of a line, and takes it over into the sale. */
+/** Changes one value in the form of a line, and saves the line into the sale. */
 async function edit_line(page: Page, at: number, label: string, value: string) {
   await page
     .getByRole('button', { name: /^Open (?!menu)/ })
@@ -20,7 +20,7 @@ async function edit_line(page: Page, at: number, label: string, value: string) {
 }
 
 journey(
-  'two people at the lines of one sale keep what the other has done',
+  "two users who edit the lines of one sale keep each other's changes",
   async ({ page, open, server }) => {
     const lines = () => server.world.db.all('sale.line').filter(line => line.sale === 1);
     const ben = await open();
@@ -38,7 +38,7 @@ journey(
   },
 );
 
-journey('a new sale whose answer a gateway has lost is there once', async ({ page, server }) => {
+journey('a new sale is stored once when the response to its save is lost', async ({ page, server }) => {
   const { db, faults } = server.world;
   const count = db.all('sale').length;
   await sign_in(page, server.url);
@@ -50,7 +50,7 @@ journey('a new sale whose answer a gateway has lost is there once', async ({ pag
     .last()
     .click();
   await field(page, 'Comment').fill('Only once');
-  // The server does the work; the gateway has given up before.
+  // The server stores the sale, but the response is lost.
   faults.add({ path: '/data/save', drop: 'after', times: 1 });
   await button(page, 'Save').click();
   await page

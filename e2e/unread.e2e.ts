@@ -1,4 +1,5 @@
-// What could not be read is said, is not taken for "none", and comes by itself once the server answers again.
+// A failed request shows an error instead of an empty list, and the data appears once the server answers
+// again.
 import type { Page } from 'playwright-core';
 import type { Values } from '../devserver/http.ts';
 import {
@@ -13,7 +14,7 @@ import {
   the_bell,
 } from './harness.ts';
 
-/** Fails the requests whose address has the words, until the answer is called. */
+/** Makes requests fail if their query contains `words`. The returned function ends the failure. */
 async function fail(page: Page, path: string, words: string) {
   const is_meant = (url: URL) =>
     url.pathname.endsWith(path) && decodeURIComponent(url.search).includes(words);
@@ -26,7 +27,7 @@ const open_sales = async (page: Page) => {
   await page.getByText('S-0002 -').waitFor();
 };
 
-journey('a contact of another customer is never on offer', async ({ page, server }) => {
+journey('the contacts of the former customer are never offered for the new one', async ({ page, server }) => {
   const { db } = server.world;
   const [first, second] = db.all('party').filter(({ kind }) => kind === 'customer');
   const contacts = page.getByRole('dialog', { name: 'Contact' });
@@ -51,7 +52,7 @@ journey('a contact of another customer is never on offer', async ({ page, server
   await expect.poll(offered).toEqual(own);
 });
 
-journey('lines and lists that could not be read are not "none"', async ({ page, server }) => {
+journey('lists and lines that failed to load are not shown as empty', async ({ page, server }) => {
   await sign_in(page, server.url);
   const mend_view = await fail(page, '/view/definition', '');
   await open_route(page, 'Stock movements', 'Warehouse');
@@ -64,7 +65,7 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText("The server can't be reached").first().waitFor();
   expect(await page.getByText('0 Results', { exact: true }).count()).toBe(0);
-  // It stands in the place of the records: no notice says it again, and covers it.
+  // The list itself shows the error, so no notice repeats it.
   expect(await page.getByRole('alert', { name: /Can't reach the server/ }).count()).toBe(0);
   await mend_list();
   await page
@@ -77,7 +78,7 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await page.getByText('S-0002 -').click();
   await page.getByText("The records couldn't be loaded").waitFor();
   expect(await page.getByText(/Lines \(0\)|No items/).count()).toBe(0);
-  // One that is added meanwhile is not the only one.
+  // The heading must not count only the line that the user adds meanwhile.
   await button(page, 'New line').click();
   await pick(page, 'Product', 'Quinoa 250 g');
   await button(page, 'Save').last().click();
@@ -88,7 +89,7 @@ journey('lines and lists that could not be read are not "none"', async ({ page, 
   await page.getByRole('button', { name: /^Lines \([2-9]/ }).waitFor();
 });
 
-journey('a refused line is shown and named, though its list was folded away', async ({ page, server }) => {
+journey('a refused line opens its folded list, and the notice names the line', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sales(page);
   await page.getByText('S-0002 -').click();
@@ -106,12 +107,12 @@ journey('a refused line is shown and named, though its list was folded away', as
   expect(await lines.getAttribute('aria-expanded')).toBe('false');
   await button(page, 'Save').first().click();
   const refusal = page.getByRole('alert', { name: /, Quantity: At least 1/ });
-  // Once, with its place.
+  // The notice tells the error once, together with the line.
   await expect.poll(async () => (await refusal.innerText()).match(/At least 1/g)).toHaveLength(1);
   await expect.poll(() => lines.getAttribute('aria-expanded')).toBe('true');
 });
 
-journey('a slow view says that it is on its way', async ({ page, server }) => {
+journey('a view that loads slowly says so', async ({ page, server }) => {
   await sign_in(page, server.url);
   server.world.faults.add({ path: '/view/fields', delay: 3000 });
   await open_route(page, 'Sales', 'Sales and customers');
@@ -119,54 +120,60 @@ journey('a slow view says that it is on its way', async ({ page, server }) => {
   await page.getByText('Loading...').filter({ visible: true }).waitFor({ timeout: 2000 });
 });
 
-journey('a list whose records can not be counted still has its other pages', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await page.route(
-    url => url.pathname.endsWith('/data/get') && url.searchParams.has('count'),
-    route => route.fulfill({ status: 500, body: '{}' }),
-  );
-  await open_sales(page);
-  await button(page, 'Next page').click();
-  await page.getByText('21 – 40', { exact: true }).waitFor();
-});
+journey(
+  'the pages of a list can be turned when its records could not be counted',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await page.route(
+      url => url.pathname.endsWith('/data/get') && url.searchParams.has('count'),
+      route => route.fulfill({ status: 500, body: '{}' }),
+    );
+    await open_sales(page);
+    await button(page, 'Next page').click();
+    await page.getByText('21 – 40', { exact: true }).waitFor();
+  },
+);
 
-journey('of an agent, too, what could not be read is not "none"', async ({ page, server }) => {
-  server.world.agents.pace = 50;
-  const mend_targets = await fail(page, '/ai/target-roles', '');
-  const mend_records = await fail(page, '/touched_records', '');
-  await sign_in(page, server.url);
-  await button(page, 'Agent sessions').first().click();
-  await button(page, 'New session').click();
-  await page
-    .getByRole('dialog', { name: 'Start a session' })
-    .getByRole('button', { name: 'View builder' })
-    .click();
-  await button(page, 'Build into').click();
-  const targets = page.getByRole('dialog', { name: 'Build into (workspace)' });
-  await targets.getByText("The list couldn't be read.").waitFor();
-  await mend_targets();
-  await targets.getByRole('button').first().click();
+journey(
+  'workspaces, changed records and options of an agent appear after a failed request',
+  async ({ page, server }) => {
+    server.world.agents.pace = 50;
+    const mend_targets = await fail(page, '/ai/target-roles', '');
+    const mend_records = await fail(page, '/touched_records', '');
+    await sign_in(page, server.url);
+    await button(page, 'Agent sessions').first().click();
+    await button(page, 'New session').click();
+    await page
+      .getByRole('dialog', { name: 'Start a session' })
+      .getByRole('button', { name: 'View builder' })
+      .click();
+    await button(page, 'Build into').click();
+    const targets = page.getByRole('dialog', { name: 'Build into (workspace)' });
+    await targets.getByText("The list couldn't be read.").waitFor();
+    await mend_targets();
+    await targets.getByRole('button').first().click();
 
-  await field(page, 'Message').fill('Write a note');
-  await button(page, 'Send').click();
-  await page.getByText('I have written a note').waitFor();
-  await button(page, 'Records changed').click();
-  await page.getByText("The list couldn't be read.").waitFor();
-  expect(await page.getByText('No records touched yet.').count()).toBe(0);
-  await mend_records();
-  await page.getByText('WRITE', { exact: true }).waitFor();
+    await field(page, 'Message').fill('Write a note');
+    await button(page, 'Send').click();
+    await page.getByText('I have written a note').waitFor();
+    await button(page, 'Records changed').click();
+    await page.getByText("The list couldn't be read.").waitFor();
+    expect(await page.getByText('No records touched yet.').count()).toBe(0);
+    await mend_records();
+    await page.getByText('WRITE', { exact: true }).waitFor();
 
-  const mend_agents = await fail(page, '/ai/agents', '');
-  await page.reload();
-  await button(page, 'Agent sessions').first().click();
-  await page.getByRole('button', { name: /^Write a note/ }).click();
-  await page.getByText('I have written a note').waitFor();
-  expect(await page.getByText('Plan Mode').count()).toBe(0);
-  await mend_agents();
-  await page.getByText('Plan Mode').waitFor();
-});
+    const mend_agents = await fail(page, '/ai/agents', '');
+    await page.reload();
+    await button(page, 'Agent sessions').first().click();
+    await page.getByRole('button', { name: /^Write a note/ }).click();
+    await page.getByText('I have written a note').waitFor();
+    expect(await page.getByText('Plan Mode').count()).toBe(0);
+    await mend_agents();
+    await page.getByText('Plan Mode').waitFor();
+  },
+);
 
-journey('linked records whose names could not be read stay linked', async ({ page, server }) => {
+journey('a save keeps linked records whose names failed to load', async ({ page, server }) => {
   const { db } = server.world;
   const linked = () => db.get('specimen', 1)!.tags as number[];
   const [first, hidden] = linked();
@@ -191,18 +198,21 @@ journey('linked records whose names could not be read stay linked', async ({ pag
   await expect.poll(() => linked().toSorted()).toEqual([first, hidden, other.id].toSorted());
 });
 
-journey('people who could not be looked for are found once the server answers', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  const mend = await fail(page, '/chat/mention/users', '');
-  await button(page, 'Chat').first().click();
-  await page.getByRole('button', { name: /^Warehouse desk/ }).click();
-  await page.getByRole('button', { name: /participants/i }).click();
-  await page.getByText('Type to search users.').waitFor();
-  await mend();
-  await button(page, 'Add Eva Lind').waitFor();
-});
+journey(
+  'a search for people that failed shows its results once the server answers',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    const mend = await fail(page, '/chat/mention/users', '');
+    await button(page, 'Chat').first().click();
+    await page.getByRole('button', { name: /^Warehouse desk/ }).click();
+    await page.getByRole('button', { name: /participants/i }).click();
+    await page.getByText('Type to search users.').waitFor();
+    await mend();
+    await button(page, 'Add Eva Lind').waitFor();
+  },
+);
 
-journey('an inbox that could not be read is not empty', async ({ page, server }) => {
+journey('notifications that failed to load are not shown as an empty list', async ({ page, server }) => {
   await sign_in(page, server.url);
   const mends = await Promise.all(['/notifications', '/unread-count'].map(path => fail(page, path, '')));
   await page.reload();

@@ -15,7 +15,7 @@ import {
   the_bell,
 } from './harness.ts';
 
-journey('what is discarded does not come back with the next record', async ({ page, server }) => {
+journey('discarded edits do not appear in the next record', async ({ page, server }) => {
   const { db } = server.world;
   const [one, other] = db.all('party').filter(row => row.kind === 'customer');
   await sign_in(page, server.url);
@@ -30,7 +30,7 @@ journey('what is discarded does not come back with the next record', async ({ pa
 });
 
 journey(
-  'signing out asks about unsaved edits, and the next person finds none of it',
+  'signing out asks about unsaved edits, and the next user sees none of them',
   async ({ page, server }) => {
     const sale = server.world.db.get('sale', 2)!;
     await sign_in(page, server.url);
@@ -53,45 +53,51 @@ journey(
   },
 );
 
-journey('who goes on or back during a slow save is not asked whether to save', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await field(page, 'Comment').fill('In a hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
-  await button(page, 'Save').click();
-  await button(page, 'Back to the list').click();
-  await page.getByText('S-0003 -').waitFor();
-  expect(await page.getByRole('dialog').count()).toBe(0);
-  expect(server.world.db.get('sale', 2)!.comment).toBe('In a hurry');
+journey(
+  'leaving a record during a slow save asks no question, and the save is kept',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await field(page, 'Comment').fill('In a hurry');
+    server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+    await button(page, 'Save').click();
+    await button(page, 'Back to the list').click();
+    await page.getByText('S-0003 -').waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    expect(server.world.db.get('sale', 2)!.comment).toBe('In a hurry');
 
-  await page.getByText('S-0002 -').click();
-  await field(page, 'Comment').fill('In a greater hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
-  await button(page, 'Save').click();
-  await button(page, 'Next record').click();
-  await expect.poll(() => field(page, 'Number').inputValue(), { timeout: 10_000 }).toBe('S-0003');
-  expect(await page.getByRole('dialog').count()).toBe(0);
-  expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
-});
-
-journey('who turns to something else during a slow save stays there', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await field(page, 'Comment').fill('In a hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1000, times: 1 });
-  await button(page, 'Save').first().click();
-  await the_bell(page).click();
-  const inbox = page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first();
-  await inbox.waitFor();
-  await page.getByText('Saved', { exact: true }).waitFor();
-  await page.waitForTimeout(500);
-  expect(await inbox.count()).toBe(1);
-});
+    await page.getByText('S-0002 -').click();
+    await field(page, 'Comment').fill('In a greater hurry');
+    server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+    await button(page, 'Save').click();
+    await button(page, 'Next record').click();
+    await expect.poll(() => field(page, 'Number').inputValue(), { timeout: 10_000 }).toBe('S-0003');
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
+  },
+);
 
 journey(
-  'what was typed outlives a session that the server ends, but for nobody else',
+  'a slow save does not take the user away from the view that was opened meanwhile',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await field(page, 'Comment').fill('In a hurry');
+    server.world.faults.add({ path: '/data/save', delay: 1000, times: 1 });
+    await button(page, 'Save').first().click();
+    await the_bell(page).click();
+    const inbox = page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first();
+    await inbox.waitFor();
+    await page.getByText('Saved', { exact: true }).waitFor();
+    await page.waitForTimeout(500);
+    expect(await inbox.count()).toBe(1);
+  },
+);
+
+journey(
+  'edits survive the end of a session, but only the same user gets them back',
   async ({ page, server }) => {
     const { world } = server;
     const begin = async () => {
@@ -126,43 +132,49 @@ journey(
   },
 );
 
-journey('who was interrupted comes back to the form in which they were typing', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Parties', 'Sales and customers');
-  const party = page.getByText('Bianchi Market', { exact: true }).first();
-  await party.click();
-  await field(page, 'Notes').fill('Rings');
-  await open_route(page, 'Sales');
-  await page.getByText('S-0002 -').click();
-  await field(page, 'Comment').fill('Ring twice');
-  await open_route(page, 'Parties');
-  await party.click();
-  await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings');
-  await field(page, 'Notes').fill('Rings at noon');
-  server.world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await enter(page);
-  await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings at noon');
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
-});
+journey(
+  'after the end of a session, the user comes back to the last form, and finds all edits',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Parties', 'Sales and customers');
+    const party = page.getByText('Bianchi Market', { exact: true }).first();
+    await party.click();
+    await field(page, 'Notes').fill('Rings');
+    await open_route(page, 'Sales');
+    await page.getByText('S-0002 -').click();
+    await field(page, 'Comment').fill('Ring twice');
+    await open_route(page, 'Parties');
+    await party.click();
+    await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings');
+    await field(page, 'Notes').fill('Rings at noon');
+    server.world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await enter(page);
+    await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings at noon');
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+  },
+);
 
-journey('whoever turns to another server is told of the work that waits here', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await field(page, 'Comment').fill('Ring twice');
-  server.world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await button(page, 'Use a different server').click();
-  await page.getByRole('dialog', { name: /^Unsaved changes wait/ }).waitFor();
-  await button(page, 'Cancel').click();
-  await enter(page);
-  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
-});
+journey(
+  'a warning about unsaved edits appears before the user changes to another server',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await field(page, 'Comment').fill('Ring twice');
+    server.world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await button(page, 'Use a different server').click();
+    await page.getByRole('dialog', { name: /^Unsaved changes wait/ }).waitFor();
+    await button(page, 'Cancel').click();
+    await enter(page);
+    await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+  },
+);
 
-journey('a dialog outlives a session that the server ends, too', async ({ page, server }) => {
+journey('a form in a dialog survives the end of a session', async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);
   await open_route(page, 'Calendar', 'Work');
@@ -178,66 +190,72 @@ journey('a dialog outlives a session that the server ends, too', async ({ page, 
   await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
 });
 
-journey('so does the form of a line, and the line is there once', async ({ page, server }) => {
-  const { world } = server;
-  const lines = () => world.db.all('sale.line').filter(({ sale }) => sale === 2);
-  const before = lines().length;
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await button(page, 'New line').click();
-  await pick(page, 'Product', 'Black tea 250 g');
-  const form = page.getByRole('dialog', { name: 'Sale line' });
-  await form.getByLabel('Quantity', { exact: true }).fill('12');
-  world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await enter(page);
-  await expect.poll(() => form.getByLabel('Quantity', { exact: true }).inputValue()).toBe('12');
-  await form.getByRole('button', { name: 'Save' }).click();
-  await form.waitFor({ state: 'detached' });
-  await button(page, 'Save').click();
-  await expect.poll(() => lines().length).toBe(before + 1);
-  expect(lines().at(-1)!.quantity).toBe(12);
-});
+journey(
+  'the form of a line survives the end of a session, and its line is stored once',
+  async ({ page, server }) => {
+    const { world } = server;
+    const lines = () => world.db.all('sale.line').filter(({ sale }) => sale === 2);
+    const before = lines().length;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await button(page, 'New line').click();
+    await pick(page, 'Product', 'Black tea 250 g');
+    const form = page.getByRole('dialog', { name: 'Sale line' });
+    await form.getByLabel('Quantity', { exact: true }).fill('12');
+    world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await enter(page);
+    await expect.poll(() => form.getByLabel('Quantity', { exact: true }).inputValue()).toBe('12');
+    await form.getByRole('button', { name: 'Save' }).click();
+    await form.waitFor({ state: 'detached' });
+    await button(page, 'Save').click();
+    await expect.poll(() => lines().length).toBe(before + 1);
+    expect(lines().at(-1)!.quantity).toBe(12);
+  },
+);
 
-/** The browser asks before it takes the page away. */
+/** Whether the browser would ask the user before it reloads the page. */
 const asks_before_reload = (page: Page) =>
   page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
 
-journey('what is written on a sheet over the form outlives the session, too', async ({ page, server }) => {
-  const { world } = server;
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  await choose_in_menu(page, 'Total', 'New comment');
-  const sheet = page.getByRole('dialog', { name: 'New comment' });
-  expect(await asks_before_reload(page)).toBe(false);
-  await sheet.getByRole('textbox').fill('The customer expects');
-  expect(await asks_before_reload(page)).toBe(true);
-  world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await enter(page);
-  expect(await sheet.getByRole('textbox').inputValue()).toBe('The customer expects');
-  await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
-  await sheet.waitFor({ state: 'detached' });
-  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
-  await button(page, 'Next record').waitFor();
-  await button(page, 'Comments: Total').waitFor();
+journey(
+  'a half written comment and a half edited text survive the end of a session',
+  async ({ page, server }) => {
+    const { world } = server;
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    await choose_in_menu(page, 'Total', 'New comment');
+    const sheet = page.getByRole('dialog', { name: 'New comment' });
+    expect(await asks_before_reload(page)).toBe(false);
+    await sheet.getByRole('textbox').fill('The customer expects');
+    expect(await asks_before_reload(page)).toBe(true);
+    world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await enter(page);
+    expect(await sheet.getByRole('textbox').inputValue()).toBe('The customer expects');
+    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+    await sheet.waitFor({ state: 'detached' });
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
+    await button(page, 'Next record').waitFor();
+    await button(page, 'Comments: Total').waitFor();
 
-  await open_specimen(page);
-  await button(page, 'Edit: Formatted text').click();
-  const text = page.getByRole('dialog').frameLocator('iframe').locator('[contenteditable=true]');
-  await text.fill('Written by');
-  await expect.poll(() => asks_before_reload(page)).toBe(true);
-  world.sign_out();
-  await page.getByText('Your session has ended.').waitFor();
-  await enter(page);
-  await button(page, 'Save').click();
-  await expect.poll(() => JSON.stringify(world.db.get('specimen', 1))).toContain('Written by');
-});
+    await open_specimen(page);
+    await button(page, 'Edit: Formatted text').click();
+    const text = page.getByRole('dialog').frameLocator('iframe').locator('[contenteditable=true]');
+    await text.fill('Written by');
+    await expect.poll(() => asks_before_reload(page)).toBe(true);
+    world.sign_out();
+    await page.getByText('Your session has ended.').waitFor();
+    await enter(page);
+    await button(page, 'Save').click();
+    await expect.poll(() => JSON.stringify(world.db.get('specimen', 1))).toContain('Written by');
+  },
+);
 
 journey(
-  'a step that ran when the session ended asks once the comment is written',
+  'a workflow step that ended while signed out asks its question after the comment is sent',
   async ({ page, server }) => {
     const { world } = server;
     await sign_in(page, server.url);
@@ -263,38 +281,41 @@ journey(
   },
 );
 
-journey('the back key leaves a form as its arrow does', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
-  const comment = field(page, 'Comment');
-  await comment.fill('Call back on Monday');
-  const question = page.getByRole('dialog');
-  await page.goBack();
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  await question.waitFor({ state: 'detached' });
-  expect(await comment.inputValue()).toBe('Call back on Monday');
-  await comment.blur();
-  await page.keyboard.press('Escape');
-  await question.getByRole('button', { name: 'Save' }).click();
-  await page.getByText('S-0003 -').waitFor();
-  expect(server.world.db.get('sale', 2)!.comment).toBe('Call back on Monday');
+journey(
+  'the back key asks about edits and leaves a form, just as its arrow does',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0002 -').click();
+    const comment = field(page, 'Comment');
+    await comment.fill('Call back on Monday');
+    const question = page.getByRole('dialog');
+    await page.goBack();
+    await question.getByRole('button', { name: 'Cancel' }).click();
+    await question.waitFor({ state: 'detached' });
+    expect(await comment.inputValue()).toBe('Call back on Monday');
+    await comment.blur();
+    await page.keyboard.press('Escape');
+    await question.getByRole('button', { name: 'Save' }).click();
+    await page.getByText('S-0003 -').waitFor();
+    expect(server.world.db.get('sale', 2)!.comment).toBe('Call back on Monday');
 
-  await page.getByText('S-0003 -').click();
-  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
-  await page.goBack();
-  await page.getByText('S-0002 -').waitFor();
-  expect(await question.count()).toBe(0);
+    await page.getByText('S-0003 -').click();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
+    await page.goBack();
+    await page.getByText('S-0002 -').waitFor();
+    expect(await question.count()).toBe(0);
 
-  // Who has left by the arrow isn't led into the form again.
-  await page.getByText('S-0003 -').click();
-  await button(page, 'Back to the list').click();
-  await page.getByText('S-0002 -').waitFor();
-  await page.goBack();
-  await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
-});
+    // After the user has left by the arrow, going back must not open the form again.
+    await page.getByText('S-0003 -').click();
+    await button(page, 'Back to the list').click();
+    await page.getByText('S-0002 -').waitFor();
+    await page.goBack();
+    await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
+  },
+);
 
-journey('"New" leads back to the sale that was begun before a detour', async ({ page, server }) => {
+journey('"New" opens the sale that was begun before a visit to another view', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await button(page, 'New').click();
@@ -306,7 +327,7 @@ journey('"New" leads back to the sale that was begun before a detour', async ({ 
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-journey('a record that cannot be read is not taken for a new one', async ({ page, server }) => {
+journey('a record that failed to load is not shown as a new, empty one', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0002 -').waitFor();

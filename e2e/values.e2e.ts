@@ -7,7 +7,7 @@ for (const [timezoneId, hours_from_utc] of [
   ['America/Lima', -5],
   ['Pacific/Kiritimati', 14],
 ] as const)
-  journey(`numbers and times come back as they were entered in ${timezoneId}`, async ({ open, server }) => {
+  journey(`numbers and times are the same after a reload in ${timezoneId}`, async ({ open, server }) => {
     const specimen = () => server.world.db.get('specimen', 1)!;
     const page = await open({ timezoneId });
     await sign_in(page, server.url);
@@ -18,7 +18,7 @@ for (const [timezoneId, hours_from_utc] of [
     await number.pressSequentially('1.234.567,05');
     await number.blur();
     await expect.poll(() => number.inputValue()).toBe('1.234.567,050');
-    // Pressed, it has no groups to mind, and what is typed takes its place.
+    // In a field that is being edited, the number has no thousands separators and is selected as a whole.
     await number.click();
     await expect.poll(() => number.inputValue()).toBe('1234567,050');
     await page.keyboard.type('7,4');
@@ -55,7 +55,7 @@ for (const [timezoneId, hours_from_utc] of [
     expect(await field(page, 'Looked up day').inputValue()).toMatch(/^\d\d\/\d\d\/\d{4}$/);
     expect(await shown(page, 'The day after')).toBe(entered[0]!.replace('17', '18'));
 
-    // To look into a number is no edit: nobody is asked about it.
+    // Pressing a number without changing it is no edit, so leaving the form asks no question.
     await number.click();
     await expect.poll(() => number.inputValue()).toBe('1234567,050');
     await number.blur();

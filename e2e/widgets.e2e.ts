@@ -2,14 +2,14 @@ import { readFileSync } from 'node:fs';
 import { view_of } from '../devserver/views/index.ts';
 import { button, expect, field, journey, open_route, open_specimen, pick, sign_in } from './harness.ts';
 
-journey('a form is filled in with the keyboard alone', async ({ open, server }) => {
+journey('a form can be filled in with the keyboard alone', async ({ open, server }) => {
   const page = await open({ hasTouch: false });
   await sign_in(page, server.url);
   await open_specimen(page);
   const { keyboard } = page;
   const day = server.world.db.get('specimen', 1)!.day as string;
 
-  // The return key leaves a text of several lines, as it leaves any other.
+  // The Enter key leaves a text area, as it leaves any other field.
   await field(page, 'Text area').focus();
   await keyboard.press('Enter');
   await expect
@@ -17,7 +17,7 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
     .toBe(false);
   expect(await field(page, 'Text area').inputValue()).toBe(server.world.db.get('specimen', 1)!.memo);
 
-  // A relation: opened, searched without regard to accents, and taken.
+  // A relation: Enter opens its list, and the search ignores accents.
   await field(page, 'Linked record').focus();
   await keyboard.press('Enter');
   await page.getByRole('searchbox').waitFor();
@@ -26,7 +26,7 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
   await keyboard.press('Enter');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 
-  // Several options: what is stored is ticked already.
+  // A choice of several options: the stored ones are already ticked.
   await field(page, 'Some of several').focus();
   await keyboard.press('Enter');
   const ticks = page.getByRole('dialog').getByRole('checkbox', { checked: true });
@@ -37,12 +37,12 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
   await button(page, 'OK').focus();
   await keyboard.press('Enter');
 
-  // A day: one week later by arrow key. Leaving the calendar by Escape changes nothing and leaves no form.
+  // A day: an arrow key goes one week on. Escape closes only the calendar and changes nothing.
   await field(page, 'Day').focus();
   await keyboard.press('Enter');
   await page.getByRole('grid').waitFor();
   await keyboard.press('PageDown');
-  await page.waitForTimeout(400); // A window that is still sliding in hears no Escape.
+  await page.waitForTimeout(400); // a dialog ignores Escape while it slides in sliding in hears no Escape.
   await keyboard.press('Escape');
   await page.getByRole('grid').waitFor({ state: 'detached' });
   await expect.poll(() => field(page, 'Day').evaluate(node => node === document.activeElement)).toBe(true);
@@ -51,7 +51,7 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
   await keyboard.press('ArrowDown');
   await keyboard.press('Enter');
 
-  // A number is a value once its field is left; on the way there it is only text.
+  // A typed number stays as it is until the field is left.
   await field(page, 'Decimal number').focus();
   await keyboard.press('Control+a');
   await keyboard.type('-3,');
@@ -68,7 +68,7 @@ journey('a form is filled in with the keyboard alone', async ({ open, server }) 
 });
 
 journey(
-  'a button that fails leaves the form free, and zero is a computed value',
+  'a form can be used after its button has failed, and shows a computed value of zero',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_specimen(page);
@@ -76,7 +76,7 @@ journey(
     server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
     await button(page, 'Add one').click();
     await page.getByRole('alert').first().waitFor();
-    // A form that is still covered takes no click.
+    // This press would not reach a form that is still blocked.
     await button(page, 'Add one').click();
     await expect.poll(() => field(page, 'Whole number').inputValue()).toBe('8');
 
@@ -87,7 +87,7 @@ journey(
   },
 );
 
-journey('a file is put into a field, and read back on another device', async ({ open, server }) => {
+journey('a file is saved in a field, and can be opened on another device', async ({ open, server }) => {
   const page = await open();
   await sign_in(page, server.url);
   await open_specimen(page);
@@ -131,7 +131,7 @@ journey("a field's menu shows its comments and files", async ({ page, server }) 
   await page.getByText('No attachments on this field yet.').waitFor();
 });
 
-journey('a label takes of a style what a phone can draw', async ({ page, server }) => {
+journey("a label ignores the parts of its style that a phone can't draw", async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_specimen(page);
   const label = page.getByText('Linked record that depends', { exact: true });
@@ -142,29 +142,33 @@ journey('a label takes of a style what a phone can draw', async ({ page, server 
   expect(look).toEqual({ fontSize: '15px', fontWeight: '400' });
 });
 
-journey('options that arrive late give way to those that are wanted now', async ({ page, server }) => {
-  const { db, faults } = server.world;
-  const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
-  const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
-  await sign_in(page, server.url);
-  await open_specimen(page);
-  const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
-  await radios.first().waitFor();
+journey(
+  'late options of the former customer do not replace those of the new one',
+  async ({ page, server }) => {
+    const { db, faults } = server.world;
+    const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
+    const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
+    await radios.first().waitFor();
 
-  faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
-  await pick(page, 'Linked record', first!.name);
-  await pick(page, 'Linked record', second!.name);
-  await page.waitForTimeout(3000);
-  const shown = () => radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
-  // Both answers have come by now, or come late on a busy machine.
-  await expect.poll(shown).toEqual(
-    contacts(second!.id)
-      .map(({ name }) => name)
-      .sort(),
-  );
-});
+    faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
+    await pick(page, 'Linked record', first!.name);
+    await pick(page, 'Linked record', second!.name);
+    await page.waitForTimeout(3000);
+    const shown = () =>
+      radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
+    // Both responses have arrived by now, or arrive while this waits.
+    await expect.poll(shown).toEqual(
+      contacts(second!.id)
+        .map(({ name }) => name)
+        .sort(),
+    );
+  },
+);
 
-journey("a save doesn't wait for the record's photos", async ({ page, server }) => {
+journey('a save does not wait until all photos of the record are loaded', async ({ page, server }) => {
   const { db, faults, requests } = server.world;
   const pixel =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

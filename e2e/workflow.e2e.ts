@@ -10,7 +10,7 @@ async function open_sale(page: Page, ...categories: string[]) {
 }
 
 journey(
-  'a sale goes from its draft through the credit check and an approval to its delivery',
+  'the user takes a sale from draft through credit check and approval to delivery',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_sale(page, 'Sales and customers');
@@ -44,7 +44,7 @@ journey(
 );
 
 journey(
-  'the app is started again while a sale waits, and the connection is lost while it is answered',
+  'the approval of a sale appears after a restart, and keeps its text when sending fails',
   async ({ page, server }) => {
     await sign_in(page, server.url);
     await open_sale(page, 'Sales and customers');
@@ -76,7 +76,7 @@ journey(
 );
 
 journey(
-  'sales that were checked at once are approved one after the other, each by its name, on a slow line',
+  'several sales ask for their approval one after the other, also on a slow connection',
   async ({ page, server }) => {
     const { db, faults, requests, workflows } = server.world;
     const sales = ['S-0001', 'S-0002', 'S-0005'].map(
@@ -112,7 +112,7 @@ journey(
 );
 
 journey(
-  'a step that asks a person waits until the line is closed that they edit',
+  'the form of an approval waits until the user has closed the form of a line',
   async ({ page, server }) => {
     const { db, workflows } = server.world;
     workflows.locks = false;
@@ -128,7 +128,7 @@ journey(
     workflows.settle();
     await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
     await page.waitForTimeout(1000);
-    // Where "Save" is, the other form has a button that approves.
+    // The form of the approval has its "Approve" button at the same place, so it must not appear now.
     await form.getByRole('button', { name: 'Save', exact: true }).click();
     await approval(page).getByLabel('Reason', { exact: true }).fill('Good customer');
     await approval(page).getByRole('button', { name: 'Approve', exact: true }).click();
@@ -138,7 +138,7 @@ journey(
   },
 );
 
-journey('a step that asks a person waits while they pick a value', async ({ page, server }) => {
+journey('the form of an approval waits while the user picks a value', async ({ page, server }) => {
   const { workflows } = server.world;
   workflows.locks = false;
   await sign_in(page, server.url);
@@ -156,7 +156,7 @@ journey('a step that asks a person waits while they pick a value', async ({ page
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();
 });
 
-journey('a step that asks a person waits while they type elsewhere', async ({ page, server }) => {
+journey('the form of an approval waits while the user types in another record', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'Sales and customers');
   await button(page, 'Confirm').click();
@@ -174,54 +174,48 @@ journey('a step that asks a person waits while they type elsewhere', async ({ pa
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();
 });
 
-journey(
-  'two people at the same sale: the second one hears that it has moved on',
-  async ({ open, server }) => {
-    const [ana, ben] = [await open(), await open({ viewport: tablet })];
-    await sign_in(ana, server.url);
-    await sign_in(ben, server.url, 'ben@example.com');
-    await open_sale(ana, 'Sales and customers');
-    await open_sale(ben);
-    await button(ana, 'Confirm').click();
-    await expect.poll(() => server.world.db.get('sale', 1)!.state).toBe('checking');
-    await button(ben, 'Confirm').click();
-    await ben
-      .getByText(/is "checking" by now/)
-      .first()
-      .waitFor();
-    expect(server.world.db.get('sale', 1)!.state).toBe('checking');
-  },
-);
+journey('an error tells the second user that the state of the sale has changed', async ({ open, server }) => {
+  const [ana, ben] = [await open(), await open({ viewport: tablet })];
+  await sign_in(ana, server.url);
+  await sign_in(ben, server.url, 'ben@example.com');
+  await open_sale(ana, 'Sales and customers');
+  await open_sale(ben);
+  await button(ana, 'Confirm').click();
+  await expect.poll(() => server.world.db.get('sale', 1)!.state).toBe('checking');
+  await button(ben, 'Confirm').click();
+  await ben
+    .getByText(/is "checking" by now/)
+    .first()
+    .waitFor();
+  expect(server.world.db.get('sale', 1)!.state).toBe('checking');
+});
 
-journey(
-  'groups open and close, and a notebook turns its pages, on a phone and on a tablet',
-  async ({ open, server }) => {
-    for (const viewport of [undefined, tablet]) {
-      const page = await open(viewport && { viewport });
-      await sign_in(page, server.url);
-      await open_sale(page, 'Sales and customers');
-      const group = page.getByRole('button', { name: 'Delivery of S-0001' });
-      await field(page, 'Contact').waitFor();
-      const total = () =>
-        field(page, 'Total')
-          .boundingBox()
-          .then(box => box!.y);
-      const below = await total();
-      await group.click();
-      await expect.poll(() => field(page, 'Contact').count()).toBe(0);
-      await expect.poll(total).toBeLessThan(below);
-      await group.click();
-      await expect.poll(total).toBe(below);
+journey('groups fold and pages of a notebook turn, on a phone and on a tablet', async ({ open, server }) => {
+  for (const viewport of [undefined, tablet]) {
+    const page = await open(viewport && { viewport });
+    await sign_in(page, server.url);
+    await open_sale(page, 'Sales and customers');
+    const group = page.getByRole('button', { name: 'Delivery of S-0001' });
+    await field(page, 'Contact').waitFor();
+    const total = () =>
+      field(page, 'Total')
+        .boundingBox()
+        .then(box => box!.y);
+    const below = await total();
+    await group.click();
+    await expect.poll(() => field(page, 'Contact').count()).toBe(0);
+    await expect.poll(total).toBeLessThan(below);
+    await group.click();
+    await expect.poll(total).toBe(below);
 
-      await open_route(page, 'Every kind of field', 'Samples');
-      await page.getByText('Specimen 1').first().click();
-      await field(page, 'On the first page').fill('First');
-      await page.getByRole('tab', { name: 'Second page' }).click();
-      await field(page, 'On the second page').fill('Second');
-      expect(await field(page, 'On the first page').count()).toBe(0);
-      await page.getByRole('tab', { name: 'First page' }).click();
-      expect(await field(page, 'On the first page').inputValue()).toBe('First');
-      await page.context().close();
-    }
-  },
-);
+    await open_route(page, 'Every kind of field', 'Samples');
+    await page.getByText('Specimen 1').first().click();
+    await field(page, 'On the first page').fill('First');
+    await page.getByRole('tab', { name: 'Second page' }).click();
+    await field(page, 'On the second page').fill('Second');
+    expect(await field(page, 'On the first page').count()).toBe(0);
+    await page.getByRole('tab', { name: 'First page' }).click();
+    expect(await field(page, 'On the first page').inputValue()).toBe('First');
+    await page.context().close();
+  }
+});
