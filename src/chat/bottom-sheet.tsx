@@ -5,17 +5,17 @@ import { EdgeSheet, IconButton, Overlay, spacing, typography, useTokens } from '
 
 interface BottomSheetProps {
   open: boolean;
-  /** Read by screen readers, and shown where there is no header. */
+  /** Announced by screen readers, and shown if there is no `header`. */
   title: string;
   header?: ReactNode;
-  /** The share of the window's height that it may take, or takes with `full`. */
+  /** The maximum height, as a share of the window's height. With `full`, the sheet always has this height. */
   height?: number;
   full?: boolean;
   onClose: () => void;
   children: ReactNode;
 }
 
-/** A card that slides up from the foot of the window. */
+/** A card that slides up from the bottom of the window. */
 export function BottomSheet({
   open,
   title,

@@ -2,15 +2,15 @@ import { createContext, useState } from 'react';
 import type { LayoutChangeEvent } from 'react-native';
 import { useKeyboardOpen } from '../host/above-keyboard';
 
-/** Lower than this, the bars around a conversation leave too little of it. */
+/** If the conversation is lower than this, the bars around it fold away while the keyboard is open. */
 const roomy = 560;
-/** What stands above the messages in any case, and around the text that is being written. */
+/** The height of the parts that never fold away: the title, and the frame around the text field. */
 const title_height = 56;
 const composer_frame = 64;
 
 /**
- * How high the text that is being written may grow, while the keyboard leaves the conversation so little room that the
- * bars around it have folded away. Half of what is left belongs to the messages.
+ * The maximum height of the text field while the keyboard is open and the bars have folded away. Half of the
+ * remaining height belongs to the messages. Undefined if nothing has to fold.
  */
 export const FoldedContext = createContext<number | undefined>(undefined);
 

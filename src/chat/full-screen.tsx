@@ -5,15 +5,15 @@ import { IconButton, Overlay, spacing, typography, useTokens } from '../ui';
 
 interface FullScreenProps {
   title: string;
-  /** A cross for what lies over a conversation, an arrow for a conversation itself. */
+  /** A cross for a window above a conversation, an arrow for the conversation itself. */
   icon?: 'close' | 'arrow-back';
-  /** Stands in the bar, behind the title. */
+  /** Shown in the bar, after the title. */
   tools?: ReactNode;
   onClose: () => void;
   children: ReactNode;
 }
 
-/** A window of its own, as large as the app. */
+/** A window that covers the whole app. */
 export function FullScreen({ title, icon = 'close', tools, onClose, children }: FullScreenProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -41,7 +41,7 @@ export function FullScreen({ title, icon = 'close', tools, onClose, children }: 
 }
 
 const styles = StyleSheet.create({
-  // Further than any of the phone's bars: the window ends before it does.
+  // The window ends at the phone's system bars. Its background must go on below them.
   ground: { position: 'absolute', top: 0, right: -100, bottom: -100, left: -100 },
   header: {
     flexDirection: 'row',

@@ -5,7 +5,7 @@ import { useTranslate } from '../shell/translate';
 import { typography, useTokens } from '../ui';
 import { PressableText } from '../ui/pressable';
 
-/** The beginning of a long text, and more of it on demand. */
+/** Shows the beginning of a long text, and a button that shows more. */
 export function LongText({ text, children }: { text: string; children: (part: string) => ReactNode }) {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -27,7 +27,7 @@ export function LongText({ text, children }: { text: string; children: (part: st
   );
 }
 
-/** What is no Markdown. */
+/** Text that isn't Markdown. */
 export const PlainText = ({ text, style }: { text?: string | null; style?: StyleProp<TextStyle> }) => (
   <LongText text={text ?? ''}>
     {part => (

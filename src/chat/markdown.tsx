@@ -10,7 +10,7 @@ import { useOpenLink } from './use-open-link';
 
 const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
 
-/** The parser leaves entities to the browser, which isn't there. */
+/** Replaces HTML entities such as "&amp;". The Markdown parser leaves them to a browser. */
 function plain(text: string): string {
   return text.replace(/&(?:#(\d{1,6})|#x([\da-f]{1,5})|(\w{2,5}));/gi, (all, decimal, hex, name) => {
     if (name) return entities[name.toLowerCase()] ?? all;
@@ -75,7 +75,7 @@ function sheet_for(tokens: DesignTokens): Styles {
   return sheet;
 }
 
-/** Draws what the parser found. HTML stays text, and images are links: a message loads nothing by itself. */
+/** Draws parsed Markdown. HTML stays text and images are links, so a message never loads anything. */
 class Drawing {
   constructor(
     private readonly styles: Styles,

@@ -4,13 +4,13 @@ import { Icon, radii, spacing, typography, useTokens } from '../ui';
 import { Pressable } from '../ui/pressable';
 
 interface NotUpToDateProps {
-  /** There is nothing from before. */
+  /** True if nothing has been loaded so far. */
   missing?: boolean;
   onPress: () => void;
   style?: StyleProp<ViewStyle>;
 }
 
-/** Beside what was read before, when it could not be read again. */
+/** Tells the user that a reload failed, so that the shown data may be old. A press tries again. */
 export function NotUpToDate({ missing, onPress, style }: NotUpToDateProps) {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -5,7 +5,7 @@ import { Icon, IconButton, type IconProps, spacing, to_edge, typography, useToke
 
 export const mono = Platform.select({ ios: 'Courier', default: 'monospace', web: 'Courier, monospace' });
 
-/** A small wheel in place of an icon. */
+/** A progress wheel of the size of an icon. */
 export const Spinner = ({ color, size = 16 }: { color?: string; size?: number }) => {
   const { colors } = useTokens();
   return (
@@ -33,7 +33,7 @@ export const CopyButton = ({ onPress }: { onPress: () => void }) => {
   );
 };
 
-/** The head of an entry: who speaks, and what can be done with it. */
+/** The first line of an entry: its author, and a button that copies its text. */
 export const EntryHeader = ({
   icon,
   label,
@@ -55,7 +55,7 @@ export const EntryHeader = ({
   );
 };
 
-/** A word on a coloured ground. */
+/** A short label on a coloured background. */
 export const Pill = ({ bg, fg, children }: { bg: string; fg: string; children: ReactNode }) => (
   <View style={[styles.pill, { backgroundColor: bg }]}>
     <Text numberOfLines={1} style={[styles.pill_text, { color: fg }]}>

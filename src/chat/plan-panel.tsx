@@ -8,7 +8,7 @@ import { View_, ViewWrapper } from '../shell/view-host/view';
 import { ErrorState, LoadingState } from '../ui';
 import { FullScreen } from './full-screen';
 
-/** The plan's record in a screen of its own; false when the server has no view for it. */
+/** Opens the record of a plan in its own screen. False if the server has no view for plans. */
 function usePlanScreen({ plan_id, view_key }: PlanPanel): Screen | false | undefined {
   const app = useContext(AppContext);
   const [screen, set_screen] = useState<Screen | false>();
@@ -48,7 +48,7 @@ function ShownPlan({ panel, onClose }: { panel: PlanPanel; onClose: () => void }
   );
 }
 
-/** A plan over a conversation that no screen owns; where there is one, the plan opens on that. */
+/** Shows a plan above a conversation that belongs to no screen. Otherwise the plan opens in that screen. */
 export const PlanPanelView = observer(({ controller }: { controller: ChatController }) => {
   const panel = controller.plan_panel;
   return panel ? <ShownPlan panel={panel} onClose={() => controller.close_plan_panel()} /> : null;

@@ -6,7 +6,7 @@ import { useTranslate } from '../shell/translate';
 import { spacing, typography, useTokens } from '../ui';
 import { Bar } from './tasks/parts';
 
-/** What the conversation is about. */
+/** Tells which record or view the conversation is about. */
 export const ChatScopeBar = observer(({ controller }: { controller: ChatController }) => {
   const { fg } = useTokens().colors.state.info;
   const translate = useTranslate();

@@ -51,7 +51,7 @@ import { useChatCopy } from './use-chat-copy';
 
 interface ChatSurfaceProps extends Omit<UnifiedComposerProps, 'composerFocusRef'> {
   header?: ReactNode;
-  /** Below the header, as long as there is room for it. */
+  /** Shown below the header if there is enough room. */
   details?: ReactNode;
   onEntryClick?: (click: ChatEntryClick) => unknown;
 }
@@ -60,11 +60,11 @@ const no_entries: never[] = [];
 
 interface TranscriptProps extends Pick<ChatSurfaceProps, 'controller' | 'onEntryClick'> {
   focus: FocusSlot;
-  /** Scrolls with the messages, above the oldest. */
+  /** Shown above the oldest message, and scrolls with the messages. */
   above?: ReactElement;
 }
 
-/** The messages, the newest one at the foot. */
+/** The messages of a conversation, with the newest at the bottom. */
 const Transcript = observer(({ controller, onEntryClick, focus, above }: TranscriptProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -74,7 +74,7 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
   const busy = !!(controller.generating ?? controller.loading);
   const rows = useMemo(() => groupTurnActivity(groupChatEntries(entries)).reverse(), [entries]);
 
-  // The same functions for as long as the conversation stays: rows that show the same don't draw again.
+  // These functions stay the same for the whole conversation, so that unchanged rows aren't drawn again.
   const common = useMemo(
     () => ({
       copyToClipboard,
@@ -94,13 +94,14 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
   const newest_entry = entries.at(-1)?.id;
   const { reading, onScroll } = useReadingBack(newest_entry);
   useSeen(controller, reading);
-  // A browser keeps in view what was there, not what has come.
+  // When a message arrives, a browser keeps the older ones in place. Scroll to the new one if the user is at
+  // the end.
   useLayoutEffect(() => {
     if (newest_entry && reading.since === false) list.current?.scrollToOffset({ offset: 0, animated: false });
   }, [newest_entry, reading]);
   const newest = rows[0];
   const own = newest && 'role' in newest && newest.role === 'user' ? newest.id : undefined;
-  // Whoever reads back and then writes wants to see what becomes of it.
+  // Show the user's own new message, even if the user was reading older ones.
   useEffect(() => {
     if (own) list.current?.scrollToOffset({ offset: 0, animated: false });
   }, [own]);
@@ -132,7 +133,7 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
         onScroll={onScroll}
         inverted
         rows={rows}
-        // Counted from the oldest: a new message must not give its neighbours another identity.
+        // Counts from the oldest entry, so that a new message doesn't change the keys of the others.
         row_key={(row, place) => item_key(row, rows.length - 1 - place)}
         render_row={(entry, place) => {
           const neighbours = beside(rows, place, -1);
@@ -169,7 +170,7 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
   );
 });
 
-/** One conversation, whoever it is with. Its owner starts and ends the controller. */
+/** A conversation with people or with an agent. The parent component starts and disposes the controller. */
 export const ChatSurface = observer(({ header, details, onEntryClick, ...composer }: ChatSurfaceProps) => {
   const { controller } = composer;
   const { colors } = useTokens();
@@ -189,7 +190,7 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
     [controller],
   );
   const { text_height, onLayout } = useFolding();
-  // On a phone on its side they would leave no room for a message, or for the buttons of a plan.
+  // In landscape, the bars would leave no room for the messages, so they scroll with them.
   const bars_scroll = useOnItsSide() && !!controller.entries?.length;
   const bars = (
     <>

@@ -1,4 +1,4 @@
-/** The Spanish of the conversations. */
+/** Spanish texts of agent sessions and chat rooms. */
 export const chat_spanish: Record<string, string> = {
   'AI is not enabled for your account.': 'La IA no está activada en su cuenta.',
   About: 'Sobre',

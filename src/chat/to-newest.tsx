@@ -8,18 +8,18 @@ import { useTranslate } from '../shell/translate';
 import { elevation, IconButton, useTokens } from '../ui';
 import type { SurfaceController } from './types';
 
-/** So near to the foot, the newest message is on the screen, and the next one is brought into view. */
+/** Up to this distance from the end, in points, the newest message counts as visible. */
 export const near = 80;
-/** So far up that the way back is worth a button. */
+/** If the user is more than so many points above the end, a button leads back. */
 const far = 300;
 
 interface Reading {
-  /** The newest message when the reader left the foot; false while they are there. */
+  /** The newest message at the moment when the user scrolled up. False while the user is at the end. */
   since: unknown;
   is_far: boolean;
 }
 
-/** Tells whether somebody reads older messages, without drawing the list again. */
+/** Tracks whether the user reads older messages, without drawing the list at each scroll event. */
 export function useReadingBack(newest: unknown) {
   const [reading] = useState(() => observable<Reading>({ since: false, is_far: false }, {}, { deep: false }));
   const onScroll = action(({ nativeEvent }: NativeSyntheticEvent<NativeScrollEvent>) => {
@@ -31,7 +31,7 @@ export function useReadingBack(newest: unknown) {
   return { reading, onScroll };
 }
 
-/** What arrives counts as read when it is on the screen of an app that is in front. */
+/** Tells the controller whether the newest message is visible to the user, so that it counts as read. */
 export function useSeen(controller: SurfaceController, reading: Reading) {
   useEffect(() => {
     const tell = () => controller.set_at_newest?.(reading.since === false && in_foreground());
@@ -44,7 +44,7 @@ export function useSeen(controller: SurfaceController, reading: Reading) {
   }, [controller, reading]);
 }
 
-/** The way back to the foot of a conversation. A dot says that something new stands there. */
+/** The button that scrolls to the newest message. A dot shows that new messages have arrived. */
 export const ToNewest = observer(
   ({ reading, newest, onPress }: { reading: Reading; newest: unknown; onPress: () => void }) => {
     const { colors } = useTokens();

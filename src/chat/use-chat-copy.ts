@@ -5,7 +5,7 @@ import { show_toast } from '../ui';
 
 export type CopyText = (text: unknown) => void;
 
-/** Copies an entry's text and says so. A transcript makes it once, for all its entries. */
+/** Returns a function that copies a text and confirms it. A transcript shares one among all its entries. */
 export function useChatCopy(): CopyText {
   const translate = useRef<(text: string) => string>(undefined);
   translate.current = useTranslate();
@@ -14,7 +14,8 @@ export function useChatCopy(): CopyText {
       await write_clipboard(String(text ?? ''));
       show_toast({ type: 'success', text: translate.current!('Copied'), duration: 1200 });
     } catch {
-      // A clipboard that refuses leaves nothing to do here.
+      // The device has refused access to the clipboard. Without the message, the user knows that nothing was
+      // copied.
     }
   }, []);
 }

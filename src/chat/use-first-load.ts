@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 
 /**
- * Whether nothing has been read yet of what `key` names. Lists are read again and again: an empty one must not
- * flicker each time.
+ * True until the list that `key` stands for has been loaded once. Later polls don't count, so that an empty
+ * list doesn't flicker at each of them.
  */
 export function useFirstLoad(loading: boolean, key: unknown): boolean {
   const was_loading = useRef(false);

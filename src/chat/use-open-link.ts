@@ -4,7 +4,7 @@ import { tell_dead_link } from '../../core/agents/view-links';
 import { openExternal } from '../host/links';
 import { is_own_path } from '../shell/router/link-opener';
 
-/** Opens what a message links to: the app's own addresses here, all others outside. */
+/** Returns a function that opens a link of a message: inside the app if it leads there, else outside. */
 export function useOpenLink(): (url?: string | null) => void {
   const navigation = useContext(NavigationContext);
   const connection = useContext(SessionContext);

@@ -1,6 +1,6 @@
 import type { ConversationEntry, FeedbackGroup } from '../../../core';
 
-/** In UTF-16 units: longer results slow the screen down, and nobody reads them on a phone. */
+/** Results are cut after so many characters: longer ones slow the screen down. */
 const longest_result = 2000;
 
 function text_of(value: unknown): string {
@@ -18,7 +18,7 @@ export const result_text = (result: unknown) => cut(result == null || result ===
 
 export const args_text = (args: unknown) => (args && typeof args === 'object' ? text_of(args) : '');
 
-/** Whether the line that names the called tools adds anything to the thought beside it. */
+/** Whether the names of the called tools need their own line, because the thought doesn't contain them. */
 export function rawContentDiffersFromSummary(content?: string | null, summary?: string | null): boolean {
   if (!summary) return false;
   return !content?.trim().includes(summary);

@@ -17,11 +17,11 @@ export type TranscriptProps = Omit<EntryProps, 'copyToClipboard'> & {
 
 interface DelegationGroupProps extends EntryProps {
   entry: DelegationItem;
-  /** Draws the teammate's transcript, which may hold cards like this one. */
+  /** Draws the teammate's messages. An import instead of this prop would be a cycle. */
   Transcript: ComponentType<TranscriptProps>;
 }
 
-/** Work that an agent handed to a teammate: how it goes, and the teammate's own transcript on demand. */
+/** A card for work that an agent has handed to a teammate. It unfolds the teammate's messages. */
 export function DelegationGroup({ entry, Transcript, ...common }: DelegationGroupProps) {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -11,7 +11,7 @@ import { group_copy_text, rawContentDiffersFromSummary, row_copy_text } from './
 import { plural, tool_names } from './texts';
 import { FeedbackToolRow } from './tool-row';
 
-/** An agent's raw words, set off from what it says to the user. */
+/** An agent's thought, in a style that differs from its messages to the user. */
 export function Thought({ text }: { text?: string | null }) {
   const { colors } = useTokens();
   if (!text) return null;
@@ -43,7 +43,7 @@ export function FeedbackChatEntry({ entry, copyToClipboard }: FeedbackProps<Conv
   );
 }
 
-/** The thought and the calls of one step. Several calls fold away once all went well. */
+/** The thought and the tool calls of one step. Several calls fold into one line once all have succeeded. */
 export function FeedbackTurnGroup({ entry, copyToClipboard }: FeedbackProps<FeedbackGroup>) {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -2,25 +2,25 @@ import { useCallback, useState } from 'react';
 import { storage } from '../../host/storage';
 import { type ActivityLevel, as_level } from './texts';
 
-/** One for the device, whatever the server and whoever is signed in. */
+/** The level belongs to the device: all servers and users share it. */
 export const ACTIVITY_LEVEL_KEY = 'brimora.chat.activityDetail';
 
 let known: ActivityLevel | undefined;
 let reading: Promise<ActivityLevel> | undefined;
 
-/** Reads the level that was chosen last, once. */
+/** Reads the stored level. Later calls reuse the first read. */
 export function preloadActivityLevel(): Promise<ActivityLevel> | undefined {
   if (known || reading) return reading;
   reading = (async () => {
     const stored = as_level(await storage.getItem(ACTIVITY_LEVEL_KEY).catch(() => null));
-    // A choice made in the meantime is newer.
+    // The user may have chosen a level while the stored one was read.
     known ??= stored;
     return known;
   })();
   return reading;
 }
 
-/** How much of an agent's work a transcript shows at first, and what remembers another choice. */
+/** How much of an agent's work a transcript shows at first, and a function that stores another choice. */
 export function useActivityLevel(
   override?: ActivityLevel,
 ): [level: ActivityLevel, change: (level: ActivityLevel) => void] {

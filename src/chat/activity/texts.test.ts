@@ -18,7 +18,7 @@ import {
 
 const call = (tool: string, status = 'completed') => ({ type: 'feedback' as const, tool, status });
 
-test('a finished turn in one line', () => {
+test('sums up a finished turn in one line', () => {
   expect(activitySummaryText({ tool_count: 3, subagent_count: 1 }, '2m 5s')).toBe(
     '3 steps · 1 subagent · 2m 5s',
   );
@@ -26,20 +26,20 @@ test('a finished turn in one line', () => {
   expect(activitySummaryText()).toBe('0 steps');
 });
 
-test('names of calls are cut, and those without a name left out', () => {
+test('lists the first tool names, counts the others and skips empty ones', () => {
   const calls = ['a', 'b', '', 'c', 'd', 'e'].map(name => call(name));
   expect(toolPreview(calls)).toBe('a · b · c · +2');
   expect(tool_names(calls, 4, ' more')).toBe('a · b · c · d · +1 more');
   expect(toolPreview([call('')])).toBe('');
 });
 
-test('a step that still works says so, whatever failed before', () => {
+test('a step is running while one of its calls runs, even after a failed call', () => {
   expect(stepState({ tools: [call('a', 'error'), call('b', 'ongoing')] })).toBe('running');
   expect(stepState({ tools: [call('a', 'error'), call('b')] })).toBe('error');
   expect(stepState({ tools: [] })).toBe('done');
 });
 
-test('what a teammate is at', () => {
+test("describes a teammate's progress", () => {
   expect(delegationHeaderText('', { isDone: true, isError: true })).toBe('Teammate teammate failed');
   expect(delegationHeaderText('$&', {})).toBe('Working with teammate $&…');
   const idle = summarizeDelegationActivity(undefined);
@@ -50,21 +50,21 @@ test('what a teammate is at', () => {
   expect(delegationLiveLine({ ...idle, steps: 2, last_tool: 'b' })).toBe('Last: b · 2 steps');
 });
 
-test('long results are cut; nought and false are results', () => {
+test('cuts long results, and shows 0 and false', () => {
   expect(result_text('x'.repeat(2000))).toHaveLength(2000);
   expect(result_text('x'.repeat(2001))).toBe(`${'x'.repeat(2000)}\n…`);
   expect([0, false, '', null, undefined].map(result_text)).toEqual(['0', 'false', '', '', '']);
   expect([{}, 'text', null].map(args_text)).toEqual(['{}', '', '']);
 });
 
-test('the line of tools is left out where the thought names them', () => {
+test('leaves out the line of tools if the thought names them', () => {
   expect(rawContentDiffersFromSummary('Calling: a, b', 'a, b')).toBe(false);
   expect(rawContentDiffersFromSummary('Let me see', 'a, b')).toBe(true);
   expect(rawContentDiffersFromSummary(null, 'a')).toBe(true);
   expect(rawContentDiffersFromSummary('x', '')).toBe(false);
 });
 
-test('activity as text for the clipboard', () => {
+test('copies a step with its thought, arguments and result', () => {
   const row = {
     ...call('read'),
     thought: 'Let me see',

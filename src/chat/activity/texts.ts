@@ -12,7 +12,7 @@ export const as_level = (level: unknown): ActivityLevel =>
 export const plural = (count: number, word: string, translate: Translate = same) =>
   `${count} ${translate(count === 1 ? word : `${word}s`)}`;
 
-/** "3 steps · 1 subagent · 2m 5s" */
+/** Sums up a turn, as in "3 steps · 1 subagent · 2m 5s". */
 export function activitySummaryText(
   item?: Partial<TurnActivity>,
   duration?: string | null,
@@ -29,7 +29,7 @@ export function stepState({ tools }: { tools: readonly ConversationEntry[] }): '
   return tools.some(({ status }) => status === 'error') ? 'error' : 'done';
 }
 
-/** The first names of the called tools, and how many more there are. */
+/** The names of the first called tools, and the number of the others, as in "read · write · +2". */
 export function tool_names(tools: readonly ConversationEntry[], shown: number, more = ''): string {
   const names = tools.map(({ tool }) => tool).filter(Boolean);
   const rest = names.length - shown;
@@ -51,7 +51,7 @@ export function delegationHeaderText(
   return translate(text).replace('{name}', () => name || 'teammate');
 }
 
-/** What a teammate is at, while its card is closed. */
+/** The teammate's current or last tool call, shown while its card is folded. Null if there is none. */
 export function delegationLiveLine(
   summary: DelegationSummary | null | undefined,
   isDone?: boolean,

@@ -54,7 +54,7 @@ const Panel = ({ text, color }: { text: string; color: string }) => (
   </ScrollView>
 );
 
-/** One tool call, with what it was given and what it gave on demand. */
+/** One tool call. Its arguments and its result unfold at a press. */
 export const FeedbackToolRow = memo(({ entry }: { entry: ConversationEntry }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

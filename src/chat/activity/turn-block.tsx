@@ -67,12 +67,12 @@ function LevelSwitch({
 interface TurnActivityBlockProps {
   entry: TurnActivity;
   defaultLevel?: ActivityLevel;
-  /** The turn goes on, though no call may run at this moment. */
+  /** True while the agent works on this turn, even if no tool call runs at this moment. */
   running?: boolean;
   onLevelChange?: (level: ActivityLevel) => void;
 }
 
-/** An agent's tool calls between two of its messages: one line, one line for each step, or everything. */
+/** An agent's tool calls between two messages: in one line, a line for each step, or with all details. */
 export function TurnActivityBlock({ entry, defaultLevel, running, onLevelChange }: TurnActivityBlockProps) {
   const { colors } = useTokens();
   const translate = useTranslate();

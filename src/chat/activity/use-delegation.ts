@@ -12,10 +12,10 @@ import { one_at_a_time } from '../../../core/session/background';
 import { in_foreground, poll_in_foreground } from '../../host/app-state';
 import type { SessionReaders } from '../types';
 
-/** In ms. */
+/** Milliseconds between two polls. */
 const pace = 3000;
 
-/** Follows a teammate's session until its work is done, so that the card can say what it is at. */
+/** Polls a teammate's session until its work is done, so that its card can show the progress. */
 export function useLiveActivity(
   { child_session_uuid, events_since, is_done }: DelegationGroup,
   fetchSessionEvents: SessionReaders['fetchSessionEvents'],
@@ -57,11 +57,11 @@ interface LoadedTranscript {
   entries?: readonly ConversationEntry[];
   loading: boolean;
   failed: boolean;
-  /** After a failure. */
+  /** Loads the transcript again after a failure. */
   read_again(): void;
 }
 
-/** Another session's transcript, read again and again while `live`. Nothing is read without a uuid. */
+/** Loads the transcript of another session, and polls it while `live`. Without a `uuid` it loads nothing. */
 export function useSessionTranscript(
   uuid: string | null | undefined,
   fetchSession: SessionReaders['fetchSession'],
@@ -88,7 +88,7 @@ export function useSessionTranscript(
     async function load() {
       const answer = await read.current?.(uuid!).catch(() => undefined);
       if (ended) return;
-      // What could not be read is no empty conversation: what was there stays.
+      // After a failed load, keep the entries that are shown: the conversation isn't empty.
       set_loaded(({ entries }) =>
         !answer
           ? { uuid, entries, loading: false, failed: true }

@@ -2,20 +2,20 @@ import type { ChatController, ConversationEntry } from '../../../core';
 import { is_pending } from '../../../core/agents/entries';
 
 export interface Awaited {
-  /** The newest entry is a question to this user alone: its card takes the answer. */
+  /** True if the newest entry is a question. Its card takes the answer, so the composer is locked. */
   question: boolean;
-  /** What is typed answers this approval. */
+  /** An approval that waits for the user. A text in the composer can answer it. */
   approval?: ConversationEntry;
 }
 
-/** What a conversation waits for from the user. */
+/** Finds the question or the approval that waits for the user's answer. */
 export function find_awaited({
   capabilities,
   entries,
 }: Pick<ChatController, 'capabilities' | 'entries'>): Awaited {
   if (!capabilities.hitl) return { question: false };
   const last = entries.at(-1);
-  // In a room, people go on talking.
+  // In a room, a question must not lock the composer, because people go on talking.
   const question =
     !capabilities.mentions && last?.content_type === 'hitl_question' && is_pending(last.status);
   const deciding = entries.findLast(

@@ -52,7 +52,7 @@ const FileChip = observer(({ file, onRetry, onRemove }: ChipProps) => {
   );
 });
 
-/** The files of the next message. */
+/** The files that the next message will carry. */
 export function AttachmentChips({
   files,
   ...actions
@@ -67,7 +67,7 @@ export function AttachmentChips({
   );
 }
 
-/** Whom an "@" may mean, above the composer. */
+/** The people and agents that match the "@name" that is being typed. */
 export function MentionList({
   items,
   onChoose,

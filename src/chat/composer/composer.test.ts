@@ -10,16 +10,16 @@ test.each([
   ['deleting in between', 'abcd', 'acd', 1],
   ['deleting at the end', '@an', '@a', 2],
   ['replacing all', 'abc', 'x', 1],
-])('the caret after %s', (_case, before, now, caret) => expect(caret_after(before, now)).toBe(caret));
+])('finds the caret after %s', (_case, before, now, caret) => expect(caret_after(before, now)).toBe(caret));
 
 test.each([
   ['@', ''],
   ['ask @an', 'an'],
   ['mail@an', undefined],
   ['@ana ', undefined],
-])('whom "%s" asks for', (text, query) => expect(mention_query(text)).toBe(query));
+])('finds the name that is being typed in "%s"', (text, query) => expect(mention_query(text)).toBe(query));
 
-test('only those that the text still names are mentioned', () => {
+test('mentions only those whose names are still in the text', () => {
   const chosen = [
     { type: 'user', id: 1, label: 'Ana' },
     { type: 'agent', id: 1, label: 'Stock' },
@@ -40,12 +40,12 @@ test.each<[string, ConversationEntry[], boolean, boolean]>([
   ['a message after the approval', [approval, said], false, false],
   ['a question', [approval, question], true, false],
   ['an answered question', [approval, { ...question, status: 'done' }], false, false],
-])('what is waited for: %s', (_case, entries, asks, approves) => {
+])('finds what waits for the user: %s', (_case, entries, asks, approves) => {
   const awaited = find_awaited({ capabilities: { hitl: true } as never, entries });
   expect([awaited.question, !!awaited.approval]).toEqual([asks, approves]);
 });
 
-test('a question of an agent does not keep people in a room from writing', () => {
+test('a question of an agent does not lock the composer of a room', () => {
   const capabilities = { hitl: true, mentions: true } as never;
   expect(find_awaited({ capabilities, entries: [question] }).question).toBe(false);
 });

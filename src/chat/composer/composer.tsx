@@ -27,11 +27,11 @@ export interface UnifiedComposerProps {
   disabled?: boolean;
   maxLength?: number;
   showCharacterCount?: boolean;
-  /** Receives what moves the focus into the text field. */
+  /** Receives a function that moves the focus into the text field. */
   composerFocusRef?: FocusSlot;
 }
 
-/** Where the user writes to a conversation. */
+/** The text field of a conversation, with the files, mentions and settings of the next message. */
 export const UnifiedComposer = observer(
   ({
     controller,
@@ -44,7 +44,7 @@ export const UnifiedComposer = observer(
     const translate = useTranslate();
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
-    // What is being written outlives this view, and the app.
+    // Drafts are stored outside this component, so they survive a change of view and a restart of the app.
     const { unsent } = controller;
     const { text, files } = unsent;
     const set_text = (now: string) => runInAction(() => (unsent.text = now));
@@ -55,7 +55,7 @@ export const UnifiedComposer = observer(
     const { question, approval } = find_awaited(controller);
     const { to: answered, choose: choose_reply } = useReply(approval, !!text.trim() || files.length > 0);
 
-    // Whoever asks for the field from the approval wants to answer that.
+    // The card of an approval calls this when the user wants to type an answer to it.
     const write_reply = useRef<() => void>(undefined);
     write_reply.current = () => {
       choose_reply(true);
@@ -75,7 +75,7 @@ export const UnifiedComposer = observer(
       capabilities.planMode ||
       capabilities.cancel
     );
-    // Messages to people go out one after the other: nobody waits for the first to write the next.
+    // Messages to people wait in a queue, so the user can write the next one while the last is being sent.
     const sends_in_turn = !capabilities.cancel;
     const too_long = rich && text.length > maxLength;
     const locked = disabled || question;
@@ -108,7 +108,10 @@ export const UnifiedComposer = observer(
           : { hitl_action: 'reject', reason: words }),
       });
 
-    /** A message that shows in the transcript is looked after there, also when it could not be sent. */
+    /**
+     * Sends a message. True if the server refused it, so that the text belongs back in the composer. After
+     * other failures, the message stays in the transcript, which offers to send it again.
+     */
     async function was_withdrawn(words: string, draft: Draft) {
       const attachments = ready_files(draft.files);
       const answer = await controller
@@ -134,11 +137,11 @@ export const UnifiedComposer = observer(
     }
 
     async function send() {
-      // The second of two quick presses may come before this is drawn anew.
+      // A second quick press may come before the component is drawn again. The text is already sent by then.
       const words = unsent.text.trim();
       if (!words) return;
       const { files: chosen, ...said } = unsent.take_draft();
-      // A reply carries no files: they stay for the next message.
+      // The answer to an approval can't carry files, so they stay for the next message.
       if (answered) unsent.give_back({ text: '', mentions: [], files: chosen });
       const draft = { ...said, files: answered ? [] : chosen };
       mentions.close();
@@ -240,7 +243,7 @@ export const UnifiedComposer = observer(
   },
 );
 
-/** Without a colour it can't be pressed. */
+/** The round button beside the text field. Without a `color` it is disabled. */
 function SendButton({
   icon,
   label,
@@ -277,7 +280,7 @@ const styles = StyleSheet.create({
   counter: { ...typography.caption, marginLeft: 'auto' },
   side: { minWidth: 40, minHeight: 40 },
   input: {
-    // 16 points: a phone's browser zooms into inputs with smaller text.
+    // Phone browsers zoom into text fields with letters smaller than 16 points.
     ...typography.body,
     fontSize: 16,
     flex: 1,

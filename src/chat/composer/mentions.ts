@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { useRef, useState } from 'react';
 import type { ChatController, Mention, MentionSuggestion } from '../../../core';
 
-/** Where the caret stands after an edit: inputs report their selection too late, or not at all. */
+/** Finds the caret by comparing both texts: inputs report their selection too late, or not at all. */
 export function caret_after(before: string, now: string): number {
   let start = 0;
   while (start < before.length && before[start] === now[start]) start++;
@@ -12,10 +12,10 @@ export function caret_after(before: string, now: string): number {
   return now.length - rest;
 }
 
-/** What was typed behind the "@" that the caret stands at. */
+/** The beginning of a name that was typed after an "@" at the end of the text. */
 export const mention_query = (text: string) => /(?:^|\s)@([\w.-]*)$/.exec(text)?.[1];
 
-/** The people and agents that the text still names. */
+/** The ids of the chosen people and agents whose names are still in the text. */
 export function buildMentions(text: string, mentions: readonly Mention[]) {
   const named = mentions.filter(({ label }) => text.includes(`@${label}`));
   const ids = (agents: boolean) =>
@@ -25,10 +25,10 @@ export function buildMentions(text: string, mentions: readonly Mention[]) {
 
 const nobody: readonly MentionSuggestion[] = [];
 
-/** Suggests whom an "@" may mean, and remembers who was chosen. */
+/** Suggests people and agents for a name that is typed after an "@", and remembers the chosen ones. */
 export function useMentions(controller: ChatController) {
   const [items, set_items] = useState(nobody);
-  /** Where the "@" and what was typed behind it stand: the caret may have moved on since. */
+  /** Start and end of the "@" with the typed name. The caret may have moved before the user chooses. */
   const typed_at = useRef<[start: number, end: number]>(undefined);
   const newest = useRef(0);
 
@@ -58,7 +58,7 @@ export function useMentions(controller: ChatController) {
       typed_at.current = [caret - query.length - 1, caret];
       void search(query);
     },
-    /** The text with the typed name replaced. */
+    /** Returns the text with the chosen name in place of the typed one. */
     insert(text: string, { type, id, label }: MentionSuggestion): string {
       const name = label || (type === 'agent' ? 'agent' : 'user');
       const [start, end] = typed_at.current ?? [text.length, text.length];

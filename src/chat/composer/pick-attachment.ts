@@ -13,7 +13,7 @@ const types = [
   `${office}.spreadsheetml.sheet`,
 ];
 
-/** One document of the device with its content. Nothing when the person leaves the picker without a choice. */
+/** Lets the user pick a file of the device, and reads its content. Undefined if the user picks none. */
 export async function pickAttachment(): Promise<PickedFile | undefined> {
   const file = await pick_file(types);
   if (!file) return;

@@ -2,14 +2,14 @@ import { useState } from 'react';
 import type { ConversationEntry } from '../../../core';
 
 interface Reply {
-  /** What the text answers; nothing while it is a message. */
+  /** The approval that the text answers. Undefined if the text is an ordinary message. */
   to?: ConversationEntry;
   choose(on: boolean): void;
 }
 
 /**
- * What is typed while an agent waits for leave to go on answers that. What was begun before it asked stays a message,
- * and the user may choose.
+ * Decides whether the text in the composer answers an approval. A text that was begun before the approval
+ * arrived is an ordinary message, any later one is an answer. The user can change this.
  */
 export function useReply(approval: ConversationEntry | undefined, has_begun: boolean): Reply {
   const id = approval?.id;

@@ -13,7 +13,7 @@ const level_labels = new Map([
   ['high', 'High'],
 ]);
 
-/** Agents that build views need to know where, once there is a choice. */
+/** Whether the user has yet to choose the workspace in which the agent builds views. */
 export const target_required = (controller: ChatController) =>
   !!controller.capabilities.buildTarget &&
   !controller.selected_target_role &&
@@ -24,7 +24,7 @@ interface Choice {
   name: string;
 }
 
-/** The choices with the chosen one among them, though it may no longer be offered. */
+/** The choices, with the chosen one added if the server no longer offers it. */
 function with_chosen<T extends Choice>(choices: readonly T[], chosen?: T | null): readonly T[] {
   return chosen && !choices.some(({ id }) => id === chosen.id) ? [chosen, ...choices] : choices;
 }
@@ -146,7 +146,7 @@ const LevelControl = observer(({ controller, disabled }: SessionControlsProps) =
   );
 });
 
-/** Who works on an agent session, how hard, and where the result goes. */
+/** The settings of an agent session: team, effort, plan mode, and the workspace for new views. */
 export const SessionControls = observer(({ controller, disabled }: SessionControlsProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -3,7 +3,7 @@ import { TextInput, type TextInputProps } from 'react-native';
 import { no_outline, useTokens } from '../../ui';
 import { card_styles } from './card';
 
-/** The one-line input of a card. */
+/** The text field in which the user answers a card. */
 export function AnswerInput({ editable = true, ...props }: TextInputProps) {
   const { colors } = useTokens();
   const [focused, set_focused] = useState(false);

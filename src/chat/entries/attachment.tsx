@@ -6,7 +6,7 @@ import { Pressable } from '../../ui/pressable';
 import { resolveCategory, resolveFileType } from './file-types';
 import { Picture } from './picture';
 
-/** The sign of a file's type. */
+/** The icon of a file, by its type. */
 export function FileTile({ name, type }: { name?: string | null; type?: string | null }) {
   const { colors } = useTokens();
   const { icon, tile, fg } = resolveFileType(name, type, colors.palette);

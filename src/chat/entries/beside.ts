@@ -1,22 +1,22 @@
 import type { ChatDisplayItem, ConversationEntry } from '../../../core';
 
-/** What the neighbours of an item say about it. */
+/** Facts about an item that follow from the items around it. */
 export interface Beside {
-  /** The message before is by the same person, whose name it carries. */
+  /** True if the message before is by the same person, so that the name isn't repeated. */
   continues?: boolean;
-  /** What the user has answered to a question. */
+  /** The user's answer to a question. */
   answer?: string | null;
 }
 
 const is_own = ({ type, role }: Partial<ConversationEntry>) => !type && role === 'user';
 
-/** Who said it, for what people say. A server may give the same role to all of them. */
+/** Identifies the author of a person's message. Some servers give the same role to all people. */
 function person(row: Partial<ConversationEntry> = {}): string | undefined {
   const { type, role, kind, author_name = '' } = row;
   return !type && role && (is_own(row) || kind === 'human') ? `${role} ${author_name}` : undefined;
 }
 
-/** `newer` is the way to newer items: 1 where the list begins with the oldest, else -1. */
+/** Finds these facts for the item at `at`. `newer` is 1 if the list begins with the oldest item, else -1. */
 export function beside(items: readonly ChatDisplayItem[], at: number, newer: 1 | -1): Beside {
   const rows = items as readonly Partial<ConversationEntry>[];
   const { content_type, status } = rows[at];

@@ -1,14 +1,14 @@
 import { createContext, useContext, useState } from 'react';
 import { type CardDraft, Written } from '../../../core';
 
-/** What the user has written in the conversation that a card belongs to. */
+/** The drafts of the conversation that a card belongs to. */
 export const WrittenContext = createContext<Written | undefined>(undefined);
 
 const nothing: CardDraft = { text: '' };
 
 /**
- * What is typed into a card. It outlives the card, which goes when it is scrolled away, and the app. For components
- * that observe.
+ * The text and the answers that the user has entered in a card. They survive when the card is scrolled out of
+ * sight and when the app restarts. Only for components wrapped in `observer`.
  */
 export function useCardDraft(id = ''): [CardDraft, (draft?: CardDraft) => void] {
   const [own] = useState(() => new Written());

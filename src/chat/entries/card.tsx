@@ -4,7 +4,7 @@ import { radii, spacing, useTokens } from '../../ui';
 
 export type CardTone = 'info' | 'success' | 'warning' | 'error';
 
-/** What asks something of the user, or tells what became of it. */
+/** The coloured frame of an entry that the user has to answer, or has answered. */
 export function Card({ tone, children }: { tone: CardTone; children: ReactNode }) {
   const { bg, border } = useTokens().colors.state[tone];
   return <View style={[styles.card, { backgroundColor: bg, borderColor: border }]}>{children}</View>;
@@ -17,7 +17,7 @@ export const card_styles = StyleSheet.create({
     flex: 1,
     minWidth: 120,
     minHeight: 40,
-    // 16 points: a phone's browser zooms into inputs with smaller text.
+    // Phone browsers zoom into text fields with letters smaller than 16 points.
     fontSize: 16,
     borderWidth: 1,
     borderRadius: radii.md,

@@ -6,10 +6,10 @@ import { Avatar } from '../rooms/avatar';
 import type { CopyText } from '../use-chat-copy';
 import { Said } from './said';
 
-/** Who takes part in the conversation: messages only name their authors. */
+/** The participants of the conversation. Messages only name their authors, but avatars need the ids. */
 export const PeopleContext = createContext<readonly ChatUser[]>([]);
 
-/** What another person wrote. */
+/** A message by another person. */
 export function ColleagueBubble({
   entry,
   continues,

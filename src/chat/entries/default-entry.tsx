@@ -16,7 +16,7 @@ import { Said } from './said';
 import { UserActionChatEntry } from './user-action';
 import { ViewLinkChatEntry } from './view-link';
 
-/** What an assistant entry shows as a card, without a label. */
+/** Types of entries that are drawn as a card, without the label "Assistant". */
 const CARD_CONTENT_TYPES = new Set(['user_action', 'hitl_question', 'hitl_approval', 'view_link']);
 
 interface DefaultChatEntryProps extends EntryProps {
@@ -142,7 +142,7 @@ function UserBubble({ entry, continues, copyToClipboard, onResend, onDiscard }: 
   );
 }
 
-/** A message, a file, or something that waits for the user's choice. */
+/** Draws a message, a file, or a card that waits for the user. */
 function DrawnEntry(props: DefaultChatEntryProps) {
   const { entry, copyToClipboard, onEntryClick } = props;
   const { colors } = useTokens();
@@ -194,7 +194,7 @@ function DrawnEntry(props: DefaultChatEntryProps) {
   );
 }
 
-/** The functions that read sessions may change: entries draw again only when they show something else. */
+/** Draws an entry again only if a prop that it shows has changed, not the functions that read sessions. */
 export const DefaultChatEntry = memo(
   DrawnEntry,
   (before, after) =>
@@ -209,11 +209,11 @@ export const DefaultChatEntry = memo(
 
 const styles = StyleSheet.create({
   entry: { gap: spacing.xs },
-  // Below the words, which stand beside a face.
+  // Lines up with text messages, which have an avatar on their left.
   colleague: { marginLeft: 36 },
   own: { alignSelf: 'flex-end', alignItems: 'flex-end', width: '88%', maxWidth: 420 },
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
-  // Beside the bubble: most messages arrive at once, and must not move those around them.
+  // Outside the bubble: the icon mostly shows for a moment, and must not move the messages around it.
   sending: { position: 'absolute', left: -20, bottom: 4 },
   unsent: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.lg, rowGap: spacing.xs },
   label: { ...typography.labelSmall, fontWeight: '600' },

@@ -18,12 +18,12 @@ test.each([
   ['sheet', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'spreadsheet', 'Sheet'],
   ['ends in a dot.', null, 'file', 'File'],
   ['constructor', null, 'file', 'File'],
-])('the kind of a file: %s (%s)', (name, type, category, label) => {
+])('finds the type of a file: %s (%s)', (name, type, category, label) => {
   expect(resolveCategory(name, type)).toBe(category);
   expect(resolveFileType(name, type, palette).subLabel).toBe(label);
 });
 
-test('only messages of one person stand together, whatever their role', () => {
+test('groups messages by their author, not by their role', () => {
   const say = (role: string, author_name?: string, kind = 'human') => ({ role, kind, author_name });
   const rows = [
     say('user', 'Ana'),
@@ -40,14 +40,14 @@ test('only messages of one person stand together, whatever their role', () => {
 
 const numbered = 'Before I start:\n1. How many?\r\n\n2) By when?\n  any day works\n5.';
 
-test('numbered lines become steps, with the lines that follow them', () => {
+test('turns numbered lines into steps, with the lines that follow them', () => {
   expect(parseNumberedQuestionsFromContent(numbered).map(({ id, question }) => [id, question])).toEqual([
     ['q1', 'How many?'],
     ['q2', 'By when?\nany day works'],
   ]);
 });
 
-test('a question with options of its own is asked as a whole', () => {
+test('asks a question with options in one step, also if it contains numbered lines', () => {
   const steps = resolveHitlQuestionSteps(numbered, [], [{ id: 3 }]);
   expect(steps).toEqual([
     { id: 'q1', question: numbered, options: [{ id: '3', label: '3' }], allow_text: true },
@@ -56,23 +56,35 @@ test('a question with options of its own is asked as a whole', () => {
 
 const options = [{ id: 1, label: 'Yes' }];
 test.each<[string, Parameters<typeof resolveHitlQuestionSteps>, string, number, boolean]>([
-  ['without options only a text can answer', ['Why?', [], [], false], 'Why?', 0, true],
-  ['so can it in a list', ['', [{ question: 'Why?', allow_text: false }]], 'Why?', 0, true],
+  ['allows a text if there are no options', ['Why?', [], [], false], 'Why?', 0, true],
   [
-    'one in a list has its own options',
+    'allows a text for a listed question without options',
+    ['', [{ question: 'Why?', allow_text: false }]],
+    'Why?',
+    0,
+    true,
+  ],
+  [
+    'uses the options of a listed question',
     ['', [{ question: 'Go?', options, allow_text: false }]],
     'Go?',
     1,
     false,
   ],
-  ['or those of its entry', ['Go?', [{ id: 'a' }], options, false], 'Go?', 1, false],
-  ['a server says none by null', ['Why?', null, null, null], 'Why?', 0, true],
+  [
+    'uses the options of the entry if the listed question has none',
+    ['Go?', [{ id: 'a' }], options, false],
+    'Go?',
+    1,
+    false,
+  ],
+  ['takes null for an empty list', ['Why?', null, null, null], 'Why?', 0, true],
 ])('a single question: %s', (_case, given, question, count, allow_text) => {
   const [step] = resolveHitlQuestionSteps(...given);
   expect([step!.question, step!.options.length, step!.allow_text]).toEqual([question, count, allow_text]);
 });
 
-test('steps numbered alike keep answers of their own', () => {
+test('keeps separate answers for steps with the same number', () => {
   const steps = resolveHitlQuestionSteps('Size:\n1. Width?\n2. Height?\nColour:\n1. Inside?');
   expect(steps.map(({ id }) => id)).toEqual(['q1', 'q2', 'q1']);
   const option = { id: 'r', label: 'Red' };

@@ -24,7 +24,7 @@ interface ChatEntryProps extends EntryProps {
   entry: ChatDisplayItem;
   defaultLevel?: ActivityLevel;
   onLevelChange?: (level: ActivityLevel) => void;
-  /** The agent is still at work on this item. */
+  /** True while the agent still works on this item. */
   running?: boolean;
 }
 
@@ -47,7 +47,7 @@ function Item({ entry, defaultLevel, onLevelChange, running, ...common }: ChatEn
   }
 }
 
-/** The text of an item that can't be drawn. */
+/** The plain text of an item that failed to draw. */
 function PlainEntry({ entry }: { entry: ChatDisplayItem }) {
   const { colors } = useTokens();
   const { content, thought, summary } = entry as ConversationEntry;
@@ -59,7 +59,7 @@ function PlainEntry({ entry }: { entry: ChatDisplayItem }) {
   );
 }
 
-/** One item of a transcript. One that fails leaves the others, and what is being typed, as they are. */
+/** One item of a transcript. If it fails to draw, the other items and the text in the composer stay. */
 export const ChatEntry = memo((props: ChatEntryProps) => (
   <Boundary subject={props.entry} instead={() => <PlainEntry entry={props.entry} />}>
     <Item {...props} />
@@ -71,13 +71,13 @@ export const item_key = (item: ChatDisplayItem, place: number) =>
 
 interface EntryListProps extends TranscriptProps {
   activityGrouping?: boolean;
-  /** A fixed one, in place of the one that the user chose. */
+  /** A fixed level, in place of the one that the user has chosen. */
   activityLevel?: ActivityLevel;
-  /** The last item is still being worked on. */
+  /** True while the agent works on the last item. */
   busy?: boolean;
 }
 
-/** A whole transcript inside another panel, oldest first. */
+/** A complete transcript inside another panel, with the oldest entry first. */
 export function EntryList({
   entries,
   activityGrouping = true,

@@ -33,7 +33,7 @@ export const EXTENSION_CATEGORIES = new Map(
   extensions.flatMap(([category, names]) => names.split(' ').map(name => [name, category] as const)),
 );
 
-/** The first pattern that a MIME type meets decides. */
+/** The type of a file by its MIME type. The first matching pattern wins. */
 const mime_categories: [RegExp, FileCategory][] = [
   [/^application\/pdf$/, 'pdf'],
   [/^image\//, 'image'],
@@ -58,7 +58,7 @@ export function resolveCategory(name?: string | null, mime?: string | null): Fil
 
 export interface FileTypeInfo {
   icon: string;
-  /** Behind the icon. */
+  /** The colour behind the icon. */
   tile: string;
   fg: string;
   label: string;

@@ -5,13 +5,13 @@ import { Pressable } from '../../ui/pressable';
 
 type ReadFile = (id: number) => Promise<string | undefined>;
 
-/** Reads the files of the conversation, as addresses with their content. */
+/** Reads a file of the conversation by its id, as a data URL. */
 export const FilesContext = createContext<ReadFile | undefined>(undefined);
 
-/** As many stay at hand as one scrolls over to and fro: photos are large. */
+/** The number of photos that stay in memory: enough to scroll back and forth, but photos are large. */
 const most_kept = 12;
 
-/** Rows that come back into view don't load their photos again. */
+/** Caches the latest photos, so that messages don't load them again after scrolling. */
 export function keep_files(read: ReadFile): ReadFile {
   const kept = new Map<number, Promise<string | undefined>>();
   return id => {
@@ -29,7 +29,7 @@ interface PictureProps {
   id: number;
   name: string;
   onPress: () => void;
-  /** Shown until the photo is there, and where it can't be. */
+  /** Shown until the photo is loaded, and if loading fails. */
   children: ReactNode;
 }
 

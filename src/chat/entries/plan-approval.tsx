@@ -22,7 +22,7 @@ const outcomes = new Map<unknown, [text: string, tone: CardTone]>([
 ]);
 
 interface PlanApprovalChatEntryProps {
-  /** Of the entry. */
+  /** Id of the entry. The typed text is stored under it. */
   id?: string;
   content?: string | null;
   tool_name?: string;
@@ -32,13 +32,13 @@ interface PlanApprovalChatEntryProps {
   onApprove?: () => void;
   onReject?: (reason: string) => unknown;
   onRequestChanges?: (feedback: string) => unknown;
-  /** Where there is a composer, changes are typed there. */
+  /** Moves the focus to the composer, where the user can describe changes. Else the card has a field. */
   onFocusComposer?: () => void;
   onOpenPlan?: () => void;
   onBuild?: () => void;
 }
 
-/** Asks the user to let an agent go on: with a tool call, or with a plan. */
+/** Asks the user to approve a tool call or a plan of an agent. */
 export const PlanApprovalChatEntry = observer(
   ({
     id,

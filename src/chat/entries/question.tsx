@@ -20,21 +20,21 @@ import { useCardDraft } from './card-draft';
 const none: never[] = [];
 
 interface HITLQuestionChatEntryProps {
-  /** Of the entry. */
+  /** Id of the entry. The typed answers are stored under it. */
   id?: string;
   question?: string | null;
   questions?: readonly HitlStep[];
   options?: readonly HitlOption[];
   allow_text?: boolean;
   status?: string | null;
-  /** What the user has answered. */
+  /** The answer that the user has sent. */
   answer?: string | null;
   onOptionSelect?: (option: HitlOption) => unknown;
   onTextSubmit?: (text: string) => unknown;
   onWizardSubmit?: (answers: WizardAnswer[]) => unknown;
 }
 
-/** A question of an agent to the user; one with several parts is answered step by step. */
+/** A question of an agent to the user. If it has several parts, the user answers them step by step. */
 export const HITLQuestionChatEntry = observer(
   ({
     id,
@@ -67,7 +67,7 @@ export const HITLQuestionChatEntry = observer(
         ? own_options
         : options;
 
-    /** What was typed stays until it has arrived. */
+    /** Keeps the typed answer until the server has accepted it. */
     async function send(sending: unknown) {
       if (!(await was_refused(sending))) set_draft();
     }
@@ -168,7 +168,7 @@ export const HITLQuestionChatEntry = observer(
   },
 );
 
-/** The answers to several questions went out as one text, each line with the place and the id of its question. */
+/** Formats the sent answers to several questions, each a line such as "Q1 (period): This year". */
 const shown_answers = (text: string) =>
   text.replace(/^Q(\d+)(?: \([^)\n]*\))?: ?(.*)$/gm, (_, place, words) => `• Q${place}: ${words || '—'}`);
 

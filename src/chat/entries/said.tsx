@@ -3,7 +3,7 @@ import { spacing, typography, useTokens } from '../../ui';
 import { PlainText } from '../long-text';
 import { CopyButton } from '../parts';
 
-/** The words of a person, below their name unless the message before has it. */
+/** The text of a person's message, below the author's name if `name` is given. */
 export function Said({
   name,
   ink,

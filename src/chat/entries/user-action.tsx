@@ -15,12 +15,12 @@ interface UserActionChatEntryProps {
   content?: string | null;
   status?: string | null;
   success_message?: string;
-  /** The user has agreed; whether it is done is not known yet. */
+  /** True after the user has agreed, until the result is known. */
   busy?: boolean;
   onActionClick?: () => void;
 }
 
-/** Something that an agent offers to do once the user agrees. */
+/** An action that an agent offers, and that runs when the user agrees. */
 export const UserActionChatEntry = memo(
   ({ icon, content, status, success_message, busy, onActionClick }: UserActionChatEntryProps) => {
     const translate = useTranslate();

@@ -6,7 +6,7 @@ interface AvatarProps {
   size?: number;
 }
 
-/** A person as a coloured circle. Their name stands beside it, so screen readers pass it over. */
+/** A person's initials in a coloured circle. Screen readers skip it, as the name is written beside it. */
 export const Avatar = ({ user, size = 24 }: AvatarProps) => (
   <View
     aria-hidden

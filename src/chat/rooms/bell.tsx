@@ -4,7 +4,7 @@ import { SessionContext } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
 
-/** Leads to the rooms, for those who may chat. */
+/** The button that opens the chat rooms. Users without access to the chat don't see it. */
 export const ChatRoomsBell = observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
   const { token, user_context } = useContext(SessionContext);
   const translate = useTranslate();

@@ -13,7 +13,7 @@ import { ParticipantsDialog } from './participants-dialog';
 const nobody: readonly ChatUser[] = [];
 const shown_faces = 3;
 
-/** The first people of a room, and how many more there are. */
+/** The avatars of the first participants, and the number of the others. */
 function Faces({ people, onPress }: { people: readonly ChatUser[]; onPress?: () => void }) {
   const { colors } = useTokens();
   const more = people.length - shown_faces;
@@ -41,18 +41,18 @@ function Faces({ people, onPress }: { people: readonly ChatUser[]; onPress?: () 
 
 interface ChatRoomHeaderProps {
   manager: ChatRoomManager;
-  /** Without it, only rooms of their own take in more people. */
+  /** Whether the user may change the participants. Default: not in rooms about a record or a view. */
   canInvite?: boolean;
-  /** The way back, in the same row. */
+  /** A back button in the same row. */
   back?: ReactNode;
 }
 
-/** What the open room is called, and who is in it. */
+/** The name and the participants of the open room. The user can change both. */
 export const ChatRoomHeader = observer(
   ({ manager, canInvite = manager.anchor_kind === 'standalone', back }: ChatRoomHeaderProps) => {
     const { colors } = useTokens();
     const translate = useTranslate();
-    /** The text that the dialog for a new name starts with, while it is open. */
+    /** The text with which the rename dialog begins. Undefined while the dialog is closed. */
     const [new_name, set_new_name] = useState<string>();
     const [inviting, set_inviting] = useState(false);
     const room = manager.active_session;
@@ -62,7 +62,7 @@ export const ChatRoomHeader = observer(
     async function rename(text: string) {
       set_new_name(undefined);
       const refused = await was_refused(manager.rename_session(uuid, text));
-      // What was typed stays, unless the server did it after all.
+      // After a failure, offer the typed name again, unless the server has changed the name all the same.
       const { active_session } = manager;
       if (refused && active_session?.uuid === uuid && (active_session.name ?? '') !== text)
         set_new_name(text);

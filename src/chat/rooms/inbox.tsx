@@ -23,7 +23,7 @@ interface RoomsInboxScreenProps {
   navigation: { setParams?(params: { open?: string }): void };
 }
 
-/** The user's rooms, and the one that is open. */
+/** The list of the user's rooms, or the room that the user has opened. */
 export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScreenProps) => {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -40,7 +40,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   const is_open = !!manager.active_session_uuid;
   const is_first_load = useFirstLoad(manager.loading_sessions, archived);
 
-  // The drawer keeps screens that were left: nothing is asked for those.
+  // The drawer keeps screens that the user has left. They must send no requests.
   useEffect(() => {
     if (!in_use) return;
     manager.resume();
@@ -92,7 +92,7 @@ export const RoomsInboxScreen = observer(({ route, navigation }: RoomsInboxScree
   );
 });
 
-/** The way back, and who is in the room. */
+/** The header of the open room, with a button that leads back to the list. */
 const OpenRoomHeader = observer(({ manager }: { manager: ChatRoomManager }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -1,6 +1,6 @@
 const colours = ['#3b82f6', '#10b981', '#8b5cf6', '#f59e0b', '#f43f5e', '#06b6d4', '#6366f1', '#14b8a6'];
 
-/** The same person has the same colour on every device. */
+/** Picks a colour by the person's id or name, so that it is the same on every device. */
 export function avatar_colour({ id, name }: { id?: number | string | null; name?: string | null }): string {
   const key = String(id || name || '');
   let hash = 0;

@@ -10,7 +10,10 @@ export function changes_between(before: readonly ChatUser[], now: readonly ChatU
   };
 }
 
-/** Somebody else has changed who is in the room: what was chosen here since `before` stays chosen. */
+/**
+ * Keeps the user's unsaved changes when another user changes the participants of the room. `before` are the
+ * participants to which the user's changes were made, `now` are the current ones.
+ */
 export function chosen_again(
   chosen: readonly ChatUser[],
   before: readonly ChatUser[],

@@ -30,7 +30,7 @@ interface ParticipantsDialogProps {
   onClose: () => void;
 }
 
-/** Who is in a room. The changes go out together, with "Save". */
+/** Adds and removes participants of a room. "Save" sends all changes together. */
 export function ParticipantsDialog({ open, manager, session, onClose }: ParticipantsDialogProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -41,7 +41,7 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
   const { results, searching } = useUserSearch(manager, query, open);
 
   const participants = session?.participants ?? nobody;
-  // Reading the list of rooms again gives a new object for the same people.
+  // Each poll gives a new list of the same people, so compare their ids.
   const known = participants.map(({ id }) => id).join();
   const shown = useRef(participants);
   useEffect(() => {
@@ -160,7 +160,7 @@ const styles = StyleSheet.create({
   parts: { flexShrink: 1, paddingTop: spacing.lg, gap: spacing.md },
   side_by_side: { flexDirection: 'row', gap: 0 },
   half: { flex: 1 },
-  // The search and two people: those who are in the room give way first.
+  // Enough for the search field and two results. The list of participants shrinks first.
   choice: { minHeight: 160 },
   part: { flexShrink: 1, paddingHorizontal: spacing.lg, gap: spacing.sm },
   fill: { flex: 1 },
@@ -185,7 +185,7 @@ const styles = StyleSheet.create({
     borderRadius: radii.md,
     paddingHorizontal: spacing.md,
   },
-  // 16 points: a phone's browser zooms into inputs with smaller text.
+  // Phone browsers zoom into text fields with letters smaller than 16 points.
   input: { ...typography.body, fontSize: 16, flex: 1, minHeight: 44 },
   results: { maxHeight: 220, flexGrow: 0 },
   note: { textAlign: 'center', padding: spacing.lg },

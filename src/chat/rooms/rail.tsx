@@ -40,7 +40,7 @@ function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
   );
 }
 
-/** The rooms of one record, side by side. */
+/** The chat rooms of one record as a row of tabs. */
 export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManager }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

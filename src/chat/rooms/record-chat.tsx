@@ -14,7 +14,7 @@ import { ChatRoomHeader } from './header';
 import { RoomSessionsRail } from './rail';
 import { RoomPane } from './room-pane';
 
-/** Talks about the record that a form shows. A link can open it as well: the screen knows whether it is open. */
+/** Opens the chat about a form's record. Links can open it, too, so the screen knows whether it is open. */
 export const RecordChatButton = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -4,7 +4,7 @@ import { screen_at } from '../../../core/session/screen-names';
 
 type Room = Pick<ChatRoomSession, 'uuid' | 'record_link'>;
 
-/** The address of the record that a room is about, with the room open. */
+/** The address that opens the record of a room together with the room. */
 export function recordHref(room?: Room | null): string | undefined {
   const { route: given, record_id } = room?.record_link ?? {};
   // Some servers name the route by its path.
@@ -15,13 +15,13 @@ export function recordHref(room?: Room | null): string | undefined {
     : `/${route}?id==;${record_id}&_chat=${encodeURIComponent(room.uuid)}`;
 }
 
-/** Whether the user's menu holds the route. Call it in an observer. */
+/** Returns a function that tells whether the user's menu contains a route. Only for observers. */
 export function useKnownRoutes(): (route?: string) => boolean {
   const { routes } = useContext(SessionContext);
   return route => !!route && !!screen_at(routes, route);
 }
 
-/** The same for those who may open the record: people also talk about what they have no view of. */
+/** Returns a function like `recordHref`, which gives undefined if the user has no view of the record. */
 export function useRecordHref(): (room?: Room | null) => string | undefined {
   const is_known = useKnownRoutes();
   return room => (is_known(room?.record_link?.route) ? recordHref(room) : undefined);

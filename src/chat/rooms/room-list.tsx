@@ -31,7 +31,7 @@ const tabs = [
 interface RoomListProps {
   manager: ChatRoomManager;
   archived: boolean;
-  /** Nothing has been read yet of what the tab shows. */
+  /** True until the rooms of this tab have been loaded once. */
   is_first_load: boolean;
   onArchivedChange: (archived: boolean) => void;
 }
@@ -43,7 +43,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
   const href_of = useRecordHref();
   const { colors } = useTokens();
   const [pulled, set_pulled] = useState(false);
-  /** The text that the dialog for a new room starts with, while it is open. */
+  /** The text with which the dialog for a new room begins. Undefined while the dialog is closed. */
   const [new_name, set_new_name] = useState<string>();
   const { sessions, load_failed } = manager;
   const { none } = tabs[archived ? 1 : 0];
@@ -51,7 +51,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
 
   function choose(now: boolean) {
     if (now === archived) return;
-    // What can be done with a room depends on the tab: those of the other one go at once.
+    // Remove the rooms of the other tab at once, because their rows would get the wrong buttons.
     manager.set_sessions([]);
     onArchivedChange(now);
   }
@@ -68,7 +68,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
     choose(false);
     if (archived) await manager.load_inbox(false);
     const answer = await manager.create_session(typed.trim() || null);
-    // The name waits for another try.
+    // After a failure, the dialog opens again with the typed name.
     if (!is_room(answer)) set_new_name(typed);
   }
   const ask_to_delete = (room: ChatRoomSession) =>

@@ -14,8 +14,8 @@ interface RoomPaneProps {
 }
 
 /**
- * Another room is another conversation, with a composer of its own. A room that is made for what is being written
- * takes over the composer.
+ * A React key that changes with the room, so that each room gets a composer of its own. It stays when the
+ * first message creates the room, because that message is in the composer.
  */
 function useConversationKey(uuid: string | null): number {
   const last = useRef({ uuid, key: 0 });
@@ -24,7 +24,7 @@ function useConversationKey(uuid: string | null): number {
   return last.current.key;
 }
 
-/** A mention that was read here waits in the bell no longer. */
+/** Marks the notifications of a room's mentions as read once the user has seen the messages. */
 function useReadMentions(manager: ChatRoomManager) {
   const store = useContext(NotificationStoreContext);
   const { active_session_uuid: room, loading_session, has_unseen } = manager;
@@ -33,7 +33,7 @@ function useReadMentions(manager: ChatRoomManager) {
   useEffect(() => {
     if (!has_read || !waiting) return;
     const is_read = () => manager.active_session_uuid === room && !manager.has_unseen;
-    // The bell may know of a message before the room shows it.
+    // The notification may arrive before its message, so load the latest messages first.
     const look = async () => {
       if (!manager.event_bus) return;
       await manager.event_bus.flush();
@@ -43,7 +43,7 @@ function useReadMentions(manager: ChatRoomManager) {
   }, [manager, store, room, has_read, waiting]);
 }
 
-/** The open room of a manager. */
+/** The open room: its messages and the composer. */
 export const RoomPane = observer(({ manager, ...around }: RoomPaneProps) => {
   useReadMentions(manager);
   return (

@@ -14,7 +14,7 @@ export function title_of(room: ChatRoomSession): string {
 interface RoomRowProps {
   room: ChatRoomSession;
   archived: boolean;
-  /** The reader, who needs no telling that they are in the room. */
+  /** Id of the signed-in user, whose name is left out of the participants. */
   user_id?: number | string;
   onPress: () => void;
   onOpenRecord?: () => void;

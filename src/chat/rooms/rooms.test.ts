@@ -8,9 +8,9 @@ test.each([
   [{ id: 42 }, '#6366f1'],
   [{ name: 'abc' }, '#8b5cf6'],
   [{ id: 0 }, '#3b82f6'],
-  // Long enough to leave 32 bits.
+  // Long enough to overflow 32 bits.
   [{ name: 'Maximiliana Fernández' }, '#14b8a6'],
-])('a person keeps their colour: %j', (user, colour) => {
+])('gives a person always the same colour: %j', (user, colour) => {
   expect(avatar_colour(user)).toBe(colour);
 });
 
@@ -29,11 +29,11 @@ test.each([
   [{ route: 'Sale' }, '/Sale'],
   [{ record_id: 3 }, undefined],
   [null, undefined],
-])('the address of a room’s record: %j', (record_link, path) => {
+])('finds the address of a room’s record: %j', (record_link, path) => {
   expect(recordHref({ uuid: 'a b&', record_link: record_link as never })).toBe(path);
 });
 
-test('whom one has chosen stays chosen when somebody else changes the room meanwhile', () => {
+test('keeps unsaved changes of participants when another user changes the room', () => {
   const people = (ids: string) => [...ids].map(name => ({ id: name.charCodeAt(0), name }));
   const chosen = chosen_again(people('acd'), people('abc'), people('abde'));
   expect(chosen.map(({ name }) => name).join('')).toBe('ade');

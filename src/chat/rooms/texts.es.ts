@@ -1,4 +1,4 @@
-/** The Spanish of the rooms. What other conversations say as well stands with those. */
+/** Spanish texts of the chat rooms. Those that agent sessions use as well are in `chat/texts.es.ts`. */
 export const rooms_spanish: Record<string, string> = {
   Add: 'Añadir',
   Chat: 'Chat',

@@ -3,7 +3,7 @@ import type { ChatRoomManager, ChatUser } from '../../../core';
 
 const nobody: readonly ChatUser[] = [];
 
-/** People that fit what is being typed. Only the answer to the newest text counts. */
+/** Searches for people by the typed text. Late results of an earlier text are ignored. */
 export function useUserSearch(manager: ChatRoomManager, query: string, active: boolean) {
   const [results, set_results] = useState(nobody);
   const [searching, set_searching] = useState(false);

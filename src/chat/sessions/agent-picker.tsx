@@ -9,7 +9,7 @@ import { NotUpToDate } from '../not-up-to-date';
 interface AgentPickerProps {
   open: boolean;
   agents: readonly AgentDefinition[];
-  /** They could not be read. */
+  /** True if the agents failed to load. */
   failed: boolean;
   onRetry: () => void;
   onPick: (agent: AgentDefinition) => void;

@@ -32,7 +32,7 @@ export function useAgents(connection: Connection) {
 
   return {
     agents,
-    /** A request has ended, with an answer or without. */
+    /** True after the first request has ended, also if it failed. */
     loaded,
     failed,
     load,

@@ -4,7 +4,7 @@ import { SessionContext } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
 
-/** Leads to the agents, for those who may use them. */
+/** The button that opens the agent sessions. Users without access to agents don't see it. */
 export const AgentSessionsBell = observer(
   ({ navigation }: { navigation: { navigate(name: string): void } }) => {
     const connection = useContext(SessionContext);

@@ -25,20 +25,20 @@ interface SessionColumnProps {
   onOpenSession: (uuid: string) => void;
 }
 
-/** One conversation with an agent, and what the agent changed in it. */
+/** A conversation with an agent, and the records that the agent has changed in it. */
 export const SessionColumn = observer((props: SessionColumnProps) => {
   const { session, agent, onBack, onArchive, onDelete } = props;
   const translate = useTranslate();
   const { colors } = useTokens();
   const connection = useContext(SessionContext);
-  // The drawer keeps screens that were left: nothing is asked for those.
+  // The drawer keeps screens that the user has left. They must send no requests.
   const focused = useIsFocused();
   const manager = useSessionManager(props, focused);
 
   useReconnect(() => focused && manager.load_failed && manager.start_session());
 
   const { session_metadata } = manager;
-  // None or another one, where the session of the list had been deleted.
+  // If the session was deleted meanwhile, the manager has another one or none.
   const { wanted_session: uuid } = manager;
   useMobileSessionHeartbeat(connection, focused ? uuid : null);
 

@@ -3,7 +3,7 @@ import type { Connection } from '../../../core';
 import { session_heartbeat } from '../../../core/agents/session-heartbeat';
 import { poll_in_foreground } from '../../host/app-state';
 
-/** Tells the server that somebody looks at the session, as long as that is so. */
+/** Tells the server every few seconds that the user is looking at the session. */
 export function useMobileSessionHeartbeat(
   connection: Connection | null | undefined,
   session_uuid: string | null | undefined,

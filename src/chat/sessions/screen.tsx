@@ -46,9 +46,9 @@ export const SESSION_TABS = [
 
 type Tab = (typeof SESSION_TABS)[number];
 
-/** The conversation that takes the list's place. */
+/** The conversation that is shown in place of the list. */
 interface Detail {
-  /** Stays when a draft becomes a session. */
+  /** The React key. It stays the same when the first message turns a draft into a session. */
   key: string;
   session: ShownSession;
   agent?: AgentDefinition;
@@ -99,7 +99,7 @@ const SessionRow = observer(({ session, onPress }: { session: AgentSessionRecord
   );
 });
 
-/** The user's conversations with agents. */
+/** The list of the user's agent sessions, or the session that the user has opened. */
 export const AgentSessionsScreen = observer(({ route, navigation }: AgentSessionsScreenProps) => {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -119,7 +119,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     store.attachConnection(connection);
     store.set_filter({ status: tab.status, scope: 'all' });
   }, [store, connection, tab]);
-  // Again on each return: agents go on while their sessions are out of sight.
+  // Load the list each time the user comes back to it, because agents go on working meanwhile.
   useEffect(() => {
     if (!token || !focused || has_detail) return;
     return poll_in_foreground(
@@ -159,7 +159,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
 
   function choose(chosen: Tab) {
     if (chosen === tab) return;
-    // Those of the other tab go at once: they would stay where the new ones can't be read.
+    // Remove the sessions of the other tab at once. Otherwise they would stay if the new ones fail to load.
     runInAction(() => (store.sessions = []));
     set_tab(chosen);
   }
@@ -192,7 +192,7 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     });
   }
 
-  /** Archives or deletes, and shows the list, which the store keeps up to date. */
+  /** Archives or deletes the open session, and goes back to the list, which the store updates. */
   const leave = (work: (uuid: string) => Promise<unknown>) => async (uuid: string | null) => {
     if (uuid) await work(uuid);
     set_detail(undefined);

@@ -18,7 +18,7 @@ function look(colors: Colors, status: string): [label: string, dot: string, ink:
   }
 }
 
-/** Shows only what is worth a look: an idle session has no sign. */
+/** Shows the state of a session. An idle session gets no badge. */
 export function SessionStatusBadge({
   session,
   showLabel = true,

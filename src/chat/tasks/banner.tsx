@@ -6,7 +6,7 @@ import type { SurfaceController } from '../types';
 import { TaskStatusPill } from './parts';
 import { statusMeta, taskSessionNotice } from './status';
 
-/** Takes the composer's place in a session that the user can't write to. */
+/** Replaces the composer in the session of a background task, to which the user can't write. */
 export const BackgroundTaskSessionBanner = observer(({ controller }: { controller: SurfaceController }) => {
   const translate = useTranslate();
   const { bg, fg } = useTokens().colors.state.info;

@@ -7,7 +7,7 @@ import { spacing, typography, useTokens } from '../../ui';
 import { Bar, SmallButton, TaskStatusPill } from './parts';
 import { can_cancel, shortTaskId, taskStatusMeta, tasksSummary } from './status';
 
-/** Asks the server to stop a task; the next list tells whether it does. */
+/** The button that asks the server to stop a task. The next poll tells whether the task has stopped. */
 export function CancelTask({
   controller,
   task,
@@ -23,7 +23,7 @@ export function CancelTask({
     try {
       await controller.cancel_background_task?.(task!.uuid);
     } catch {
-      // The task stays as the list shows it.
+      // The task is still in the list, and the user can press again.
     } finally {
       set_asking(false);
     }
@@ -59,7 +59,7 @@ export function TaskFacts({ task, unable }: { task?: BackgroundTaskRecord; unabl
   );
 }
 
-/** The work that an agent does on the side. */
+/** The background tasks that an agent has started in this conversation. */
 export const BackgroundTasksBar = observer(({ controller }: { controller: ChatController }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -43,16 +43,16 @@ interface BarProps {
   icon: IconProps['name'];
   text: string;
   tone?: 'info' | 'warning';
-  /** Absent where there is nothing to unfold. */
+  /** Undefined if there is nothing to unfold. */
   expanded?: boolean;
   onPress?: () => void;
-  /** At the right end. */
+  /** Shown at the right end of the bar. */
   action?: ReactNode;
   /** Shown below while expanded. */
   children?: ReactNode;
 }
 
-/** A line above a transcript that tells what belongs to the conversation, and may unfold. */
+/** A line above the messages about something in the conversation, such as its plans. It may unfold. */
 export function Bar({ icon, text, tone = 'info', expanded, onPress, action, children }: BarProps) {
   const { bg, fg, border } = useTokens().colors.state[tone];
   return (
