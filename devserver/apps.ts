@@ -94,10 +94,7 @@ export class App {
     this.versions.unshift(...this.published.splice(0));
     return {};
   }
-  /**
-   * Applies the fetched versions. A record that was changed here, too, is a conflict until `resolutions`
-   * decides.
-   */
+  /** Applies the fetched versions. Records that were changed here, too, are conflicts until resolved. */
   apply(resolutions: Values = {}) {
     const fetched = this.versions.filter(({ state }) => state === 'fetched').reverse();
     const changes = fetched.flatMap(version => version.changes);

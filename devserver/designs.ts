@@ -15,10 +15,7 @@ const first_new_id = 500_000;
 export class Designs {
   private readonly changed = new Map<number, View>();
   private last_id = first_new_id;
-  /**
-   * Whether clients get the editor forms of `api/contracts.ts`. Without them they use those of
-   * `views/designer.ts`.
-   */
+  /** Whether clients get the editor forms of `api/contracts.ts`, not those of `views/designer.ts`. */
   contracts = true;
 
   constructor(private readonly world: World) {}

@@ -14,9 +14,7 @@ export interface Fault {
   error?: string;
   /** The whole JSON body of the response, in place of `error`. */
   body?: unknown;
-  /**
-   * A web page in place of the response, as a hotel's network sends it to guests who haven't signed in there.
-   */
+  /** A web page in place of the response, as hotel networks send it until the guest signs in there. */
   html?: string;
   /**
    * "before": the connection is cut and nothing is done. "after": the work is done, but the response is lost.
@@ -60,10 +58,7 @@ export class Faults {
   }
 }
 
-/**
- * Applies a fault before the request is handled. "drop" cuts the connection, undefined lets the request go
- * on.
- */
+/** Applies a fault before a request is handled. "drop" cuts the connection, undefined lets it go on. */
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
   await (typeof fault.delay === 'number' ? wait(fault.delay) : fault.delay);
   if (fault.drop === true || fault.drop === 'before') return 'drop';

@@ -42,9 +42,7 @@ const person = (id: number) => {
   return { id, name: user?.name ?? '?', email: user?.email };
 };
 
-/**
- * Chat rooms. An agent that a message mentions answers, and proposes a plan if the message contains "plan".
- */
+/** Chat rooms. An agent that is mentioned answers, and proposes a plan if the message contains "plan". */
 export class Rooms {
   /** Milliseconds until an agent answers. */
   pace = 1500;

@@ -2,10 +2,7 @@ import { type Call, not_found } from './http.ts';
 
 export type Handler = (call: Call) => unknown;
 
-/**
- * A path with its handler. In `pattern`, a part such as ":id" matches any text. `open` routes need no
- * session.
- */
+/** A path with its handler. A part of `pattern` such as ":id" matches any text. `open` needs no session. */
 export interface Route {
   method: string;
   pattern: string;
@@ -37,9 +34,7 @@ function match(pattern: string, path: string): Record<string, string> | undefine
 export class Router {
   constructor(private readonly table: Route[]) {}
 
-  /**
-   * The first route that matches. The table must list "/teams/new" before "/teams/:id", which matches both.
-   */
+  /** The first route that matches, so the table must list "/teams/new" before "/teams/:id". */
   find(method: string, path: string): { route: Route; params: Record<string, string> } {
     for (const route of this.table) {
       if (route.method !== method) continue;

@@ -66,10 +66,7 @@ export class World {
     this.fill();
   }
 
-  /**
-   * Prepares the next test. Late requests of the last one get no response, and don't touch the new data or
-   * its faults.
-   */
+  /** Prepares the next test. Late requests of the last one get no response and meet no new data. */
   reset() {
     for (const token of this.tokens.keys()) this.left_behind.add(token);
     this.tokens.clear();
@@ -115,9 +112,7 @@ export class World {
       ]);
   }
 
-  /**
-   * The current time, but always later than the last stamp, because polls ask for everything after a stamp.
-   */
+  /** The current time, but always later than the last stamp: polls ask for everything after a stamp. */
   stamp(): string {
     this.last_stamp = Math.max(Date.now(), this.last_stamp + 1);
     return new Date(this.last_stamp).toISOString();

@@ -99,27 +99,24 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
   },
 );
 
-journey(
-  'an event stays when the server refuses to move it, and shows its title after an edit',
-  async ({ page, server }) => {
-    const { db, faults } = server.world;
-    const start = await stored(page, 12, 9);
-    const values = { company: 1, title: 'Meeting', state: 'open', start, end: await stored(page, 12, 10) };
-    const { id } = db.insert('task', values);
-    await sign_in(page, server.url);
-    await open_route(page, 'Calendar', 'Work');
-    await day(page, 12).click();
-    faults.add({ path: '/data/save', status: 400, error: 'The month is closed', times: 1 });
-    await move(page, /09:00 Meeting/, 13, '09:00');
-    await page.getByText('The month is closed').waitFor();
-    await page.getByText('The move was undone.').waitFor();
-    await page.getByRole('button', { name: /^09:00 Meeting/ }).click();
-    await field(page, 'Title').fill('Long meeting');
-    await button(page, 'Save').click();
-    await page.getByRole('button', { name: /^09:00 Long meeting/ }).waitFor();
-    expect(db.get('task', id)).toMatchObject({ title: 'Long meeting', start });
-  },
-);
+journey('an event stays when the server refuses to move it', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  const start = await stored(page, 12, 9);
+  const values = { company: 1, title: 'Meeting', state: 'open', start, end: await stored(page, 12, 10) };
+  const { id } = db.insert('task', values);
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 12).click();
+  faults.add({ path: '/data/save', status: 400, error: 'The month is closed', times: 1 });
+  await move(page, /09:00 Meeting/, 13, '09:00');
+  await page.getByText('The month is closed').waitFor();
+  await page.getByText('The move was undone.').waitFor();
+  await page.getByRole('button', { name: /^09:00 Meeting/ }).click();
+  await field(page, 'Title').fill('Long meeting');
+  await button(page, 'Save').click();
+  await page.getByRole('button', { name: /^09:00 Long meeting/ }).waitFor();
+  expect(db.get('task', id)).toMatchObject({ title: 'Long meeting', start });
+});
 
 journey('a locked event has no button to move it, and “+” covers no event', async ({ page, server }) => {
   const date = (await stored(page, 12, 12)).slice(0, 10);
@@ -142,31 +139,28 @@ journey('a locked event has no button to move it, and “+” covers no event', 
   expect(end_of_list).toBeLessThanOrEqual(add.y);
 });
 
-journey(
-  'a read-only calendar lists the events of one month, and goes on to the next',
-  async ({ page, server }) => {
-    const [now, next] = ['June 2026', 'July 2026'];
-    for (const [name, day] of [
-      [now, '2026-06-01'],
-      [next, '2026-07-01'],
-    ]) {
-      const days = { first_day: day, last_day: day };
-      server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
-    }
-    await sign_in(page, server.url);
-    await open_route(page, 'Delivery plan', 'Warehouse');
-    await page.getByRole('heading', { name: now }).waitFor();
-    await page.getByText(`Goods of ${now}`).waitFor();
-    expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
-    server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
-    await button(page, 'Next month').click();
-    await page.getByRole('heading', { name: next }).waitFor();
-    // The next month failed to load. The events of the month before must not appear in their place.
-    await button(page, 'Try again').click();
-    await page.getByText(`Goods of ${next}`).waitFor();
-    expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
-  },
-);
+journey('a read-only calendar lists the events of the chosen month', async ({ page, server }) => {
+  const [now, next] = ['June 2026', 'July 2026'];
+  for (const [name, day] of [
+    [now, '2026-06-01'],
+    [next, '2026-07-01'],
+  ]) {
+    const days = { first_day: day, last_day: day };
+    server.world.db.insert('delivery', { company: 1, name: `Goods of ${name}`, carrier: 'own', ...days });
+  }
+  await sign_in(page, server.url);
+  await open_route(page, 'Delivery plan', 'Warehouse');
+  await page.getByRole('heading', { name: now }).waitFor();
+  await page.getByText(`Goods of ${now}`).waitFor();
+  expect(await page.getByText(`Goods of ${next}`).count()).toBe(0);
+  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch', times: 1 });
+  await button(page, 'Next month').click();
+  await page.getByRole('heading', { name: next }).waitFor();
+  // The next month failed to load. The events of the month before must not appear in their place.
+  await button(page, 'Try again').click();
+  await page.getByText(`Goods of ${next}`).waitFor();
+  expect(await page.getByText(`Goods of ${now}`).count()).toBe(0);
+});
 
 journey('no control lies in another, so that screen readers find each of them', async ({ page, server }) => {
   const start = await stored(page, 15, 9);
@@ -233,47 +227,41 @@ journey('a month that failed to load shows an error, not an empty list', async (
   await page.getByText("The records couldn't be loaded").waitFor({ state: 'detached' });
 });
 
-journey(
-  '"Select all" and "Delete" affect only the shown day, and another day starts unselected',
-  async ({ page, server }) => {
-    const { db } = server.world;
-    const insert = async (title: string, number: number) =>
-      db.insert('task', {
-        company: 1,
-        title,
-        state: 'open',
-        start: await stored(page, number, 9),
-        end: null,
-      });
-    const [first, second, other] = [
-      await insert('First call', 15),
-      await insert('Second call', 15),
-      await insert('Another day', 16),
-    ];
-    await sign_in(page, server.url);
-    await open_route(page, 'Calendar', 'Work');
-    await day(page, 16).click();
-    await page.getByRole('checkbox', { name: /Another day/ }).click();
-    await page.getByText('1 selected').waitFor();
-    await day(page, 15).click();
-    await page.getByText('1 selected').waitFor({ state: 'detached' });
+journey('"Select all" and "Delete" affect only the day that is shown', async ({ page, server }) => {
+  const { db } = server.world;
+  const insert = async (title: string, number: number) =>
+    db.insert('task', {
+      company: 1,
+      title,
+      state: 'open',
+      start: await stored(page, number, 9),
+      end: null,
+    });
+  const [first, second, other] = [
+    await insert('First call', 15),
+    await insert('Second call', 15),
+    await insert('Another day', 16),
+  ];
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 16).click();
+  await page.getByRole('checkbox', { name: /Another day/ }).click();
+  await page.getByText('1 selected').waitFor();
+  await day(page, 15).click();
+  await page.getByText('1 selected').waitFor({ state: 'detached' });
 
-    const before = db.all('task').length;
-    await page.getByRole('checkbox', { name: /First call/ }).click();
-    await button(page, 'Select all').click();
-    const chosen = Number((await page.getByText(/^\d+ selected$/).innerText()).split(' ')[0]);
-    await button(page, 'Delete').click();
-    const question = page.getByRole('dialog');
-    await question.getByText(`${chosen} records`).waitFor();
-    await question.getByRole('button', { name: 'OK' }).click();
-    await page.getByRole('checkbox', { name: /First call/ }).waitFor({ state: 'detached' });
-    expect([first.id, second.id].map(id => db.get('task', id))).toEqual([undefined, undefined]);
-    expect([db.get('task', other.id)?.title, db.all('task').length]).toEqual([
-      'Another day',
-      before - chosen,
-    ]);
-  },
-);
+  const before = db.all('task').length;
+  await page.getByRole('checkbox', { name: /First call/ }).click();
+  await button(page, 'Select all').click();
+  const chosen = Number((await page.getByText(/^\d+ selected$/).innerText()).split(' ')[0]);
+  await button(page, 'Delete').click();
+  const question = page.getByRole('dialog');
+  await question.getByText(`${chosen} records`).waitFor();
+  await question.getByRole('button', { name: 'OK' }).click();
+  await page.getByRole('checkbox', { name: /First call/ }).waitFor({ state: 'detached' });
+  expect([first.id, second.id].map(id => db.get('task', id))).toEqual([undefined, undefined]);
+  expect([db.get('task', other.id)?.title, db.all('task').length]).toEqual(['Another day', before - chosen]);
+});
 
 journey('an event that is created while its month loads appears once', async ({ page, server }) => {
   const start = '2026-07-15 10:00:00';

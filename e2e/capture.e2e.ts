@@ -17,111 +17,98 @@ async function open_sale(page: Page) {
   await page.getByText('S-0001 -').click();
 }
 
-journey(
-  'a comment and a photo are kept when sending fails, and arrive at the second attempt',
-  async ({ page, server }) => {
-    const { db, faults } = server.world;
-    await sign_in(page, server.url);
-    await open_sale(page);
+journey('a comment and a photo are kept when sending fails', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  await sign_in(page, server.url);
+  await open_sale(page);
 
-    faults.add({ path: '/record/comments', drop: 'before', times: 1 });
-    await choose_in_menu(page, 'Total', 'New comment');
-    const sheet = page.getByRole('dialog', { name: 'New comment' });
-    const text = sheet.getByRole('textbox');
-    await expect.poll(() => text.evaluate(node => node === document.activeElement)).toBe(true);
-    await page.keyboard.type('The customer expects less.');
-    await sheet.getByRole('radio', { name: 'Question' }).click();
-    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
-    await sheet.getByText(/It may have done this/).waitFor();
-    await page.mouse.click(180, 20); // a press beside the sheet must not lose the text
-    expect(await text.inputValue()).toBe('The customer expects less.');
-    await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
-    await sheet.waitFor({ state: 'detached' });
+  faults.add({ path: '/record/comments', drop: 'before', times: 1 });
+  await choose_in_menu(page, 'Total', 'New comment');
+  const sheet = page.getByRole('dialog', { name: 'New comment' });
+  const text = sheet.getByRole('textbox');
+  await expect.poll(() => text.evaluate(node => node === document.activeElement)).toBe(true);
+  await page.keyboard.type('The customer expects less.');
+  await sheet.getByRole('radio', { name: 'Question' }).click();
+  await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+  await sheet.getByText(/It may have done this/).waitFor();
+  await page.mouse.click(180, 20); // a press beside the sheet must not lose the text
+  expect(await text.inputValue()).toBe('The customer expects less.');
+  await sheet.getByRole('button', { name: 'Comment', exact: true }).click();
+  await sheet.waitFor({ state: 'detached' });
 
-    faults.add({ path: '/attachment/add/*', drop: 'before', times: 1 });
-    await choose_in_menu(page, 'Total', 'New Attachment');
-    const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-    const photo = readFileSync('src/assets/favicon.png');
-    await (await picking).setFiles({ name: 'receipt.png', mimeType: 'image/png', buffer: photo });
-    await button(page, 'Use photo').click();
-    await page
-      .getByRole('dialog', { name: 'The file may not have arrived' })
-      .getByText('receipt.png')
-      .waitFor();
-    await button(page, 'Try again').click();
+  faults.add({ path: '/attachment/add/*', drop: 'before', times: 1 });
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const photo = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'receipt.png', mimeType: 'image/png', buffer: photo });
+  await button(page, 'Use photo').click();
+  await page
+    .getByRole('dialog', { name: 'The file may not have arrived' })
+    .getByText('receipt.png')
+    .waitFor();
+  await button(page, 'Try again').click();
 
-    await button(page, 'Attachments: Total').waitFor();
-    const total = page.getByLabel('Total', { exact: true });
-    expect(await total.evaluate(box => [box.tagName, box.scrollWidth - box.clientWidth])).toEqual([
-      'INPUT',
-      0,
-    ]);
+  await button(page, 'Attachments: Total').waitFor();
+  const total = page.getByLabel('Total', { exact: true });
+  expect(await total.evaluate(box => [box.tagName, box.scrollWidth - box.clientWidth])).toEqual(['INPUT', 0]);
 
-    // The counts beside the label of a field open its files and its comments.
-    await button(page, 'Attachments: Total').click();
-    const files = page.getByRole('dialog', { name: 'Attachments: Total' });
-    await files.getByText('receipt.png').waitFor();
-    await files.getByRole('button', { name: 'Close' }).click();
-    await button(page, 'Comments: Total').click();
-    const comments = page.getByRole('dialog', { name: 'Comments: Total' });
-    await comments.getByText('The customer expects less.').waitFor();
+  // The counts beside the label of a field open its files and its comments.
+  await button(page, 'Attachments: Total').click();
+  const files = page.getByRole('dialog', { name: 'Attachments: Total' });
+  await files.getByText('receipt.png').waitFor();
+  await files.getByRole('button', { name: 'Close' }).click();
+  await button(page, 'Comments: Total').click();
+  const comments = page.getByRole('dialog', { name: 'Comments: Total' });
+  await comments.getByText('The customer expects less.').waitFor();
 
-    const stored = db.all('attachment').find(({ filename }) => filename === 'receipt.png')!;
-    expect(Buffer.from(stored.data, 'base64').equals(photo)).toBe(true);
-  },
-);
+  const stored = db.all('attachment').find(({ filename }) => filename === 'receipt.png')!;
+  expect(Buffer.from(stored.data, 'base64').equals(photo)).toBe(true);
+});
 
-journey(
-  'a photo that is put off until later is sent once the connection works, and only once',
-  async ({ page, server }) => {
-    const { db, faults } = server.world;
-    await sign_in(page, server.url);
-    await open_sale(page);
-    faults.add({ path: '/attachment/*', drop: 'before' });
-    await choose_in_menu(page, 'Total', 'New Attachment');
-    const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-    const buffer = readFileSync('src/assets/favicon.png');
-    await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
-    await button(page, 'Use photo').click();
-    await button(page, 'Send later').evaluate((later: HTMLElement) => {
-      later.click();
-      later.click();
-    });
-    await open_route(page, 'Sales', 'Sales and customers');
-    faults.clear();
-    const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
-    await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
-    expect(await page.getByText('may have reached the server').count()).toBe(0);
-  },
-);
+journey('a photo that is put off is sent later by itself, and once', async ({ page, server }) => {
+  const { db, faults } = server.world;
+  await sign_in(page, server.url);
+  await open_sale(page);
+  faults.add({ path: '/attachment/*', drop: 'before' });
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const buffer = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  await button(page, 'Use photo').click();
+  await button(page, 'Send later').evaluate((later: HTMLElement) => {
+    later.click();
+    later.click();
+  });
+  await open_route(page, 'Sales', 'Sales and customers');
+  faults.clear();
+  const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+  await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
+  expect(await page.getByText('may have reached the server').count()).toBe(0);
+});
 
-journey(
-  'a photo from an ended session is sent when the same user signs in again',
-  async ({ page, server }) => {
-    const { world } = server;
-    await sign_in(page, server.url);
-    await open_sale(page);
-    await choose_in_menu(page, 'Total', 'New Attachment');
-    const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-    const buffer = readFileSync('src/assets/favicon.png');
-    await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
-    world.sign_out();
-    await press_after_end(page, 'Use photo');
-    await page.getByText('Your session has ended.').waitFor();
-    const arrived = () =>
-      world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
-    await enter(page, 'ben@example.com');
-    await the_bell(page).waitFor();
-    expect(arrived()).toBe(0);
-    world.sign_out();
-    await page.getByText('Your session has ended.').waitFor();
-    await enter(page);
-    await expect.poll(arrived).toBe(1);
-  },
-);
+journey('a photo from an ended session waits until its user signs in again', async ({ page, server }) => {
+  const { world } = server;
+  await sign_in(page, server.url);
+  await open_sale(page);
+  await choose_in_menu(page, 'Total', 'New Attachment');
+  const picking = page.waitForEvent('filechooser');
+  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
+  const buffer = readFileSync('src/assets/favicon.png');
+  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  world.sign_out();
+  await press_after_end(page, 'Use photo');
+  await page.getByText('Your session has ended.').waitFor();
+  const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
+  await enter(page, 'ben@example.com');
+  await the_bell(page).waitFor();
+  expect(arrived()).toBe(0);
+  world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(arrived).toBe(1);
+});
 
 journey('a comment whose response was lost is not stored twice', async ({ page, server }) => {
   const { db, faults } = server.world;

@@ -12,18 +12,13 @@ const bars = { top: 32, right: 0, bottom: 48 };
 /** The bars of the same phone in landscape. */
 const side_bars = { top: 24, right: 48, bottom: 0 };
 
-/**
- * Makes the browser pretend that the phone has these bars. The library's types don't know the command yet.
- */
+/** Simulates a phone with these bars. The library's types don't know the command yet. */
 async function draw_bars(page: Page, insets: Bars) {
   const session = await page.context().newCDPSession(page);
   await session.send('Emulation.setSafeAreaInsetsOverride' as never, { insets } as never);
 }
 
-/**
- * The labels of visible controls that a system bar covers. Controls that are scrolled out of sight don't
- * count.
- */
+/** The labels of controls that a system bar covers, except those that are scrolled out of sight. */
 const below_bars = (page: Page, over: Bars) =>
   page.evaluate(({ top, right, bottom }) => {
     const roles = ['button', 'option', 'menuitem', 'tab', 'radio', 'checkbox', 'combobox'];
@@ -49,10 +44,7 @@ const below_bars = (page: Page, over: Bars) =>
 
 const white = 'rgb(255, 255, 255)';
 
-/**
- * The colour at the bottom edge of the screen. A sheet has to reach it: a strip of the page behind would look
- * broken.
- */
+/** The colour at the bottom edge of the screen, which a sheet has to reach. A gap would look broken. */
 const ground_at_edge = (page: Page) =>
   page.evaluate(() => {
     const parts = document.elementsFromPoint(innerWidth / 2, innerHeight - 5);
@@ -231,58 +223,49 @@ journey('a read-only value is fully visible on small phones', async ({ open, ser
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
-journey(
-  'a read-only value that nearly fills its field is level with the next field',
-  async ({ page, server }) => {
-    const { db } = server.world;
-    const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
-    db.get('party', sale.party)!.phone = '+49 30 649 5190';
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0002 -').click();
-    await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
-    /** The middle of a field's first line. */
-    const middle = (label: string) =>
-      field(page, label).evaluate(box => {
-        const { top, height } = box.getBoundingClientRect();
-        return (
-          top +
-          (box.tagName === 'TEXTAREA' ? Number.parseFloat(getComputedStyle(box).lineHeight) : height) / 2
-        );
-      });
-    await expect
-      .poll(async () => Math.abs((await middle('Customer phone')) - (await middle('Total'))))
-      .toBeLessThan(3);
-  },
-);
+journey('a long read-only value is level with the field beside it', async ({ page, server }) => {
+  const { db } = server.world;
+  const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
+  db.get('party', sale.party)!.phone = '+49 30 649 5190';
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
+  /** The middle of a field's first line. */
+  const middle = (label: string) =>
+    field(page, label).evaluate(box => {
+      const { top, height } = box.getBoundingClientRect();
+      return (
+        top + (box.tagName === 'TEXTAREA' ? Number.parseFloat(getComputedStyle(box).lineHeight) : height) / 2
+      );
+    });
+  await expect
+    .poll(async () => Math.abs((await middle('Customer phone')) - (await middle('Total'))))
+    .toBeLessThan(3);
+});
 
-journey(
-  'the message about a required field covers no field, and disappears soon',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Calendar', 'Work');
-    await button(page, 'New event').click();
-    const form = page.getByRole('dialog');
-    const title = form.getByLabel('Title', { exact: true });
-    await title.waitFor();
-    await page.clock.install();
-    await form.getByRole('button', { name: 'Save' }).click();
-    const notice = page.getByRole('alert', { name: /complete the required fields/ });
-    await notice.waitFor();
-    expect(await in_sight(title)).toBe(true);
-    // The message disappears although the field is still empty.
-    await page.clock.runFor(2500);
-    await expect.poll(() => notice.count()).toBe(0);
-  },
-);
+journey('the notice about a required field covers no field, and is gone soon', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  const form = page.getByRole('dialog');
+  const title = form.getByLabel('Title', { exact: true });
+  await title.waitFor();
+  await page.clock.install();
+  await form.getByRole('button', { name: 'Save' }).click();
+  const notice = page.getByRole('alert', { name: /complete the required fields/ });
+  await notice.waitFor();
+  expect(await in_sight(title)).toBe(true);
+  // The message disappears although the field is still empty.
+  await page.clock.runFor(2500);
+  await expect.poll(() => notice.count()).toBe(0);
+});
 
 journey('a field and the button that saves it stay in sight above the keyboard', async ({ page, server }) => {
   await sign_in(page, server.url);
   const phone = page.viewportSize()!;
   const turned = { width: 740, height: 360 };
-  /**
-   * Opens the keyboard at a field: the window loses half of its height. Field and buttons must stay in sight.
-   */
+  /** Opens the keyboard at a field, which halves the window. Field and buttons must stay in sight. */
   const typing = async (typed: Locator, size: typeof phone, ...buttons: Locator[]) => {
     await page.setViewportSize(size);
     await typed.click();

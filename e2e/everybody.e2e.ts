@@ -10,106 +10,92 @@ import {
   the_bell,
 } from './harness.ts';
 
-journey(
-  'Space presses a control just as Enter does, and an opened menu gets the focus',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    const menu = button(page, 'Open menu').first();
-    await menu.press('Enter');
-    const in_menu = () => page.evaluate(() => !!document.activeElement?.closest('[role="navigation"]'));
-    await expect.poll(in_menu).toBe(true);
-    await page.keyboard.press('Escape');
-    await expect.poll(() => menu.evaluate(element => element === document.activeElement)).toBe(true);
+journey('Space works like Enter, and an opened menu gets the focus', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const menu = button(page, 'Open menu').first();
+  await menu.press('Enter');
+  const in_menu = () => page.evaluate(() => !!document.activeElement?.closest('[role="navigation"]'));
+  await expect.poll(in_menu).toBe(true);
+  await page.keyboard.press('Escape');
+  await expect.poll(() => menu.evaluate(element => element === document.activeElement)).toBe(true);
 
-    await open_route(page, 'Parties', 'Sales and customers');
-    const box = page.getByRole('checkbox', { name: 'Select Almeida Bakery' });
-    await box.press('Space');
-    await expect.poll(() => box.getAttribute('aria-checked')).toBe('true');
-    await box.press('Space');
-    await expect.poll(() => box.getAttribute('aria-checked')).toBe('false');
+  await open_route(page, 'Parties', 'Sales and customers');
+  const box = page.getByRole('checkbox', { name: 'Select Almeida Bakery' });
+  await box.press('Space');
+  await expect.poll(() => box.getAttribute('aria-checked')).toBe('true');
+  await box.press('Space');
+  await expect.poll(() => box.getAttribute('aria-checked')).toBe('false');
 
-    await open_specimen(page);
-    const second_page = page.getByRole('tab', { name: 'Second page' });
-    await second_page.press('Space');
-    await expect.poll(() => second_page.getAttribute('aria-selected')).toBe('true');
-    const choice = page.getByRole('radio', { name: 'Stefan Ivanova' });
-    await choice.press('Space');
-    await expect.poll(() => choice.getAttribute('aria-checked')).toBe('true');
-    await button(page, 'More: Text line').press('Enter');
-    await expect
-      .poll(() => page.evaluate(() => document.activeElement?.getAttribute('role')))
-      .toBe('menuitem');
-  },
-);
+  await open_specimen(page);
+  const second_page = page.getByRole('tab', { name: 'Second page' });
+  await second_page.press('Space');
+  await expect.poll(() => second_page.getAttribute('aria-selected')).toBe('true');
+  const choice = page.getByRole('radio', { name: 'Stefan Ivanova' });
+  await choice.press('Space');
+  await expect.poll(() => choice.getAttribute('aria-checked')).toBe('true');
+  await button(page, 'More: Text line').press('Enter');
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('role'))).toBe('menuitem');
+});
 
-journey(
-  "the page declares the user's language, and questions have a way back in it",
-  async ({ page, server }) => {
-    await sign_in(page, server.url, 'luis@example.com');
-    await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('es');
-    await open_route(
-      page,
-      'Pedidos de venta y seguimiento de entregas pendientes',
-      'Ventas, clientes y relaciones comerciales',
-    );
-    await page.getByRole('checkbox', { name: /S-0001/ }).click();
-    await button(page, 'Marcar como urgente').click();
-    await button(page, '< Atrás').click();
-    await button(page, '< Atrás').waitFor({ state: 'detached' });
-  },
-);
+journey('the page declares the user’s language, also for the button "Back"', async ({ page, server }) => {
+  await sign_in(page, server.url, 'luis@example.com');
+  await expect.poll(() => page.evaluate(() => document.documentElement.lang)).toBe('es');
+  await open_route(
+    page,
+    'Pedidos de venta y seguimiento de entregas pendientes',
+    'Ventas, clientes y relaciones comerciales',
+  );
+  await page.getByRole('checkbox', { name: /S-0001/ }).click();
+  await button(page, 'Marcar como urgente').click();
+  await button(page, '< Atrás').click();
+  await button(page, '< Atrás').waitFor({ state: 'detached' });
+});
 
-journey(
-  'when a question opens, at most the latest error stays, and it covers no part of it',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0002 -').click();
-    await field(page, 'Comment').fill('Half typed');
-    const notice = page.getByRole('alert').filter({ hasText: 'bank' });
-    for (const bank of ['first', 'second', 'third']) {
-      const error = `The ${bank} bank doesn't answer, so the credit of this customer is still unknown`;
-      server.world.faults.add({ path: '/data/save', error, times: 1 });
-      await button(page, 'Save').click();
-      await notice.filter({ hasText: bank }).waitFor();
-      // Errors that follow each other quickly share one notice, so this waits a moment.
-      await page.waitForTimeout(350);
-    }
-    await button(page, 'Back to the list').click();
-    const question = page.getByRole('dialog').getByText(/unsaved changes/);
-    // The time limit matters: without it, this would wait until the notices disappear.
-    await question.click({ trial: true, timeout: 1500 });
-    expect(await notice.count()).toBeLessThanOrEqual(1);
-  },
-);
+journey('when a question opens, older errors make way for it', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await field(page, 'Comment').fill('Half typed');
+  const notice = page.getByRole('alert').filter({ hasText: 'bank' });
+  for (const bank of ['first', 'second', 'third']) {
+    const error = `The ${bank} bank doesn't answer, so the credit of this customer is still unknown`;
+    server.world.faults.add({ path: '/data/save', error, times: 1 });
+    await button(page, 'Save').click();
+    await notice.filter({ hasText: bank }).waitFor();
+    // Errors that follow each other quickly share one notice, so this waits a moment.
+    await page.waitForTimeout(350);
+  }
+  await button(page, 'Back to the list').click();
+  const question = page.getByRole('dialog').getByText(/unsaved changes/);
+  // The time limit matters: without it, this would wait until the notices disappear.
+  await question.click({ trial: true, timeout: 1500 });
+  expect(await notice.count()).toBeLessThanOrEqual(1);
+});
 
-journey(
-  'a word of 300 letters is broken into lines, and pushes nothing out of its row',
-  async ({ page, server }) => {
-    const word = 'Donaudampfschiff'.repeat(19);
-    const { world } = server;
-    world.db.all('party').find(({ kind }) => kind === 'customer')!.name = word;
-    await sign_in(page, server.url);
-    const { url } = server;
-    const body = JSON.stringify({ user: 1, title: word });
-    await fetch(`${url}/__dev/notify`, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body,
-    });
-    await the_bell(page).click();
-    const row = page.getByRole('button', { name: word });
-    const time = (await row.getByText(/20\d\d/).boundingBox())!;
-    expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
+journey('a word of 300 letters is broken, and pushes nothing out of its row', async ({ page, server }) => {
+  const word = 'Donaudampfschiff'.repeat(19);
+  const { world } = server;
+  world.db.all('party').find(({ kind }) => kind === 'customer')!.name = word;
+  await sign_in(page, server.url);
+  const { url } = server;
+  const body = JSON.stringify({ user: 1, title: word });
+  await fetch(`${url}/__dev/notify`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body,
+  });
+  await the_bell(page).click();
+  const row = page.getByRole('button', { name: word });
+  const time = (await row.getByText(/20\d\d/).boundingBox())!;
+  expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
 
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0002 -').click();
-    await page.getByRole('combobox', { name: 'Customer' }).last().click();
-    const option = page.getByRole('option', { name: word });
-    await option.waitFor();
-    expect(await option.evaluate(row => row.scrollWidth - row.clientWidth)).toBeLessThanOrEqual(0);
-  },
-);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await page.getByRole('combobox', { name: 'Customer' }).last().click();
+  const option = page.getByRole('option', { name: word });
+  await option.waitFor();
+  expect(await option.evaluate(row => row.scrollWidth - row.clientWidth)).toBeLessThanOrEqual(0);
+});
 
 journey('on a page with a large zoom, each field has a row of its own', async ({ open, server }) => {
   const page = await open({ viewport: { width: 180, height: 370 } });

@@ -36,30 +36,27 @@ journey('a formatted text opens a website only when the user presses its link', 
   expect(asked).toEqual(['https://example.com/prices']);
 });
 
-journey(
-  'a website opens outside the frame of a formatted text, and the frame does not grow without end',
-  async ({ page, server }) => {
-    const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
+journey('a formatted text stays in its frame, and the frame keeps its size', async ({ page, server }) => {
+  const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
     <div style="min-height:100vh;padding:9px">As high as the page</div>`;
-    Object.assign(server.world.db.get('specimen', 1)!, { page: text });
-    await page
-      .context()
-      .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
-    await sign_in(page, server.url);
-    await open_specimen(page);
-    const frame = page.getByTitle('Formatted text', { exact: true });
-    await frame.scrollIntoViewIfNeeded();
-    const link = frame.contentFrame().getByText('Sign in');
-    await link.waitFor();
-    await page.waitForTimeout(1000);
-    expect((await frame.boundingBox())!.height).toBeLessThan(400);
+  Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+  await page
+    .context()
+    .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const frame = page.getByTitle('Formatted text', { exact: true });
+  await frame.scrollIntoViewIfNeeded();
+  const link = frame.contentFrame().getByText('Sign in');
+  await link.waitFor();
+  await page.waitForTimeout(1000);
+  expect((await frame.boundingBox())!.height).toBeLessThan(400);
 
-    const opened = page.context().waitForEvent('page');
-    await link.click({ force: true });
-    await (await opened).waitForURL('https://example.com/');
-    expect(await link.count()).toBe(1);
-  },
-);
+  const opened = page.context().waitForEvent('page');
+  await link.click({ force: true });
+  await (await opened).waitForURL('https://example.com/');
+  expect(await link.count()).toBe(1);
+});
 
 journey('a link in a text that is being edited does not replace the text', async ({ page, server }) => {
   const text = `Prices<meta http-equiv="refresh" content="0;url=https://other.example.com/">
@@ -80,77 +77,71 @@ journey('a link in a text that is being edited does not replace the text', async
   await editor.getByRole('textbox').getByText('Prices').waitFor();
 });
 
-journey(
-  'a text can be edited although its styles and names clash with those of the editor',
-  async ({ page, server }) => {
-    const style = '<style>html,body,nav,button{display:none !important}.red{color:rgb(200, 0, 0)}</style>';
-    const names = ['execCommand', 'queryCommandState', 'addEventListener', 'getElementById', 'body'];
-    const text = `${style}${names.map(name => `<img alt="" name="${name}">`).join('')}
+journey("a text can be edited although its names clash with the editor's", async ({ page, server }) => {
+  const style = '<style>html,body,nav,button{display:none !important}.red{color:rgb(200, 0, 0)}</style>';
+  const names = ['execCommand', 'queryCommandState', 'addEventListener', 'getElementById', 'body'];
+  const text = `${style}${names.map(name => `<img alt="" name="${name}">`).join('')}
       <p class="red" id="ReactNativeWebView" style="margin-top:80px">Prices</p>
       <div style="position:fixed;inset:0 0 auto;height:60px;background:gold">Over all</div>`;
-    const specimen = Object.assign(server.world.db.get('specimen', 1)!, { page: text });
-    await sign_in(page, server.url);
-    await open_specimen(page);
-    await button(page, 'Edit: Formatted text').click();
-    const editor = page.getByRole('dialog', { name: 'Formatted text' });
-    const frame = editor.frameLocator('iframe');
-    const prices = frame.getByText('Prices');
-    await prices.click({ clickCount: 3 });
-    await frame.getByRole('button', { name: 'Bold' }).click();
-    await expect
-      .poll(() => frame.getByRole('button', { name: 'Bold' }).getAttribute('aria-pressed'))
-      .toBe('true');
-    expect(await prices.evaluate(element => getComputedStyle(element).color)).toBe('rgb(200, 0, 0)');
-    await page.keyboard.type('New prices');
-    await editor.getByRole('button', { name: 'OK', exact: true }).click();
-    await button(page, 'Save').click();
-    await expect.poll(() => specimen.page).toContain('<b>New prices</b>');
-    expect(specimen.page).toContain(style);
-  },
-);
+  const specimen = Object.assign(server.world.db.get('specimen', 1)!, { page: text });
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  await button(page, 'Edit: Formatted text').click();
+  const editor = page.getByRole('dialog', { name: 'Formatted text' });
+  const frame = editor.frameLocator('iframe');
+  const prices = frame.getByText('Prices');
+  await prices.click({ clickCount: 3 });
+  await frame.getByRole('button', { name: 'Bold' }).click();
+  await expect
+    .poll(() => frame.getByRole('button', { name: 'Bold' }).getAttribute('aria-pressed'))
+    .toBe('true');
+  expect(await prices.evaluate(element => getComputedStyle(element).color)).toBe('rgb(200, 0, 0)');
+  await page.keyboard.type('New prices');
+  await editor.getByRole('button', { name: 'OK', exact: true }).click();
+  await button(page, 'Save').click();
+  await expect.poll(() => specimen.page).toContain('<b>New prices</b>');
+  expect(specimen.page).toContain(style);
+});
 
-journey(
-  'a message that can’t be drawn spares the other messages and the typed text',
-  async ({ page, server }) => {
-    const { agents } = server.world;
-    const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
-    const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
-    say({ id: 'first', content: 'Before' });
-    say({ id: '__proto__', content: 'Odd id' });
-    say({ id: 'quotes', content: `${'> '.repeat(5000)}deep` });
-    say({ id: 'long', content: `Long list\n${'- one\n  - two\n'.repeat(150_000)}` });
-    say({
-      id: 'question',
-      content: 'Which?',
-      content_type: 'hitl_question',
-      options: 'none',
-      questions: [null],
-    });
-    say({ id: 'file', content_type: 'attachment', attachment_id: 1, attachment_name: { a: 1 } });
-    say({ id: 'link', content_type: 'view_link', summary: { a: 1 }, url: 'https://example.com/' });
-    say({ id: 'last', content: 'After' });
-    await sign_in(page, server.url);
-    await button(page, 'Agent sessions').first().click();
-    await page.getByText('Strange news').click();
-    await page.getByText('After').waitFor();
-    await field(page, 'Message').fill('What I was typing');
-    const messages = field(page, 'Messages');
-    for (const text of ['Which?', 'Show more', 'Long list', 'Before']) {
-      await expect
-        .poll(async () => {
-          await messages.hover();
-          await page.mouse.wheel(0, -1500);
-          return page.getByText(text).count();
-        })
-        .toBeGreaterThan(0);
-    }
-    // At the first message, scrolling up moves nothing.
-    await page.getByText('Before').scrollIntoViewIfNeeded();
-    for (const _turn of [1, 2, 3]) {
-      await page.mouse.wheel(0, -1500);
-      await page.waitForTimeout(200);
-    }
-    expect((await page.getByText('Before').boundingBox())!.y).toBeGreaterThan(0);
-    expect(await field(page, 'Message').inputValue()).toBe('What I was typing');
-  },
-);
+journey('a message that can’t be drawn spares the others and the typed text', async ({ page, server }) => {
+  const { agents } = server.world;
+  const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
+  const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
+  say({ id: 'first', content: 'Before' });
+  say({ id: '__proto__', content: 'Odd id' });
+  say({ id: 'quotes', content: `${'> '.repeat(5000)}deep` });
+  say({ id: 'long', content: `Long list\n${'- one\n  - two\n'.repeat(150_000)}` });
+  say({
+    id: 'question',
+    content: 'Which?',
+    content_type: 'hitl_question',
+    options: 'none',
+    questions: [null],
+  });
+  say({ id: 'file', content_type: 'attachment', attachment_id: 1, attachment_name: { a: 1 } });
+  say({ id: 'link', content_type: 'view_link', summary: { a: 1 }, url: 'https://example.com/' });
+  say({ id: 'last', content: 'After' });
+  await sign_in(page, server.url);
+  await button(page, 'Agent sessions').first().click();
+  await page.getByText('Strange news').click();
+  await page.getByText('After').waitFor();
+  await field(page, 'Message').fill('What I was typing');
+  const messages = field(page, 'Messages');
+  for (const text of ['Which?', 'Show more', 'Long list', 'Before']) {
+    await expect
+      .poll(async () => {
+        await messages.hover();
+        await page.mouse.wheel(0, -1500);
+        return page.getByText(text).count();
+      })
+      .toBeGreaterThan(0);
+  }
+  // At the first message, scrolling up moves nothing.
+  await page.getByText('Before').scrollIntoViewIfNeeded();
+  for (const _turn of [1, 2, 3]) {
+    await page.mouse.wheel(0, -1500);
+    await page.waitForTimeout(200);
+  }
+  expect((await page.getByText('Before').boundingBox())!.y).toBeGreaterThan(0);
+  expect(await field(page, 'Message').inputValue()).toBe('What I was typing');
+});

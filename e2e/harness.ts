@@ -32,9 +32,7 @@ function the_browser() {
 }
 
 export interface Journey {
-  /**
-   * The date for the server and every browser, whose clocks then stand still in UTC. Default: the real time.
-   */
+  /** The date for the server and all browsers, whose clocks stand still in UTC. Default: the real time. */
   today?: string;
   /** The journey's own server with the sample data. Failures: `server.world.faults.add(...)`. */
   server: DevServer;

@@ -4,70 +4,63 @@ import type { DevServer } from '../devserver/server.ts';
 import { button, expect } from './harness.ts';
 import { host_journey, polls_of, sign_in, the_bell, watch_outside } from './host.ts';
 
-host_journey(
-  'content of messages and notifications loads nothing from outside and covers nothing',
-  async ({ page, server }) => {
-    const { agents } = server.world;
-    const asked = await watch_outside(page);
-    const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
-    const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
-    say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
-    say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
-    say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
-    say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
-    say({
-      id: 'question',
-      content: 'Which?',
-      content_type: 'hitl_question',
-      options: 'none',
-      questions: [null],
-    });
-    say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
-    server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
-    server.world.notify(1, {
-      title: 'A lost route',
-      reference: 'chat:record:x',
-      metadata: { route: '//example.com/Sales', record_id: 1 },
-    });
-    await sign_in(page);
-    await button(page, 'Strange news')
-      .or(page.getByRole('button', { name: /^Strange news/ }))
-      .click();
-    await page.getByText('Prices').waitFor();
-    await page.getByText('Which?').waitFor();
-    expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
+host_journey('messages and notifications load nothing from outside', async ({ page, server }) => {
+  const { agents } = server.world;
+  const asked = await watch_outside(page);
+  const session = agents.create(users[0]!, { agent_id: 1, title: 'Strange news' });
+  const say = (entry: object) => agents.post(session, { role: 'assistant', content_type: 'md', ...entry });
+  say({ id: 'deep', content: `${'> '.repeat(5000)}deep` });
+  say({ id: 'own', role: 'user', content: `${'> '.repeat(5000)}own` });
+  say({ id: 'table', content: '<table background="https://example.com/?secret"><td>Prices</td></table>' });
+  say({ id: 'dialog', content: '<dialog open>Sign in again</dialog>' });
+  say({
+    id: 'question',
+    content: 'Which?',
+    content_type: 'hitl_question',
+    options: 'none',
+    questions: [null],
+  });
+  say({ id: 'file', content_type: 'attachment', attachment_name: { a: 1 } });
+  server.world.notify(1, { title: 'Strange notice', body: { a: 1 } as never });
+  server.world.notify(1, {
+    title: 'A lost route',
+    reference: 'chat:record:x',
+    metadata: { route: '//example.com/Sales', record_id: 1 },
+  });
+  await sign_in(page);
+  await button(page, 'Strange news')
+    .or(page.getByRole('button', { name: /^Strange news/ }))
+    .click();
+  await page.getByText('Prices').waitFor();
+  await page.getByText('Which?').waitFor();
+  expect([asked, await page.locator('dialog').count()]).toEqual([[], 0]);
 
-    await the_bell(page).click();
-    await page.getByRole('button', { name: /Strange notice/ }).waitFor();
-    await page.getByRole('button', { name: /A lost route/ }).click();
-    await page.getByText('There is nothing at this address.').waitFor();
-  },
-);
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /Strange notice/ }).waitFor();
+  await page.getByRole('button', { name: /A lost route/ }).click();
+  await page.getByText('There is nothing at this address.').waitFor();
+});
 
-host_journey(
-  'a custom view is published and drawn, and replaced when it is published again',
-  async ({ page, server }) => {
-    await sign_in(page);
-    /**
-     * Publishes the view through its editor. The editor has no page here, so the script calls it directly.
-     */
-    const publish = (source: string) =>
-      page.evaluate(async source => {
-        const { connection, app } = (window as any).portal_bridge;
-        const until = async (done: () => unknown) => {
-          while (!done()) await new Promise(resolve => setTimeout(resolve, 20));
-        };
-        const view = await connection.ensureRouteDefinition(307);
-        const editor = app.addScreen(view, undefined, { current_search: [['id', '=', 1]] });
-        await until(() => editor.canEdit?.(editor.activeTab));
-        if (!editor.previewView) await editor.createPreviewView();
-        editor.onCodeChange(source);
-        await editor.preview();
-        if (editor.previewError) throw new Error(editor.previewError);
-        const answer = await editor.publish('From the journey');
-        return { view: editor.previewView, status: answer.status };
-      }, source);
-    const source = (title: string) => `
+host_journey('a custom view is drawn, and replaced when it is published again', async ({ page, server }) => {
+  await sign_in(page);
+  /** Publishes the view through its editor. The editor has no page here, so a script calls it. */
+  const publish = (source: string) =>
+    page.evaluate(async source => {
+      const { connection, app } = (window as any).portal_bridge;
+      const until = async (done: () => unknown) => {
+        while (!done()) await new Promise(resolve => setTimeout(resolve, 20));
+      };
+      const view = await connection.ensureRouteDefinition(307);
+      const editor = app.addScreen(view, undefined, { current_search: [['id', '=', 1]] });
+      await until(() => editor.canEdit?.(editor.activeTab));
+      if (!editor.previewView) await editor.createPreviewView();
+      editor.onCodeChange(source);
+      await editor.preview();
+      if (editor.previewError) throw new Error(editor.previewError);
+      const answer = await editor.publish('From the journey');
+      return { view: editor.previewView, status: answer.status };
+    }, source);
+  const source = (title: string) => `
     import './styles.css';
     import { useState } from 'react';
     export default function CustomView({ screen }) {
@@ -77,22 +70,21 @@ host_journey(
         <ul>{screen.data.records.map(record => <li key={record.id}>{record.get_value('name')}</li>)}</ul></section>;
     }`;
 
-    const { view, status } = await publish(source('Cards'));
-    expect(status).toBe('ok');
-    await page.goto(`${server.url}/${view}`);
-    await page.getByRole('heading', { name: 'Cards' }).waitFor();
-    await button(page, 'Pressed 0').click();
-    await button(page, 'Pressed 1').waitFor();
-    await page.getByText('Almeida Bakery').waitFor();
+  const { view, status } = await publish(source('Cards'));
+  expect(status).toBe('ok');
+  await page.goto(`${server.url}/${view}`);
+  await page.getByRole('heading', { name: 'Cards' }).waitFor();
+  await button(page, 'Pressed 0').click();
+  await button(page, 'Pressed 1').waitFor();
+  await page.getByText('Almeida Bakery').waitFor();
 
-    await publish('export default function Broken() { throw new Error("no cards"); }');
-    await page.getByText('This view has failed: no cards').waitFor();
-    await publish('export default { no: "component" };');
-    await page.getByText('This view has failed: Minified React error #130').waitFor();
-    await publish(source('Better cards'));
-    await page.getByRole('heading', { name: 'Better cards' }).waitFor();
-  },
-);
+  await publish('export default function Broken() { throw new Error("no cards"); }');
+  await page.getByText('This view has failed: no cards').waitFor();
+  await publish('export default { no: "component" };');
+  await page.getByText('This view has failed: Minified React error #130').waitFor();
+  await publish(source('Better cards'));
+  await page.getByRole('heading', { name: 'Better cards' }).waitFor();
+});
 
 /** Publishes a script as it is, without a build. Returns the id of its view. */
 function publish_script(server: DevServer, js: string, served = js) {
@@ -176,48 +168,45 @@ async function open_stranger(page: Page, url: string) {
   return stranger;
 }
 
-host_journey(
-  'a foreign tab can delay notifications, but can neither fake them for others nor run scripts',
-  async ({ page, server }) => {
-    const stranger = await open_stranger(page, server.url);
-    const name = 'brimora-portal-notifications';
-    const whose = '/app/v1:1:1';
-    await stranger.evaluate(
-      lock => void navigator.locks.request(lock, () => new Promise(() => undefined)),
-      `${name}-poller:${whose}`,
+host_journey('a foreign tab can only delay notifications', async ({ page, server }) => {
+  const stranger = await open_stranger(page, server.url);
+  const name = 'brimora-portal-notifications';
+  const whose = '/app/v1:1:1';
+  await stranger.evaluate(
+    lock => void navigator.locks.request(lock, () => new Promise(() => undefined)),
+    `${name}-poller:${whose}`,
+  );
+  const polls = polls_of(page);
+  await sign_in(page);
+  const say = (channel: string, ...messages: object[]) =>
+    stranger.evaluate(
+      ([channel, messages]) => {
+        const sender = new BroadcastChannel(channel);
+        for (const message of messages) sender.postMessage(message);
+      },
+      [channel, messages] as const,
     );
-    const polls = polls_of(page);
-    await sign_in(page);
-    const say = (channel: string, ...messages: object[]) =>
-      stranger.evaluate(
-        ([channel, messages]) => {
-          const sender = new BroadcastChannel(channel);
-          for (const message of messages) sender.postMessage(message);
-        },
-        [channel, messages] as const,
-      );
-    const count = (count: unknown) => ({ type: 'unread_count', payload: { count } });
+  const count = (count: unknown) => ({ type: 'unread_count', payload: { count } });
 
-    // Counts for another user, another server and no user at all, then too many messages.
-    await say(`${name}:/app/v1:2:1`, count(41));
-    await say(`${name}:https://example.com/app/v1:1:1`, count(42));
-    await say(name, count(43));
-    await say(
-      `${name}:${whose}`,
-      ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })),
-      count(7),
-    );
-    await the_bell(page).getByText('7', { exact: true }).waitFor();
+  // Counts for another user, another server and no user at all, then too many messages.
+  await say(`${name}:/app/v1:2:1`, count(41));
+  await say(`${name}:https://example.com/app/v1:1:1`, count(42));
+  await say(name, count(43));
+  await say(
+    `${name}:${whose}`,
+    ...Array.from({ length: 5000 }, () => ({ type: 'request_focus_state' })),
+    count(7),
+  );
+  await the_bell(page).getByText('7', { exact: true }).waitFor();
 
-    await the_bell(page).click();
-    await page.getByRole('button', { name: /A sale waits/ }).waitFor();
-    const script = { id: 5, title: 'Run', metadata: { link: 'javascript:document.title="ran"' } };
-    await say(`${name}:${whose}`, { type: 'unread_list', payload: { notifications: [null, script] } });
-    await page.getByRole('button', { name: 'Run' }).click();
-    expect(await page.title()).not.toBe('ran');
+  await the_bell(page).click();
+  await page.getByRole('button', { name: /A sale waits/ }).waitFor();
+  const script = { id: 5, title: 'Run', metadata: { link: 'javascript:document.title="ran"' } };
+  await say(`${name}:${whose}`, { type: 'unread_list', payload: { notifications: [null, script] } });
+  await page.getByRole('button', { name: 'Run' }).click();
+  expect(await page.title()).not.toBe('ran');
 
-    expect(polls).toEqual([]);
-    await stranger.close();
-    await expect.poll(() => polls.length).toBeGreaterThan(0);
-  },
-);
+  expect(polls).toEqual([]);
+  await stranger.close();
+  await expect.poll(() => polls.length).toBeGreaterThan(0);
+});

@@ -74,37 +74,34 @@ journey('the user finds sales by date and customer, and sorts them', async ({ pa
   await results(page, of_all.length).waitFor();
 });
 
-journey(
-  'a list that was scrolled down starts at its top again after a new search',
-  async ({ page, server }) => {
-    await open_sales(page, server);
-    const top = cards(page).first();
-    const is_at_top = async () => ((await top.boundingBox())?.y ?? -1) > 100;
-    const read_on = async () => {
-      await button(page, 'Next page').scrollIntoViewIfNeeded();
-      expect(await is_at_top()).toBe(false);
-    };
-    await read_on();
-    await page.getByRole('tab', { name: 'Done' }).click();
-    await expect.poll(is_at_top).toBe(true);
-    await read_on();
-    await button(page, 'Filters').click();
-    // A pick list goes back to its top with each typed letter, too.
-    await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
-    const customers = page.getByRole('dialog', { name: 'Customer' });
-    const first = customers.getByRole('checkbox').first();
-    const search = customers.getByRole('searchbox');
-    const is_in_sight = async () => (await first.boundingBox())!.y > (await search.boundingBox())!.y;
-    await customers.getByRole('checkbox').last().scrollIntoViewIfNeeded();
-    expect(await is_in_sight()).toBe(false);
-    await search.fill('r');
-    await expect.poll(is_in_sight).toBe(true);
-    await button(page, 'OK').click();
-    await pick(page, 'Ordenar Por', 'Largest first');
-    await button(page, 'Search').click();
-    await expect.poll(is_at_top).toBe(true);
-  },
-);
+journey('a list that was scrolled down shows a new search from its top', async ({ page, server }) => {
+  await open_sales(page, server);
+  const top = cards(page).first();
+  const is_at_top = async () => ((await top.boundingBox())?.y ?? -1) > 100;
+  const read_on = async () => {
+    await button(page, 'Next page').scrollIntoViewIfNeeded();
+    expect(await is_at_top()).toBe(false);
+  };
+  await read_on();
+  await page.getByRole('tab', { name: 'Done' }).click();
+  await expect.poll(is_at_top).toBe(true);
+  await read_on();
+  await button(page, 'Filters').click();
+  // A pick list goes back to its top with each typed letter, too.
+  await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
+  const customers = page.getByRole('dialog', { name: 'Customer' });
+  const first = customers.getByRole('checkbox').first();
+  const search = customers.getByRole('searchbox');
+  const is_in_sight = async () => (await first.boundingBox())!.y > (await search.boundingBox())!.y;
+  await customers.getByRole('checkbox').last().scrollIntoViewIfNeeded();
+  expect(await is_in_sight()).toBe(false);
+  await search.fill('r');
+  await expect.poll(is_in_sight).toBe(true);
+  await button(page, 'OK').click();
+  await pick(page, 'Ordenar Por', 'Largest first');
+  await button(page, 'Search').click();
+  await expect.poll(is_at_top).toBe(true);
+});
 
 journey('the user groups sales by two fields and opens the groups', async ({ page, server }) => {
   await open_sales(page, server);
@@ -125,61 +122,55 @@ journey('the user groups sales by two fields and opens the groups', async ({ pag
   await expect.poll(() => cards(page).count()).toBe(0);
 });
 
-journey(
-  'an action changes three selected sales, one is deleted, and a refresh shows new data',
-  async ({ page, server }) => {
-    await open_sales(page, server);
-    const chosen = sales(server)
-      .filter(({ state, priority }) => state === 'draft' && priority !== 'urgent')
-      .slice(0, 3);
-    const card = (number: string) => page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) });
-    for (const { number } of chosen) await card(number).click();
-    await page.getByText('3 selected').waitFor();
-    await button(page, 'Mark as urgent').click();
-    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
-    await expect
-      .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
-      .toEqual(['urgent', 'urgent', 'urgent']);
+journey('actions apply to the selected sales, and a refresh shows new data', async ({ page, server }) => {
+  await open_sales(page, server);
+  const chosen = sales(server)
+    .filter(({ state, priority }) => state === 'draft' && priority !== 'urgent')
+    .slice(0, 3);
+  const card = (number: string) => page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) });
+  for (const { number } of chosen) await card(number).click();
+  await page.getByText('3 selected').waitFor();
+  await button(page, 'Mark as urgent').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await expect
+    .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
+    .toEqual(['urgent', 'urgent', 'urgent']);
 
-    // The sales stay selected for the next action.
-    for (const { number } of chosen.slice(1)) await card(number).click();
-    await page.getByText('1 selected').waitFor();
-    await button(page, 'Delete').click();
-    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
-    await card(chosen[0]!.number).waitFor({ state: 'detached' });
-    expect(server.world.db.get('sale', chosen[0]!.id)).toBeUndefined();
+  // The sales stay selected for the next action.
+  for (const { number } of chosen.slice(1)) await card(number).click();
+  await page.getByText('1 selected').waitFor();
+  await button(page, 'Delete').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await card(chosen[0]!.number).waitFor({ state: 'detached' });
+  expect(server.world.db.get('sale', chosen[0]!.id)).toBeUndefined();
 
-    server.world.db.get('sale', chosen[1]!.id)!.number = 'S-9999';
-    await page.mouse.move(180, 400);
-    await page.mouse.wheel(0, -9999);
-    const top = async () => (await cards(page).first().boundingBox())!.y;
-    await expect.poll(top).toBeGreaterThan(150);
-    await pull_down(page);
-    await card('S-9999').waitFor();
-  },
-);
+  server.world.db.get('sale', chosen[1]!.id)!.number = 'S-9999';
+  await page.mouse.move(180, 400);
+  await page.mouse.wheel(0, -9999);
+  const top = async () => (await cards(page).first().boundingBox())!.y;
+  await expect.poll(top).toBeGreaterThan(150);
+  await pull_down(page);
+  await card('S-9999').waitFor();
+});
 
-journey(
-  'a list that fails to load shows an error, keeps its rows and can be loaded again',
-  async ({ open, server }) => {
-    const page = await open({ viewport: tablet });
-    server.world.faults.add({ path: '/data/get', drop: true });
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
-    // The list loads by itself once the server answers again.
-    server.world.faults.clear();
-    await cards(page).first().waitFor();
+journey('a list that fails to load keeps its rows and can be loaded again', async ({ open, server }) => {
+  const page = await open({ viewport: tablet });
+  server.world.faults.add({ path: '/data/get', drop: true });
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText("The server can't be reached").filter({ visible: true }).waitFor();
+  // The list loads by itself once the server answers again.
+  server.world.faults.clear();
+  await cards(page).first().waitFor();
 
-    server.world.faults.add({ path: '/data/get', error: 'Closed for lunch' });
-    await page.getByRole('tab', { name: 'Done' }).click();
-    await page.getByText("The records couldn't be loaded").waitFor();
-    expect(await cards(page).count()).toBeGreaterThan(0);
-    server.world.faults.clear();
-    await button(page, 'Try again').filter({ visible: true }).click();
-    await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
-  },
-);
+  server.world.faults.add({ path: '/data/get', error: 'Closed for lunch' });
+  await page.getByRole('tab', { name: 'Done' }).click();
+  await page.getByText("The records couldn't be loaded").waitFor();
+  expect(await cards(page).count()).toBeGreaterThan(0);
+  server.world.faults.clear();
+  await button(page, 'Try again').filter({ visible: true }).click();
+  await expect.poll(() => page.getByText("The records couldn't be loaded").count()).toBe(0);
+});
 
 journey('an action on many records shows its progress', async ({ page, server }) => {
   const { db, faults } = server.world;
@@ -233,14 +224,11 @@ journey("a card follows the conditions of its record, and can't change files", a
   expect(await button(page, 'Remove file: File').count()).toBe(0);
 });
 
-journey(
-  "the user can't change the field and the operator of a predefined filter",
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
-    await button(page, 'Filters').click();
-    const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
-    await fixed.first().waitFor();
-    expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
-  },
-);
+journey("the field and the operator of a predefined filter can't be changed", async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+  await button(page, 'Filters').click();
+  const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
+  await fixed.first().waitFor();
+  expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
+});

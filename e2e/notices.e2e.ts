@@ -1,35 +1,32 @@
 import { button, connect, enter, expect, field, journey, open_route, sign_in } from './harness.ts';
 
-journey(
-  'an error notice stays visible above an open question, and can be dismissed there',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
+journey('an error notice can be seen and dismissed above an open question', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
 
-    server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
-    await page.getByRole('button', { name: /^Actions S-0002/ }).click();
-    await page.getByRole('dialog').getByText('Check credit').click();
-    const message = page.getByRole('alert', { name: /The warehouse is closed/ });
-    await message.waitFor();
-    // The notice must not cover the controls that the user presses next.
-    await page.getByRole('button', { name: 'Filters' }).click({ trial: true });
-    await page.getByText('Done', { exact: true }).click({ trial: true });
+  server.world.faults.add({ path: '*', method: 'POST', error: 'The warehouse is closed', times: 1 });
+  await page.getByRole('button', { name: /^Actions S-0002/ }).click();
+  await page.getByRole('dialog').getByText('Check credit').click();
+  const message = page.getByRole('alert', { name: /The warehouse is closed/ });
+  await message.waitFor();
+  // The notice must not cover the controls that the user presses next.
+  await page.getByRole('button', { name: 'Filters' }).click({ trial: true });
+  await page.getByText('Done', { exact: true }).click({ trial: true });
 
-    await page.getByRole('button', { name: 'Delete', exact: true }).click();
-    const question = page.getByRole('dialog');
-    await question.getByText('Delete for good?').waitFor();
-    // This press works only if the notice lies above the question.
-    await message.click();
-    await expect.poll(() => message.count()).toBe(0);
+  await page.getByRole('button', { name: 'Delete', exact: true }).click();
+  const question = page.getByRole('dialog');
+  await question.getByText('Delete for good?').waitFor();
+  // This press works only if the notice lies above the question.
+  await message.click();
+  await expect.poll(() => message.count()).toBe(0);
 
-    await page.keyboard.press('Escape');
-    expect(await question.count()).toBe(1);
-    await question.getByRole('button', { name: '< Back' }).click();
-    await expect.poll(() => question.count()).toBe(0);
-    expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
-  },
-);
+  await page.keyboard.press('Escape');
+  expect(await question.count()).toBe(1);
+  await question.getByRole('button', { name: '< Back' }).click();
+  await expect.poll(() => question.count()).toBe(0);
+  expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
+});
 
 journey('the same error shows again after its notice was dismissed', async ({ page, server }) => {
   await connect(page, server.url);
@@ -91,22 +88,19 @@ journey('a view that was opened offline appears once there is a connection', asy
   await page.getByRole('combobox', { name: 'Customer', exact: true }).waitFor();
 });
 
-journey(
-  'a sale that was begun offline gets its default values later, and keeps the typed text',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    server.world.faults.add({ path: '/view/default_values', drop: 'before' });
-    await page.getByRole('button', { name: 'New', exact: true }).click();
-    await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
-    await page.getByRole('textbox', { name: 'Comment' }).fill('On the way');
-    await page.context().setOffline(true);
-    server.world.faults.clear();
-    await page.context().setOffline(false);
-    await page.getByRole('button', { name: 'Confirm', exact: true }).waitFor();
-    expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('On the way');
-  },
-);
+journey('a sale begun offline gets its defaults later, and keeps its text', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  server.world.faults.add({ path: '/view/default_values', drop: 'before' });
+  await page.getByRole('button', { name: 'New', exact: true }).click();
+  await page.getByRole('alert', { name: /Can't reach the server/ }).waitFor();
+  await page.getByRole('textbox', { name: 'Comment' }).fill('On the way');
+  await page.context().setOffline(true);
+  server.world.faults.clear();
+  await page.context().setOffline(false);
+  await page.getByRole('button', { name: 'Confirm', exact: true }).waitFor();
+  expect(await page.getByRole('textbox', { name: 'Comment' }).inputValue()).toBe('On the way');
+});
 
 journey('the text of each button in a question fits on one line', async ({ page, server }) => {
   await sign_in(page, server.url);

@@ -37,102 +37,93 @@ async function ready(page: Page, url: string) {
   await read_status(page, /Última Sincronización: \d/);
 }
 
-journey(
-  'records that were saved offline arrive at the server once, and in order',
-  async ({ page, server }) => {
-    await ready(page, server.url);
+journey('records saved offline arrive at the server once, and in order', async ({ page, server }) => {
+  await ready(page, server.url);
 
-    await network(page, false);
-    await open_route(page, 'Stock movements');
-    await page.getByText('M-00001').first().click();
-    await field(page, 'Remark').fill('Damp');
-    await button(page, 'Save').click();
-    await read_status(page, pending(1));
-    await add_movement(page, 'NEW-1');
-    await read_status(page, pending(2));
-    await add_movement(page, 'NEW-2');
-    await read_status(page, pending(3));
+  await network(page, false);
+  await open_route(page, 'Stock movements');
+  await page.getByText('M-00001').first().click();
+  await field(page, 'Remark').fill('Damp');
+  await button(page, 'Save').click();
+  await read_status(page, pending(1));
+  await add_movement(page, 'NEW-1');
+  await read_status(page, pending(2));
+  await add_movement(page, 'NEW-2');
+  await read_status(page, pending(3));
 
-    await page.reload();
-    await the_bell(page).waitFor();
-    await open_route(page, 'Stock movements');
-    await page.getByRole('img', { name: 'Waits to be sent' }).first().waitFor();
-    await page.getByText('NEW-2').first().click();
-    await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-2');
-    await read_status(page, pending(3));
-    await page.getByRole('button', { name: 'NEW-1' }).last().click();
-    await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-1');
-    await open_route(page, 'Stock movements');
-    await page.getByText('M-00001').first().click();
-    await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
-    expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');
+  await page.reload();
+  await the_bell(page).waitFor();
+  await open_route(page, 'Stock movements');
+  await page.getByRole('img', { name: 'Waits to be sent' }).first().waitFor();
+  await page.getByText('NEW-2').first().click();
+  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-2');
+  await read_status(page, pending(3));
+  await page.getByRole('button', { name: 'NEW-1' }).last().click();
+  await expect.poll(() => field(page, 'Reference').inputValue()).toBe('NEW-1');
+  await open_route(page, 'Stock movements');
+  await page.getByText('M-00001').first().click();
+  await expect.poll(() => field(page, 'Remark').inputValue()).toBe('Damp');
+  expect(server.world.db.get('movement', 1)!.remark).not.toBe('Damp');
 
-    await network(page, true);
-    await read_status(page, pending(0));
-    expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
-    const made = server.world.db.all('movement').slice(5000);
-    expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
-  },
-);
+  await network(page, true);
+  await read_status(page, pending(0));
+  expect(server.world.db.get('movement', 1)!.remark).toBe('Damp');
+  const made = server.world.db.all('movement').slice(5000);
+  expect(made.map(({ reference }) => reference)).toEqual(['NEW-1', 'NEW-2']);
+});
 
-journey(
-  'an offline edit that the server refuses can be kept and corrected later',
-  async ({ page, server }) => {
-    await ready(page, server.url);
-    const name = 'Decaf coffee 250 g';
-    const price = field(page, 'Price');
-    const open_product = async () => {
-      await open_route(page, 'Products');
-      await page.getByText(name).first().click();
-    };
-    await network(page, false);
-    await open_product();
-    await price.fill('-5');
-    await button(page, 'Save').click();
-    await read_status(page, pending(1));
-    await network(page, true);
-    await page.getByText('A price is never below 0').first().waitFor();
-    await button(page, 'Keep').click();
-    await open_product();
-    await expect.poll(() => price.inputValue()).not.toBe('-5,00');
-
-    await read_status(page, pending(1));
-    await page.getByRole('button', { name }).last().click();
-    await button(page, 'Correct').click();
-    await expect.poll(() => price.inputValue()).toBe('-5,00');
-    await price.fill('5');
-    await button(page, 'Save').click();
-    await read_status(page, pending(0));
-    expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
-  },
-);
-
-journey(
-  'a product that was created offline can be chosen, and its form is empty after a discard',
-  async ({ page, server }) => {
-    await ready(page, server.url);
-    const fill = async (name: string, price: string) => {
-      await field(page, 'Name').fill(name);
-      await field(page, 'Code').fill('X1');
-      await field(page, 'Price').fill(price);
-      await button(page, 'Save').click();
-    };
-    await network(page, false);
+journey('a refused offline edit can be kept, and corrected later', async ({ page, server }) => {
+  await ready(page, server.url);
+  const name = 'Decaf coffee 250 g';
+  const price = field(page, 'Price');
+  const open_product = async () => {
     await open_route(page, 'Products');
-    await button(page, 'New').click();
-    await fill('Oat bran', '-5');
-    await read_status(page, pending(1));
-    await open_route(page, 'Stock movements');
-    await button(page, 'New').click();
-    await pick(page, 'Product', 'Oat bran');
+    await page.getByText(name).first().click();
+  };
+  await network(page, false);
+  await open_product();
+  await price.fill('-5');
+  await button(page, 'Save').click();
+  await read_status(page, pending(1));
+  await network(page, true);
+  await page.getByText('A price is never below 0').first().waitFor();
+  await button(page, 'Keep').click();
+  await open_product();
+  await expect.poll(() => price.inputValue()).not.toBe('-5,00');
 
-    await open_route(page, 'Products');
-    await page.getByText('Oat bran').first().click();
-    await network(page, true);
-    await button(page, 'Discard').click();
-    await expect.poll(() => field(page, 'Name').inputValue()).toBe('');
-    await fill('Wheat bran', '5');
-    const made = () => server.world.db.all('product').filter(({ code }) => code === 'X1');
-    await expect.poll(made).toMatchObject([{ name: 'Wheat bran', price: 5 }]);
-  },
-);
+  await read_status(page, pending(1));
+  await page.getByRole('button', { name }).last().click();
+  await button(page, 'Correct').click();
+  await expect.poll(() => price.inputValue()).toBe('-5,00');
+  await price.fill('5');
+  await button(page, 'Save').click();
+  await read_status(page, pending(0));
+  expect(server.world.db.all('product').find(product => product.name === name)!.price).toBe(5);
+});
+
+journey('a product created offline can be chosen', async ({ page, server }) => {
+  await ready(page, server.url);
+  const fill = async (name: string, price: string) => {
+    await field(page, 'Name').fill(name);
+    await field(page, 'Code').fill('X1');
+    await field(page, 'Price').fill(price);
+    await button(page, 'Save').click();
+  };
+  await network(page, false);
+  await open_route(page, 'Products');
+  await button(page, 'New').click();
+  await fill('Oat bran', '-5');
+  await read_status(page, pending(1));
+  await open_route(page, 'Stock movements');
+  await button(page, 'New').click();
+  await pick(page, 'Product', 'Oat bran');
+
+  await open_route(page, 'Products');
+  await page.getByText('Oat bran').first().click();
+  await network(page, true);
+  await button(page, 'Discard').click();
+  await expect.poll(() => field(page, 'Name').inputValue()).toBe('');
+  await fill('Wheat bran', '5');
+  const made = () => server.world.db.all('product').filter(({ code }) => code === 'X1');
+  await expect.poll(made).toMatchObject([{ name: 'Wheat bran', price: 5 }]);
+});

@@ -63,50 +63,44 @@ journey('dragging the lines of a sale scrolls the whole form', async ({ page, se
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
 
-journey(
-  'a discarded line is gone, and kept edits are there when the sale opens again',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    const open = () => page.getByText('S-0002 -').click();
-    const lines = page.getByRole('button', { name: /^Lines/ });
-    await open();
-    await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
-    await add_line(page, 'Rooibos 1 kg', '3');
-    await button(page, 'Back to the list').click();
-    await button(page, 'Discard').click();
-    await open();
-    await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
+journey('a discarded line is gone, and kept edits are there later', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  const open = () => page.getByText('S-0002 -').click();
+  const lines = page.getByRole('button', { name: /^Lines/ });
+  await open();
+  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
+  await add_line(page, 'Rooibos 1 kg', '3');
+  await button(page, 'Back to the list').click();
+  await button(page, 'Discard').click();
+  await open();
+  await expect.poll(() => lines.getAttribute('aria-label')).toBe('Lines (1)');
 
-    // Opening the same record again shows the kept edits without a question.
-    const comment = page.getByRole('textbox', { name: 'Comment' });
-    await comment.fill('Half typed');
-    await open_route(page, 'Sales');
-    await open();
-    await expect.poll(() => comment.inputValue()).toBe('Half typed');
-    expect(await page.getByRole('dialog').count()).toBe(0);
-  },
-);
+  // Opening the same record again shows the kept edits without a question.
+  const comment = page.getByRole('textbox', { name: 'Comment' });
+  await comment.fill('Half typed');
+  await open_route(page, 'Sales');
+  await open();
+  await expect.poll(() => comment.inputValue()).toBe('Half typed');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
 
-journey(
-  'the back key closes the form of a line, and asks first if it has edits',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0002 -').click();
-    await button(page, 'New line').click();
-    const form = page.getByRole('dialog', { name: 'Sale line' });
-    await form.getByLabel('Quantity').fill('5');
-    await page.keyboard.press('Escape');
-    await button(page, 'Cancel').click();
-    expect(await form.getByLabel('Quantity').inputValue()).toBe('5');
-    await page.keyboard.press('Escape');
-    await button(page, 'Discard').click();
-    await form.waitFor({ state: 'detached' });
+journey("the back key closes a line's form, and asks first if it has edits", async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0002 -').click();
+  await button(page, 'New line').click();
+  const form = page.getByRole('dialog', { name: 'Sale line' });
+  await form.getByLabel('Quantity').fill('5');
+  await page.keyboard.press('Escape');
+  await button(page, 'Cancel').click();
+  expect(await form.getByLabel('Quantity').inputValue()).toBe('5');
+  await page.keyboard.press('Escape');
+  await button(page, 'Discard').click();
+  await form.waitFor({ state: 'detached' });
 
-    await button(page, 'New line').click();
-    await form.waitFor();
-    await page.keyboard.press('Escape');
-    await form.waitFor({ state: 'detached' });
-  },
-);
+  await button(page, 'New line').click();
+  await form.waitFor();
+  await page.keyboard.press('Escape');
+  await form.waitFor({ state: 'detached' });
+});

@@ -42,80 +42,71 @@ journey('the choices of a contact follow the chosen customer', async ({ page, se
   }
 });
 
-journey(
-  'a customer who was created elsewhere while the form is open can be chosen',
-  async ({ page, server }) => {
-    const { db } = server.world;
-    await open_sales(page, server);
-    await button(page, 'New').click();
-    await pick(page, 'Customer', db.all('party').find(({ kind }) => kind === 'customer')!.name);
-    db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
-    await pick(page, 'Customer', 'Brand new');
-    await expect
-      .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
-      .toContain('Brand new');
-    // The closed pick list leaves the keyboard open. The next field must not look active because of that.
-    const labels = page.getByText(/^(Customer|Contact)$/).filter({ visible: true });
-    const colours = await labels.evaluateAll(each => each.map(label => getComputedStyle(label).color));
-    expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
-  },
-);
+journey('a customer created elsewhere can be chosen in a form that is open', async ({ page, server }) => {
+  const { db } = server.world;
+  await open_sales(page, server);
+  await button(page, 'New').click();
+  await pick(page, 'Customer', db.all('party').find(({ kind }) => kind === 'customer')!.name);
+  db.insert('party', { company: 1, name: 'Brand new', kind: 'customer', active: true });
+  await pick(page, 'Customer', 'Brand new');
+  await expect
+    .poll(() => page.getByRole('combobox', { name: 'Customer', exact: true }).textContent())
+    .toContain('Brand new');
+  // The closed pick list leaves the keyboard open. The next field must not look active because of that.
+  const labels = page.getByText(/^(Customer|Contact)$/).filter({ visible: true });
+  const colours = await labels.evaluateAll(each => each.map(label => getComputedStyle(label).color));
+  expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
+});
 
-journey(
-  'choosing the same customer again keeps the fields that were changed since',
-  async ({ page, server }) => {
-    const { db, requests } = server.world;
-    const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
-    const people = db.all('employee');
-    const own = people.find(({ id }) => id === customer.salesperson)!;
-    const other = people.find(each => each !== own)!;
-    const salesperson = page.getByRole('combobox', { name: 'Salesperson', exact: true });
-    const asked = () => requests.filter(({ path }) => path === '/data/on_change').length;
-    await open_sales(page, server);
-    await button(page, 'New').click();
-    await pick(page, 'Customer', customer.name);
-    await expect.poll(() => salesperson.textContent()).toContain(own.name);
-    await pick(page, 'Salesperson', other.name);
-    const before = asked();
-    await pick(page, 'Customer', customer.name);
-    await page.waitForTimeout(300);
-    expect([await salesperson.textContent(), asked()]).toEqual([expect.stringContaining(other.name), before]);
-  },
-);
+journey('choosing the same customer again keeps the later changes', async ({ page, server }) => {
+  const { db, requests } = server.world;
+  const customer = db.all('party').find(({ kind }) => kind === 'customer')!;
+  const people = db.all('employee');
+  const own = people.find(({ id }) => id === customer.salesperson)!;
+  const other = people.find(each => each !== own)!;
+  const salesperson = page.getByRole('combobox', { name: 'Salesperson', exact: true });
+  const asked = () => requests.filter(({ path }) => path === '/data/on_change').length;
+  await open_sales(page, server);
+  await button(page, 'New').click();
+  await pick(page, 'Customer', customer.name);
+  await expect.poll(() => salesperson.textContent()).toContain(own.name);
+  await pick(page, 'Salesperson', other.name);
+  const before = asked();
+  await pick(page, 'Customer', customer.name);
+  await page.waitForTimeout(300);
+  expect([await salesperson.textContent(), asked()]).toEqual([expect.stringContaining(other.name), before]);
+});
 
-journey(
-  'after stepping through records, the list is at the same place with the same tab',
-  async ({ page, server }) => {
-    await open_sales(page, server);
-    await page.getByRole('tab', { name: 'Open' }).click();
-    const is_open = ({ state, company }: Values) =>
-      company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
-    const open = newest_first(server.world.db.all('sale').filter(is_open));
-    await results(page, open.length).waitFor();
+journey('after a walk through its records, the list is as it was left', async ({ page, server }) => {
+  await open_sales(page, server);
+  await page.getByRole('tab', { name: 'Open' }).click();
+  const is_open = ({ state, company }: Values) =>
+    company === 1 && ['draft', 'checking', 'waiting', 'confirmed'].includes(state);
+  const open = newest_first(server.world.db.all('sale').filter(is_open));
+  await results(page, open.length).waitFor();
 
-    const last_of_page = cards(page).filter({ hasText: open[19]!.number });
-    await page.mouse.move(180, 500);
-    await expect
-      .poll(async () => {
-        await page.mouse.wheel(0, 2000);
-        return last_of_page.count();
-      })
-      .toBe(1);
-    await last_of_page.click();
-    await expect.poll(() => number(page).inputValue()).toBe(open[19]!.number);
-    for (const place of [20, 21]) {
-      await button(page, 'Next record').click();
-      await expect.poll(() => number(page).inputValue()).toBe(open[place]!.number);
-    }
-    await button(page, 'Previous record').click();
-    await expect.poll(() => number(page).inputValue()).toBe(open[20]!.number);
+  const last_of_page = cards(page).filter({ hasText: open[19]!.number });
+  await page.mouse.move(180, 500);
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 2000);
+      return last_of_page.count();
+    })
+    .toBe(1);
+  await last_of_page.click();
+  await expect.poll(() => number(page).inputValue()).toBe(open[19]!.number);
+  for (const place of [20, 21]) {
+    await button(page, 'Next record').click();
+    await expect.poll(() => number(page).inputValue()).toBe(open[place]!.number);
+  }
+  await button(page, 'Previous record').click();
+  await expect.poll(() => number(page).inputValue()).toBe(open[20]!.number);
 
-    await button(page, 'Back to the list').click();
-    await last_of_page.waitFor();
-    expect((await last_of_page.boundingBox())!.y).toBeLessThan(740);
-    expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
-  },
-);
+  await button(page, 'Back to the list').click();
+  await last_of_page.waitFor();
+  expect((await last_of_page.boundingBox())!.y).toBeLessThan(740);
+  expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
+});
 
 journey('a report of the selected sales is saved as a file', async ({ page, server }) => {
   await open_sales(page, server);

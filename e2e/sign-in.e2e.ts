@@ -54,23 +54,20 @@ journey('the user signs in, opens the menu and signs out again', async ({ page, 
   await email.waitFor();
 });
 
-journey(
-  'a new notification raises the count on the bell, and reading it lowers it',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    const bell = the_bell(page);
-    await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (1)');
-    server.world.notify(ana.id, { title: 'Stock is low', body: 'Tea\\nCoffee' });
-    await expect.poll(() => bell.getAttribute('aria-label'), { timeout: 10_000 }).toBe('Notifications (2)');
+journey("a new notification raises the bell's count, and reading lowers it", async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const bell = the_bell(page);
+  await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (1)');
+  server.world.notify(ana.id, { title: 'Stock is low', body: 'Tea\\nCoffee' });
+  await expect.poll(() => bell.getAttribute('aria-label'), { timeout: 10_000 }).toBe('Notifications (2)');
 
-    await bell.click();
-    await page.getByRole('button', { name: 'Stock is low' }).click();
-    await page.getByRole('button', { name: 'Notifications (1)' }).first().waitFor();
-    await page.getByRole('button', { name: 'Read', exact: true }).click();
-    await page.getByRole('button', { name: 'Stock is low' }).waitFor();
-    expect(server.world.notifications.find(({ title }) => title === 'Stock is low')?.is_read).toBe(true);
-  },
-);
+  await bell.click();
+  await page.getByRole('button', { name: 'Stock is low' }).click();
+  await page.getByRole('button', { name: 'Notifications (1)' }).first().waitFor();
+  await page.getByRole('button', { name: 'Read', exact: true }).click();
+  await page.getByRole('button', { name: 'Stock is low' }).waitFor();
+  expect(server.world.notifications.find(({ title }) => title === 'Stock is low')?.is_read).toBe(true);
+});
 
 journey('the app follows the language of the user', async ({ page, server }) => {
   await sign_in(page, server.url, 'luis@example.com');
@@ -80,23 +77,20 @@ journey('the app follows the language of the user', async ({ page, server }) => 
   await page.getByText('Notificaciones').first().waitFor();
 });
 
-journey(
-  'a user without a menu can sign out, and a menu that failed to load appears later',
-  async ({ page, server }) => {
-    await connect(page, server.url);
-    await enter(page, 'nora@example.com');
-    await page.getByText('Nothing here for you yet').waitFor();
-    await page.getByRole('button', { name: 'Sign out' }).click();
-    await page.getByLabel('E-mail').waitFor();
+journey('a user without a menu can sign out, and a failed menu appears later', async ({ page, server }) => {
+  await connect(page, server.url);
+  await enter(page, 'nora@example.com');
+  await page.getByText('Nothing here for you yet').waitFor();
+  await page.getByRole('button', { name: 'Sign out' }).click();
+  await page.getByLabel('E-mail').waitFor();
 
-    server.world.faults.add({ path: '/user/menu', status: 500 });
-    await enter(page, ana.email);
-    await page.getByText("The menu couldn't be loaded").waitFor();
-    // The menu loads by itself.
-    server.world.faults.clear();
-    await the_bell(page).waitFor();
-  },
-);
+  server.world.faults.add({ path: '/user/menu', status: 500 });
+  await enter(page, ana.email);
+  await page.getByText("The menu couldn't be loaded").waitFor();
+  // The menu loads by itself.
+  server.world.faults.clear();
+  await the_bell(page).waitFor();
+});
 
 journey('the app works when the colours of the server are late or fail to load', async ({ page, server }) => {
   server.world.faults.add({ path: '/theme/host_theme', delay: 60_000, times: 1 });

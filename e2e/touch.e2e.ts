@@ -21,53 +21,47 @@ async function open_task(page: Page, title: string) {
   await expect.poll(() => field(page, 'Title').inputValue()).toBe(title);
 }
 
-journey(
-  '"Save" stores a number that is still being typed, with the values that follow from it',
-  async ({ page, server }) => {
-    const [task, other] = server.world.db.all('task').filter(({ state }) => state === 'open');
-    await sign_in(page, server.url);
-    await press_as_on_a_phone(page);
-    await open_route(page, 'Tasks', 'Work');
-    await open_task(page, task!.title);
-    await field(page, 'Progress %').tap();
-    await page.keyboard.type('100');
-    await button(page, 'Save').tap();
-    await expect.poll(() => [task!.progress, task!.state]).toEqual([100, 'done']);
-    // The field still has the focus. Leaving it must not count as a new edit.
-    await page.getByText('Task', { exact: true }).first().waitFor();
-    await button(page, 'Back to the list').tap();
-    await open_task(page, other!.title);
-    expect(await page.evaluate(() => document.activeElement?.tagName)).not.toBe('INPUT');
-  },
-);
+journey('"Save" stores a number that is still being typed', async ({ page, server }) => {
+  const [task, other] = server.world.db.all('task').filter(({ state }) => state === 'open');
+  await sign_in(page, server.url);
+  await press_as_on_a_phone(page);
+  await open_route(page, 'Tasks', 'Work');
+  await open_task(page, task!.title);
+  await field(page, 'Progress %').tap();
+  await page.keyboard.type('100');
+  await button(page, 'Save').tap();
+  await expect.poll(() => [task!.progress, task!.state]).toEqual([100, 'done']);
+  // The field still has the focus. Leaving it must not count as a new edit.
+  await page.getByText('Task', { exact: true }).first().waitFor();
+  await button(page, 'Back to the list').tap();
+  await open_task(page, other!.title);
+  expect(await page.evaluate(() => document.activeElement?.tagName)).not.toBe('INPUT');
+});
 
-journey(
-  "a date picker doesn't open again over the next record, and days of other months are disabled",
-  async ({ page, server }) => {
-    const { db } = server.world;
-    const [task, other] = db.all('task').filter(({ state }) => state === 'open');
-    task!.due = '2026-03-10';
-    await sign_in(page, server.url);
-    await press_as_on_a_phone(page);
-    await open_route(page, 'Tasks', 'Work');
-    await open_task(page, task!.title);
-    // After a choice in "End", the app opens the picker of the next field, which is "Due".
-    await field(page, 'End').tap();
-    await page.getByRole('dialog', { name: 'End' }).getByText('OK').tap();
-    const picker = page.getByRole('dialog', { name: 'Due' });
-    // March 2026 begins on a Sunday, so its first week begins with a Monday of February.
-    const first = picker.getByRole('gridcell').first();
-    expect([await first.textContent(), await first.getAttribute('aria-disabled')]).toEqual(['23', 'true']);
-    await picker.getByRole('gridcell', { name: /March 12/ }).tap();
-    await picker.waitFor({ state: 'detached' });
-    await button(page, 'Save').tap();
-    await expect.poll(() => task!.due).toBe('2026-03-12');
-    await button(page, 'Back to the list').tap();
-    await open_task(page, other!.title);
-    await page.waitForTimeout(300);
-    expect(await page.getByRole('dialog').count()).toBe(0);
-  },
-);
+journey('a date picker stays closed over the next record', async ({ page, server }) => {
+  const { db } = server.world;
+  const [task, other] = db.all('task').filter(({ state }) => state === 'open');
+  task!.due = '2026-03-10';
+  await sign_in(page, server.url);
+  await press_as_on_a_phone(page);
+  await open_route(page, 'Tasks', 'Work');
+  await open_task(page, task!.title);
+  // After a choice in "End", the app opens the picker of the next field, which is "Due".
+  await field(page, 'End').tap();
+  await page.getByRole('dialog', { name: 'End' }).getByText('OK').tap();
+  const picker = page.getByRole('dialog', { name: 'Due' });
+  // March 2026 begins on a Sunday, so its first week begins with a Monday of February.
+  const first = picker.getByRole('gridcell').first();
+  expect([await first.textContent(), await first.getAttribute('aria-disabled')]).toEqual(['23', 'true']);
+  await picker.getByRole('gridcell', { name: /March 12/ }).tap();
+  await picker.waitFor({ state: 'detached' });
+  await button(page, 'Save').tap();
+  await expect.poll(() => task!.due).toBe('2026-03-12');
+  await button(page, 'Back to the list').tap();
+  await open_task(page, other!.title);
+  await page.waitForTimeout(300);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
 
 journey('the return key starts a search, and its filter shows the operator', async ({ page, server }) => {
   await sign_in(page, server.url);
@@ -337,35 +331,32 @@ journey("a slow action shows that it runs, and further presses don't repeat it",
   expect(requests.filter(({ path }) => path === '/actions/send_mail').length).toBe(1);
 });
 
-journey(
-  "a text that is being sent can't be changed, so that nothing typed is lost",
-  async ({ page, server }) => {
-    const { db, faults, requests, workflows } = server.world;
-    await sign_in(page, server.url);
-    await press_as_on_a_phone(page);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0001 -').tap();
-    faults.add({ path: '/record/comments', delay: 1500 });
-    faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
+journey("a text can't be changed while it is being sent", async ({ page, server }) => {
+  const { db, faults, requests, workflows } = server.world;
+  await sign_in(page, server.url);
+  await press_as_on_a_phone(page);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText('S-0001 -').tap();
+  faults.add({ path: '/record/comments', delay: 1500 });
+  faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
 
-    const write_on = async (sheet: Locator, label: string, send: string) => {
-      const text = sheet.getByRole('textbox', { name: label, exact: true });
-      await text.tap();
-      await page.keyboard.type('Known');
-      await sheet.getByRole('button', { name: send, exact: true }).tap();
-      await page.waitForTimeout(300);
-      await page.keyboard.type(' for years');
-      expect(await text.inputValue()).toBe('Known');
-      await sheet.waitFor({ state: 'detached' });
-    };
-    await choose_in_menu(page, 'Total', 'New comment');
-    await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
-    expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
+  const write_on = async (sheet: Locator, label: string, send: string) => {
+    const text = sheet.getByRole('textbox', { name: label, exact: true });
+    await text.tap();
+    await page.keyboard.type('Known');
+    await sheet.getByRole('button', { name: send, exact: true }).tap();
+    await page.waitForTimeout(300);
+    await page.keyboard.type(' for years');
+    expect(await text.inputValue()).toBe('Known');
+    await sheet.waitFor({ state: 'detached' });
+  };
+  await choose_in_menu(page, 'Total', 'New comment');
+  await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
+  expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
 
-    await button(page, 'Confirm').tap();
-    await page.getByText(/Credit check is running/).waitFor();
-    workflows.settle();
-    await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
-    expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
-  },
-);
+  await button(page, 'Confirm').tap();
+  await page.getByText(/Credit check is running/).waitFor();
+  workflows.settle();
+  await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
+  expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
+});

@@ -19,24 +19,21 @@ async function edit_line(page: Page, at: number, label: string, value: string) {
   await form.waitFor({ state: 'detached' });
 }
 
-journey(
-  "two users who edit the lines of one sale keep each other's changes",
-  async ({ page, open, server }) => {
-    const lines = () => server.world.db.all('sale.line').filter(line => line.sale === 1);
-    const ben = await open();
-    await Promise.all([sign_in(page, server.url), sign_in(ben, server.url, 'ben@example.com')]);
-    await open_sale(page, 'S-0001', 'Sales and customers');
-    await open_sale(ben, 'S-0001');
-    await edit_line(page, 0, 'Quantity', '21');
-    await edit_line(ben, 0, 'Note', 'Fragile');
-    await edit_line(ben, 1, 'Quantity', '32');
-    await button(page, 'Save').first().click();
-    await expect.poll(() => lines()[0]!.quantity).toBe(21);
-    await button(ben, 'Save').first().click();
-    await expect.poll(() => lines()[1]!.quantity).toBe(32);
-    expect(lines()[0]).toMatchObject({ quantity: 21, note: 'Fragile' });
-  },
-);
+journey('two users can edit the lines of one sale at once', async ({ page, open, server }) => {
+  const lines = () => server.world.db.all('sale.line').filter(line => line.sale === 1);
+  const ben = await open();
+  await Promise.all([sign_in(page, server.url), sign_in(ben, server.url, 'ben@example.com')]);
+  await open_sale(page, 'S-0001', 'Sales and customers');
+  await open_sale(ben, 'S-0001');
+  await edit_line(page, 0, 'Quantity', '21');
+  await edit_line(ben, 0, 'Note', 'Fragile');
+  await edit_line(ben, 1, 'Quantity', '32');
+  await button(page, 'Save').first().click();
+  await expect.poll(() => lines()[0]!.quantity).toBe(21);
+  await button(ben, 'Save').first().click();
+  await expect.poll(() => lines()[1]!.quantity).toBe(32);
+  expect(lines()[0]).toMatchObject({ quantity: 21, note: 'Fragile' });
+});
 
 journey('a new sale is stored once when the response to its save is lost', async ({ page, server }) => {
   const { db, faults } = server.world;

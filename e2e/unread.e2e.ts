@@ -120,58 +120,52 @@ journey('a view that loads slowly says so', async ({ page, server }) => {
   await page.getByText('Loading...').filter({ visible: true }).waitFor({ timeout: 2000 });
 });
 
-journey(
-  'the pages of a list can be turned when its records could not be counted',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await page.route(
-      url => url.pathname.endsWith('/data/get') && url.searchParams.has('count'),
-      route => route.fulfill({ status: 500, body: '{}' }),
-    );
-    await open_sales(page);
-    await button(page, 'Next page').click();
-    await page.getByText('21 – 40', { exact: true }).waitFor();
-  },
-);
+journey('a list can turn its pages when its records could not be counted', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await page.route(
+    url => url.pathname.endsWith('/data/get') && url.searchParams.has('count'),
+    route => route.fulfill({ status: 500, body: '{}' }),
+  );
+  await open_sales(page);
+  await button(page, 'Next page').click();
+  await page.getByText('21 – 40', { exact: true }).waitFor();
+});
 
-journey(
-  'workspaces, changed records and options of an agent appear after a failed request',
-  async ({ page, server }) => {
-    server.world.agents.pace = 50;
-    const mend_targets = await fail(page, '/ai/target-roles', '');
-    const mend_records = await fail(page, '/touched_records', '');
-    await sign_in(page, server.url);
-    await button(page, 'Agent sessions').first().click();
-    await button(page, 'New session').click();
-    await page
-      .getByRole('dialog', { name: 'Start a session' })
-      .getByRole('button', { name: 'View builder' })
-      .click();
-    await button(page, 'Build into').click();
-    const targets = page.getByRole('dialog', { name: 'Build into (workspace)' });
-    await targets.getByText("The list couldn't be read.").waitFor();
-    await mend_targets();
-    await targets.getByRole('button').first().click();
+journey('lists of an agent session that failed to load appear later', async ({ page, server }) => {
+  server.world.agents.pace = 50;
+  const mend_targets = await fail(page, '/ai/target-roles', '');
+  const mend_records = await fail(page, '/touched_records', '');
+  await sign_in(page, server.url);
+  await button(page, 'Agent sessions').first().click();
+  await button(page, 'New session').click();
+  await page
+    .getByRole('dialog', { name: 'Start a session' })
+    .getByRole('button', { name: 'View builder' })
+    .click();
+  await button(page, 'Build into').click();
+  const targets = page.getByRole('dialog', { name: 'Build into (workspace)' });
+  await targets.getByText("The list couldn't be read.").waitFor();
+  await mend_targets();
+  await targets.getByRole('button').first().click();
 
-    await field(page, 'Message').fill('Write a note');
-    await button(page, 'Send').click();
-    await page.getByText('I have written a note').waitFor();
-    await button(page, 'Records changed').click();
-    await page.getByText("The list couldn't be read.").waitFor();
-    expect(await page.getByText('No records touched yet.').count()).toBe(0);
-    await mend_records();
-    await page.getByText('WRITE', { exact: true }).waitFor();
+  await field(page, 'Message').fill('Write a note');
+  await button(page, 'Send').click();
+  await page.getByText('I have written a note').waitFor();
+  await button(page, 'Records changed').click();
+  await page.getByText("The list couldn't be read.").waitFor();
+  expect(await page.getByText('No records touched yet.').count()).toBe(0);
+  await mend_records();
+  await page.getByText('WRITE', { exact: true }).waitFor();
 
-    const mend_agents = await fail(page, '/ai/agents', '');
-    await page.reload();
-    await button(page, 'Agent sessions').first().click();
-    await page.getByRole('button', { name: /^Write a note/ }).click();
-    await page.getByText('I have written a note').waitFor();
-    expect(await page.getByText('Plan Mode').count()).toBe(0);
-    await mend_agents();
-    await page.getByText('Plan Mode').waitFor();
-  },
-);
+  const mend_agents = await fail(page, '/ai/agents', '');
+  await page.reload();
+  await button(page, 'Agent sessions').first().click();
+  await page.getByRole('button', { name: /^Write a note/ }).click();
+  await page.getByText('I have written a note').waitFor();
+  expect(await page.getByText('Plan Mode').count()).toBe(0);
+  await mend_agents();
+  await page.getByText('Plan Mode').waitFor();
+});
 
 journey('a save keeps linked records whose names failed to load', async ({ page, server }) => {
   const { db } = server.world;
@@ -198,19 +192,16 @@ journey('a save keeps linked records whose names failed to load', async ({ page,
   await expect.poll(() => linked().toSorted()).toEqual([first, hidden, other.id].toSorted());
 });
 
-journey(
-  'a search for people that failed shows its results once the server answers',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    const mend = await fail(page, '/chat/mention/users', '');
-    await button(page, 'Chat').first().click();
-    await page.getByRole('button', { name: /^Warehouse desk/ }).click();
-    await page.getByRole('button', { name: /participants/i }).click();
-    await page.getByText('Type to search users.').waitFor();
-    await mend();
-    await button(page, 'Add Eva Lind').waitFor();
-  },
-);
+journey('a failed search for people shows its results later', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const mend = await fail(page, '/chat/mention/users', '');
+  await button(page, 'Chat').first().click();
+  await page.getByRole('button', { name: /^Warehouse desk/ }).click();
+  await page.getByRole('button', { name: /participants/i }).click();
+  await page.getByText('Type to search users.').waitFor();
+  await mend();
+  await button(page, 'Add Eva Lind').waitFor();
+});
 
 journey('notifications that failed to load are not shown as an empty list', async ({ page, server }) => {
   await sign_in(page, server.url);

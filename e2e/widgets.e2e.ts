@@ -67,25 +67,22 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   expect(Date.parse(specimen().day) - Date.parse(day)).toBe(7 * 24 * 3_600_000);
 });
 
-journey(
-  'a form can be used after its button has failed, and shows a computed value of zero',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_specimen(page);
-    const specimen = () => server.world.db.get('specimen', 1)!;
-    server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
-    await button(page, 'Add one').click();
-    await page.getByRole('alert').first().waitFor();
-    // This press would not reach a form that is still blocked.
-    await button(page, 'Add one').click();
-    await expect.poll(() => field(page, 'Whole number').inputValue()).toBe('8');
+journey('a form can be used after its button has failed', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const specimen = () => server.world.db.get('specimen', 1)!;
+  server.world.faults.add({ path: '*', method: 'POST', drop: true, times: 1 });
+  await button(page, 'Add one').click();
+  await page.getByRole('alert').first().waitFor();
+  // This press would not reach a form that is still blocked.
+  await button(page, 'Add one').click();
+  await expect.poll(() => field(page, 'Whole number').inputValue()).toBe('8');
 
-    await field(page, 'Decimal number').fill('0');
-    await button(page, 'Save').click();
-    await expect.poll(() => specimen().decimal).toBe(0);
-    await expect.poll(() => field(page, 'Decimal number times two').inputValue()).toBe('0,000');
-  },
-);
+  await field(page, 'Decimal number').fill('0');
+  await button(page, 'Save').click();
+  await expect.poll(() => specimen().decimal).toBe(0);
+  await expect.poll(() => field(page, 'Decimal number times two').inputValue()).toBe('0,000');
+});
 
 journey('a file is saved in a field, and can be opened on another device', async ({ open, server }) => {
   const page = await open();
@@ -142,31 +139,27 @@ journey("a label ignores the parts of its style that a phone can't draw", async 
   expect(look).toEqual({ fontSize: '15px', fontWeight: '400' });
 });
 
-journey(
-  'late options of the former customer do not replace those of the new one',
-  async ({ page, server }) => {
-    const { db, faults } = server.world;
-    const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
-    const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
-    await sign_in(page, server.url);
-    await open_specimen(page);
-    const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
-    await radios.first().waitFor();
+journey("late options of the former party don't replace those of the new one", async ({ page, server }) => {
+  const { db, faults } = server.world;
+  const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
+  const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
+  await radios.first().waitFor();
 
-    faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
-    await pick(page, 'Linked record', first!.name);
-    await pick(page, 'Linked record', second!.name);
-    await page.waitForTimeout(3000);
-    const shown = () =>
-      radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
-    // Both responses have arrived by now, or arrive while this waits.
-    await expect.poll(shown).toEqual(
-      contacts(second!.id)
-        .map(({ name }) => name)
-        .sort(),
-    );
-  },
-);
+  faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
+  await pick(page, 'Linked record', first!.name);
+  await pick(page, 'Linked record', second!.name);
+  await page.waitForTimeout(3000);
+  const shown = () => radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
+  // Both responses have arrived by now, or arrive while this waits.
+  await expect.poll(shown).toEqual(
+    contacts(second!.id)
+      .map(({ name }) => name)
+      .sort(),
+  );
+});
 
 journey('a save does not wait until all photos of the record are loaded', async ({ page, server }) => {
   const { db, faults, requests } = server.world;

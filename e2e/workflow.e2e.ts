@@ -9,134 +9,120 @@ async function open_sale(page: Page, ...categories: string[]) {
   await field(page, 'Number').waitFor();
 }
 
-journey(
-  'the user takes a sale from draft through credit check and approval to delivery',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_sale(page, 'Sales and customers');
-    const sale = () => server.world.db.get('sale', 1)!;
-    const editable = () => field(page, 'Comment').isEditable();
+journey('a sale goes through credit check, approval and delivery', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'Sales and customers');
+  const sale = () => server.world.db.get('sale', 1)!;
+  const editable = () => field(page, 'Comment').isEditable();
 
-    await field(page, 'Comment').fill('Typed before');
-    await button(page, 'Confirm').click();
-    await page.getByText(/Credit check is running/).waitFor();
-    expect(sale()).toMatchObject({ state: 'checking', comment: 'Typed before' });
-    await expect.poll(editable).toBe(false);
-    expect(await button(page, 'Confirm').count()).toBe(0);
+  await field(page, 'Comment').fill('Typed before');
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  expect(sale()).toMatchObject({ state: 'checking', comment: 'Typed before' });
+  await expect.poll(editable).toBe(false);
+  expect(await button(page, 'Confirm').count()).toBe(0);
 
-    server.world.workflows.settle();
-    const form = approval(page);
-    await form.getByRole('button', { name: 'Approve', exact: true }).click();
-    await page
-      .getByText(/complete the required fields/)
-      .first()
-      .waitFor();
-    await form.getByLabel('Reason', { exact: true }).fill('Good customer');
-    await form.getByRole('button', { name: 'Approve', exact: true }).click();
-    await form.waitFor({ state: 'detached' });
-    expect(sale()).toMatchObject({ state: 'confirmed', reason: 'Good customer' });
-    await expect.poll(editable).toBe(true);
+  server.world.workflows.settle();
+  const form = approval(page);
+  await form.getByRole('button', { name: 'Approve', exact: true }).click();
+  await page
+    .getByText(/complete the required fields/)
+    .first()
+    .waitFor();
+  await form.getByLabel('Reason', { exact: true }).fill('Good customer');
+  await form.getByRole('button', { name: 'Approve', exact: true }).click();
+  await form.waitFor({ state: 'detached' });
+  expect(sale()).toMatchObject({ state: 'confirmed', reason: 'Good customer' });
+  await expect.poll(editable).toBe(true);
 
-    await button(page, 'Deliver').click();
-    await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
-    expect(sale().state).toBe('done');
-  },
-);
+  await button(page, 'Deliver').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  expect(sale().state).toBe('done');
+});
 
-journey(
-  'the approval of a sale appears after a restart, and keeps its text when sending fails',
-  async ({ page, server }) => {
-    await sign_in(page, server.url);
-    await open_sale(page, 'Sales and customers');
-    await button(page, 'Confirm').click();
-    await page.getByText(/Credit check is running/).waitFor();
+journey('an approval appears after a restart, and keeps its typed reason', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'Sales and customers');
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
 
-    await page.reload();
-    await the_bell(page).waitFor();
-    await open_sale(page, 'Sales and customers');
-    await expect.poll(() => field(page, 'Comment').isEditable()).toBe(false);
-    server.world.workflows.settle();
+  await page.reload();
+  await the_bell(page).waitFor();
+  await open_sale(page, 'Sales and customers');
+  await expect.poll(() => field(page, 'Comment').isEditable()).toBe(false);
+  server.world.workflows.settle();
 
+  const form = approval(page);
+  const reason = form.getByLabel('Reason', { exact: true });
+  const approve = form.getByRole('button', { name: 'Approve', exact: true });
+  await reason.fill('Known for years');
+  server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before' });
+  await approve.click();
+  await page
+    .getByText(/Can't reach the server/)
+    .first()
+    .waitFor();
+  expect(await reason.inputValue()).toBe('Known for years');
+  server.world.faults.clear();
+  await approve.click();
+  await form.waitFor({ state: 'detached' });
+  expect(server.world.db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known for years' });
+});
+
+journey('several sales ask for their approval one after the other', async ({ page, server }) => {
+  const { db, faults, requests, workflows } = server.world;
+  const sales = ['S-0001', 'S-0002', 'S-0005'].map(number => db.all('sale').find(s => s.number === number)!);
+  for (const { party } of sales) db.get('party', party)!.credit_limit = 1e9;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  for (const { number } of sales)
+    await page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) }).click();
+  await button(page, 'Check credit').click();
+  await page.getByText(/steps are running in the background/).waitFor();
+  faults.add({ path: '*', delay: 400 });
+  workflows.settle();
+
+  const answered: string[] = [];
+  for (const _sale of sales) {
     const form = approval(page);
     const reason = form.getByLabel('Reason', { exact: true });
-    const approve = form.getByRole('button', { name: 'Approve', exact: true });
-    await reason.fill('Known for years');
-    server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before' });
-    await approve.click();
-    await page
-      .getByText(/Can't reach the server/)
-      .first()
-      .waitFor();
-    expect(await reason.inputValue()).toBe('Known for years');
-    server.world.faults.clear();
-    await approve.click();
-    await form.waitFor({ state: 'detached' });
-    expect(server.world.db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known for years' });
-  },
-);
+    await reason.waitFor({ timeout: 30_000 });
+    const number = (await form.getByText(/^S-\d+/).innerText()).split(' ')[0]!;
+    await reason.pressSequentially(`For ${number}, whom we have known for years`, { delay: 120 });
+    expect(await reason.inputValue()).toBe(`For ${number}, whom we have known for years`);
+    await form.getByRole('button', { name: 'Approve', exact: true }).click();
+    await form.filter({ hasText: number }).waitFor({ state: 'detached' });
+    answered.push(number);
+  }
+  expect(answered.sort()).toEqual(sales.map(({ number }) => number));
+  for (const { number, state, reason } of sales)
+    expect([state, reason]).toEqual(['confirmed', `For ${number}, whom we have known for years`]);
+  expect(requests.filter(({ path }) => path.endsWith('/cancel'))).toEqual([]);
+});
 
-journey(
-  'several sales ask for their approval one after the other, also on a slow connection',
-  async ({ page, server }) => {
-    const { db, faults, requests, workflows } = server.world;
-    const sales = ['S-0001', 'S-0002', 'S-0005'].map(
-      number => db.all('sale').find(s => s.number === number)!,
-    );
-    for (const { party } of sales) db.get('party', party)!.credit_limit = 1e9;
-    await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    for (const { number } of sales)
-      await page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) }).click();
-    await button(page, 'Check credit').click();
-    await page.getByText(/steps are running in the background/).waitFor();
-    faults.add({ path: '*', delay: 400 });
-    workflows.settle();
-
-    const answered: string[] = [];
-    for (const _sale of sales) {
-      const form = approval(page);
-      const reason = form.getByLabel('Reason', { exact: true });
-      await reason.waitFor({ timeout: 30_000 });
-      const number = (await form.getByText(/^S-\d+/).innerText()).split(' ')[0]!;
-      await reason.pressSequentially(`For ${number}, whom we have known for years`, { delay: 120 });
-      expect(await reason.inputValue()).toBe(`For ${number}, whom we have known for years`);
-      await form.getByRole('button', { name: 'Approve', exact: true }).click();
-      await form.filter({ hasText: number }).waitFor({ state: 'detached' });
-      answered.push(number);
-    }
-    expect(answered.sort()).toEqual(sales.map(({ number }) => number));
-    for (const { number, state, reason } of sales)
-      expect([state, reason]).toEqual(['confirmed', `For ${number}, whom we have known for years`]);
-    expect(requests.filter(({ path }) => path.endsWith('/cancel'))).toEqual([]);
-  },
-);
-
-journey(
-  'the form of an approval waits until the user has closed the form of a line',
-  async ({ page, server }) => {
-    const { db, workflows } = server.world;
-    workflows.locks = false;
-    await sign_in(page, server.url);
-    await open_sale(page, 'Sales and customers');
-    await page.getByRole('button', { name: /^Lines/ }).click();
-    await button(page, 'Confirm').click();
-    await page.getByText(/Credit check is running/).waitFor();
-    const line = db.all('sale.line').find(({ sale }) => sale === 1)!;
-    await button(page, `Open ${db.rec_name('product', db.get('product', line.product)!)}`).click();
-    const form = page.getByRole('dialog', { name: 'Sale line' });
-    await form.getByLabel('Quantity', { exact: true }).fill('17');
-    workflows.settle();
-    await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
-    await page.waitForTimeout(1000);
-    // The form of the approval has its "Approve" button at the same place, so it must not appear now.
-    await form.getByRole('button', { name: 'Save', exact: true }).click();
-    await approval(page).getByLabel('Reason', { exact: true }).fill('Good customer');
-    await approval(page).getByRole('button', { name: 'Approve', exact: true }).click();
-    await approval(page).waitFor({ state: 'detached' });
-    await button(page, 'Save').click();
-    await expect.poll(() => line.quantity).toBe(17);
-  },
-);
+journey('the form of an approval waits until the form of a line is closed', async ({ page, server }) => {
+  const { db, workflows } = server.world;
+  workflows.locks = false;
+  await sign_in(page, server.url);
+  await open_sale(page, 'Sales and customers');
+  await page.getByRole('button', { name: /^Lines/ }).click();
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  const line = db.all('sale.line').find(({ sale }) => sale === 1)!;
+  await button(page, `Open ${db.rec_name('product', db.get('product', line.product)!)}`).click();
+  const form = page.getByRole('dialog', { name: 'Sale line' });
+  await form.getByLabel('Quantity', { exact: true }).fill('17');
+  workflows.settle();
+  await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
+  await page.waitForTimeout(1000);
+  // The form of the approval has its "Approve" button at the same place, so it must not appear now.
+  await form.getByRole('button', { name: 'Save', exact: true }).click();
+  await approval(page).getByLabel('Reason', { exact: true }).fill('Good customer');
+  await approval(page).getByRole('button', { name: 'Approve', exact: true }).click();
+  await approval(page).waitFor({ state: 'detached' });
+  await button(page, 'Save').click();
+  await expect.poll(() => line.quantity).toBe(17);
+});
 
 journey('the form of an approval waits while the user picks a value', async ({ page, server }) => {
   const { workflows } = server.world;

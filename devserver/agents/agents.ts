@@ -35,9 +35,7 @@ interface Planned {
 export class Agents {
   /** Milliseconds between two steps. */
   pace = 900;
-  /**
-   * Milliseconds that a prompt waits before its run starts. Until then the session still shows its last run.
-   */
+  /** Milliseconds that a prompt waits before its run starts. Until then the session shows its last run. */
   queue = 0;
   /** When the running step was due. The steps that it plans count from this time, even if it runs late. */
   private moment: number | undefined;
@@ -145,10 +143,7 @@ export class Agents {
   plan(session: Session, due: number, act: () => void) {
     this.planned.push({ due, session, act });
   }
-  /**
-   * When the session's last planned step is due. Without `with_prompts`, prompts that wait for their run
-   * don't count.
-   */
+  /** When the session's last planned step is due. `with_prompts` counts the prompts that still wait, too. */
   free_at(session: Session, with_prompts = true): number {
     const own = this.planned
       .filter(each => each.session === session && (with_prompts || !each.is_prompt))

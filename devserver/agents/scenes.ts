@@ -148,9 +148,7 @@ function ask(stage: Stage) {
   );
 }
 
-/**
- * Asks in a plain message: the conversation shows no card with choices, but the agent waits for an answer.
- */
+/** Asks in a plain message: no card with choices appears, but the agent waits for an answer. */
 function ask_plainly(stage: Stage) {
   stage.ask({ content_type: 'md', content: 'For which day?' }, (answer, after) => {
     after.say(`**${answer}** it is.`);
@@ -158,9 +156,7 @@ function ask_plainly(stage: Stage) {
   });
 }
 
-/**
- * Sends a single question inside `questions`, where the options belong to the question and not to the entry.
- */
+/** Sends a single question inside `questions`, where the options belong to the question, not the entry. */
 function ask_to_choose(stage: Stage) {
   const options = [
     { id: 1, label: 'By truck' },
@@ -404,9 +400,7 @@ const scenes: [RegExp, (stage: Stage) => void][] = [
   [/\bhang\b/i, hang],
 ];
 
-/**
- * Plays the scene that the prompt asks for. With "now" in the prompt, the response itself holds the result.
- */
+/** Plays the scene for a prompt. With "now" in the prompt, the response itself holds the result. */
 export function play_scene(agents: Agents, session: Session, prompt: string, inputs: Values): Values {
   if (/\bnow\b/i.test(prompt)) {
     const entry = { id: randomUUID(), role: 'assistant', content: 'Done.', content_type: 'md' };

@@ -42,10 +42,7 @@ function run(call: Call, view: View, name: string, ids: unknown, values: Values)
   return rows;
 }
 
-/**
- * Runs a method on rows of a list that joins several models. The client names each row by its own model and
- * id.
- */
+/** Runs a method on rows of a list that joins several models. Each row names its own model and id. */
 function run_on_united(call: Call, view: View, name: string, chosen: Values[]) {
   const { world, session } = call;
   const rows = chosen.flatMap(({ id, model }) => rows_of(call, String(model), id));

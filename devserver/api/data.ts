@@ -9,10 +9,7 @@ import { group_rows } from './groups.ts';
 import { present, wire } from './rows.ts';
 import { save_record } from './saving.ts';
 
-/**
- * The domain of an action that opens a list: its `target_view_domain`, filled in with the action's
- * parameters.
- */
+/** The domain of an action that opens a list: `target_view_domain`, filled in with the parameters. */
 function action_domain(action_id: unknown, params: unknown): Domain {
   const clauses = structured<[string, string, unknown][]>(params, []);
   if (!Array.isArray(clauses) || !clauses.length) return [];

@@ -34,10 +34,7 @@ function editor_of(world: World, role: Row): Values {
   };
 }
 
-/**
- * Saves the menu of a role. New entries carry temporary ids, by which other entries may name them as their
- * parent.
- */
+/** Saves the menu of a role. New entries carry temporary ids, which others may name as their parent. */
 function save_menu(call: Call) {
   const role = role_of(call);
   const { world, args } = call;

@@ -2,10 +2,7 @@ import { type Call, file, not_found } from '../http.ts';
 import { routes } from '../router.ts';
 import { icons } from '../views/icons.ts';
 
-/**
- * The word "Harbour" as lines. As text it would depend on the device's fonts, and a wide font would be cut
- * off.
- */
+/** The word "Harbour" as lines. As text it would depend on the device's fonts, and might be cut off. */
 const bowl = 'a5.5 6 0 1 1 11 0 5.5 6 0 0 1-11 0';
 const wordmark = [
   'M61 22v18M73 22v18M61 31h12',

@@ -236,9 +236,7 @@ const removal =
 const editor_definitions = ({ world }: Call) =>
   Object.fromEntries(designer_views.map(({ id, key }) => [key, world.designs.view(id)!.definition]));
 
-/**
- * Refuses changes by users who aren't designers. They may read, because these requests reveal nothing new.
- */
+/** Refuses changes by users who aren't designers. They may read, because that reveals nothing new. */
 const for_designers = (table: Record<string, Handler>) =>
   Object.fromEntries(
     Object.entries(table).map(([path, handler]): [string, Handler] => [

@@ -1,10 +1,7 @@
 import type { Model } from '../db/model.ts';
 import * as f from './seeding.ts';
 
-/**
- * The steps in which goods come in, each with the steps before it. Returned goods come in again, so the steps
- * form a circle.
- */
+/** The steps in which goods come in, each with the steps before it. Returned goods close the circle. */
 const steps: [name: string, after: number[], people: number[]][] = [
   ['Announced', [], []],
   ['Unloading', [1, 6], [3]],

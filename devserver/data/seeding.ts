@@ -60,10 +60,7 @@ export const formula = (
   ...more,
 });
 
-/**
- * Random numbers that repeat at each start. Each model has its own seed, so a change to one leaves the others
- * alone.
- */
+/** Random numbers that repeat at each start. Models have their own seeds, so they don't affect each other. */
 export class Dice {
   constructor(private seed: number) {}
   /** From 0 up to 1, without 1 itself. */

@@ -47,10 +47,7 @@ export class Db {
     this.tables.get(name)?.delete(id);
   }
 
-  /**
-   * Rows of a one-to-many field. If `row` holds rows that the client is editing, it gives those, not the
-   * stored ones.
-   */
+  /** Rows of a one-to-many field. Rows that the client is editing, in `row`, replace the stored ones. */
   children(name: string, row: Values, field: string): Row[] {
     const { target, back } = this.models.get(name)?.fields[field] ?? {};
     if (!target || !back) return [];
@@ -65,9 +62,7 @@ export class Db {
     return typeof rec_name === 'function' ? rec_name(row, this) : String(row[rec_name] ?? '');
   }
 
-  /**
-   * The value of a field, or of a path through relations such as "party.country". Every model has `rec_name`.
-   */
+  /** The value of a field or of a path such as "party.country". Every model has `rec_name`. */
   value(name: string, row: Values | undefined, path: string): unknown {
     if (!row) return null;
     const [head = '', ...rest] = path.replace(/^_parent_/, '').split('.');

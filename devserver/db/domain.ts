@@ -1,9 +1,7 @@
 import { read_literal } from './literal.ts';
 
 export type Domain = unknown[];
-/**
- * Reads a record's value. With `as_text` it gives what the user sees, such as the name of a linked record.
- */
+/** Reads a record's value. `as_text` gives what the user sees, such as the name of a linked record. */
 export type Read = (path: string, as_text?: boolean) => unknown;
 
 const plain = (value: unknown) => (value === undefined || value === '' ? null : value);

@@ -10,9 +10,7 @@ const patterns: Record<string, RegExp> = {
   time: /^\d\d:\d\d:\d\d$/,
 };
 
-/**
- * Says what is wrong with a value that doesn't fit its field's type. Real servers refuse such values, too.
- */
+/** Tells what is wrong with a value that doesn't fit its field's type. Real servers refuse it, too. */
 export function wrong_form(field: ModelField, value: unknown, db: Db): string | undefined {
   if (value === null || value === undefined) return;
   const { type, target, description } = field;

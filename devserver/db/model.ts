@@ -12,9 +12,7 @@ export interface ModelField extends Values {
   target?: string;
   /** For a list of child rows: the target's field that links each row back to this record. */
   back?: string;
-  /**
-   * Computes the value whenever it is read, also from values that the user is still editing. It isn't stored.
-   */
+  /** Computes the value at each read, also from values that the user is still editing. It isn't stored. */
   compute?(row: Values, db: Db): unknown;
 }
 

@@ -105,10 +105,7 @@ export function partition(db: Db, name: string, rows: Row[], field: string): Gro
   return [...found.values()];
 }
 
-/**
- * The id of a group's row: a text, so that it never equals a record's id. `parts` tell groups of equal name
- * apart.
- */
+/** The id of a group's row: a text, so that it never equals a record's id. It depends on all `parts`. */
 export const group_id = (parts: unknown[]): string =>
   `group-${createHash('sha1').update(JSON.stringify(parts)).digest('hex').slice(0, 12)}`;
 

@@ -1,8 +1,6 @@
 import type { OtherWays } from './index.ts';
 
-/**
- * Replaces every empty list in a response by null, at any depth. A response that is itself a list stays one.
- */
+/** Replaces every empty list in a response by null, at any depth, but never the response itself. */
 export function without_empty_lists(part: any): any {
   if (Array.isArray(part)) return part.map(without_empty_lists);
   if (!part || typeof part !== 'object') return part;

@@ -1,10 +1,7 @@
 import { present } from '../api/rows.ts';
 import type { OtherWays } from './index.ts';
 
-/**
- * After an action on a list that joins several models, some servers answer with the real records, not the
- * list's rows.
- */
+/** After an action on a list that joins several models, some servers answer with the real records. */
 export const lists: OtherWays = {
   'POST /actions/classmethod': (answer, { world }) => {
     if (!Array.isArray(answer)) return answer;

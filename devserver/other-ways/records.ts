@@ -52,9 +52,7 @@ const fields_of_action = ({ args }: Call) =>
 const without_nulls = (values: Values): Values =>
   Object.fromEntries(Object.entries(values).filter(([, value]) => value !== null));
 
-/**
- * Some servers answer an action with `records`, in another order than in the request, and a list `waiting`.
- */
+/** Some servers answer an action with `records` in another order than asked for, and a list `waiting`. */
 const changed = (answer: unknown, call: Call) => {
   if (!Array.isArray(answer)) return answer;
   const fields = call.params.view ? fields_of(call.params.view) : fields_of_action(call);

@@ -4,10 +4,7 @@ import type { Values } from '../http.ts';
 /** Models whose finished transactions don't name the records that they changed. */
 const unnamed = new Set(['task']);
 
-/**
- * A finished transaction of an offline device. Some servers keep only its status, and perhaps the ids of its
- * records.
- */
+/** A finished offline transaction. Some servers keep only its status, and perhaps the ids of its records. */
 export function done_in_their_way(user: User, done: Values): Values {
   if (!user.other_ways || done.status !== 'done') return done;
   const { _id, _rev, status, user: by, doc_type, args, update_records } = done;

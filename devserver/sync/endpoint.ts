@@ -10,10 +10,7 @@ import { carry_out } from './transactions.ts';
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => void;
 
-/**
- * The databases with which devices synchronise, one for each user who works offline. They are created at the
- * first request.
- */
+/** The databases with which devices synchronise, one for each user who works offline. */
 export class SyncEndpoint {
   private started?: Promise<Handler>;
   private readonly databases = new Map<number, any>();
@@ -40,10 +37,7 @@ export class SyncEndpoint {
     return handler;
   }
 
-  /**
-   * Runs the transactions that a device uploads, oldest first. A transaction that depends on others waits for
-   * them.
-   */
+  /** Runs the transactions that a device uploads, oldest first, but each after those that it depends on. */
   private follow(user: User, db: any) {
     const ids = new Map<number, number>();
     let work = Promise.resolve();

@@ -18,10 +18,7 @@ function with_real_ids(value: any, ids: Map<number, number>): any {
   );
 }
 
-/**
- * Remembers the real ids of new records. Child rows match by position, because they are created in the order
- * of the request.
- */
+/** Remembers the real ids of new records. Child rows are created in the order of the request. */
 function note_ids(ids: Map<number, number>, sent: Values, saved: Values) {
   if (sent.id < 0) ids.set(sent.id, saved.id);
   for (const [name, rows] of Object.entries(sent)) {

@@ -3,9 +3,7 @@ import type { Values } from '../http.ts';
 
 type Order = [field: string, direction: string][];
 
-/**
- * A field of a view: the name of a model's field, perhaps with changes, or a field that only this view has.
- */
+/** A field of a view: the name of a model's field, perhaps with changes, or a field of this view alone. */
 export type FieldSource =
   string | [name: string, changes: Values] | (Values & { name: string; type: string });
 
@@ -35,10 +33,7 @@ export interface View {
   key: string;
   model: string;
   order?: Order;
-  /**
-   * Where the view appears: in the menu, only after a link from another view ("hidden"), or inside a form
-   * ("embedded").
-   */
+  /** Where the view appears: in the menu, after a link from another view ("hidden"), or inside a form. */
   place: 'menu' | 'hidden' | 'embedded';
   definition: Values;
   fields: Values[];

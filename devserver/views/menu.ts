@@ -4,10 +4,7 @@ import type { Session } from '../world.ts';
 import type { View } from './build.ts';
 import { translated, views } from './index.ts';
 
-/**
- * An entry of the menu: the key of a view, or an object as clients read it, but with keys in place of view
- * ids.
- */
+/** An entry of the menu: the key of a view, or an object as clients read it, with keys for view ids. */
 type Node = string | (Values & { childs?: Node[] });
 
 const trading: Node[] = [
