@@ -58,6 +58,23 @@ journey('a customer created elsewhere can be chosen in a form that is open', asy
   expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
 });
 
+journey('radio buttons of a relation show options that were created a moment ago', async ({ page, server }) => {
+  const { db, designs } = server.world;
+  designs.edit(31).fields.find(({ name }) => name === 'category')!.widget = 'link_radio_selection';
+  const choices = page.getByRole('radiogroup', { name: 'Category' }).getByRole('radio');
+  await sign_in(page, server.url);
+  await open_route(page, 'Products', 'Warehouse');
+  for (const name of ['Seeds of spring', 'Seeds of autumn']) {
+    await button(page, 'New').click();
+    await choices.first().waitFor();
+    await button(page, 'Back to the list').click();
+    db.insert('product.category', { name });
+    await button(page, 'New').click();
+    await choices.and(page.getByLabel(name, { exact: true })).waitFor();
+    await button(page, 'Back to the list').click();
+  }
+});
+
 journey('choosing the same customer again keeps the later changes', async ({ page, server }) => {
   const { db, requests } = server.world;
   const customer = db.all('party').find(({ kind }) => kind === 'customer')!;

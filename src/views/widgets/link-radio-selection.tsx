@@ -13,10 +13,10 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
   const field = props.field as Many2OneField;
   const { options, status, load_again } = useOptions(field, record);
   const is_read = status === 'ready';
-  // The options are in sight as soon as the form is: the known ones first, and then those that there are now.
+  // The options are in sight with each record: the known ones first, and then those that there are now.
   useEffect(() => {
     if (is_read) load_again();
-  }, [is_read]);
+  }, [is_read, record]);
   // Until it is known what there is to choose from, what was chosen stands there alone.
   const shown = options.length || is_read ? options : related_rows([field.get_value(record)].flat());
   if (!shown.length && status !== 'failed') return null;
