@@ -38,7 +38,7 @@ const asked = (path: string, method = 'GET') =>
 const runs = () => asked('/run', 'POST');
 const find = (type: string) => manager.entries.find(entry => entry.content_type === type);
 
-test('a prompt makes the session, is followed while the agent works, and ends', async () => {
+test('the first prompt creates the session, which is polled only while the agent works', async () => {
   expect(texts(manager)).toEqual([agent.presentation_message]);
   await manager.submit('hello');
   await until(() => texts(manager).includes('search_records'));
@@ -55,7 +55,7 @@ test('a prompt makes the session, is followed while the agent works, and ends', 
   expect(again.loading).toBe(false);
 });
 
-test('a prompt whose session is still being made does not run in the name of the next person', async () => {
+test('a prompt is not sent after another user has signed in while its session was being created', async () => {
   server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 300, times: 1 });
   const sent = manager.submit('hello');
   await until(() => asked('/ai/sessions', 'POST'));
@@ -66,7 +66,7 @@ test('a prompt whose session is still being made does not run in the name of the
   expect(runs()).toBe(0);
 });
 
-test('a setting that waits for another one does not go out under the name of the next person', async () => {
+test('a setting that waits for an earlier write is not sent after another user has signed in', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, times: 1 });
   const changes = [manager.set_session_team(2), manager.set_session_plan_mode(true)];
@@ -78,7 +78,7 @@ test('a setting that waits for another one does not go out under the name of the
   expect(asked(manager.session_uuid!, 'PATCH')).toBe(1);
 });
 
-test('a change to a session that fails late says nothing to the next person', async () => {
+test('a late failure of a change to a session is not shown to the next user', async () => {
   await manager.submit('hello');
   const uuid = manager.session_uuid!;
   server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, drop: true, times: 1 });
@@ -91,7 +91,7 @@ test('a change to a session that fails late says nothing to the next person', as
   expect(snackTexts(connection)).toEqual([]);
 });
 
-test('a question is answered once, and a plan approved', async () => {
+test('the user answers a question and approves a plan', async () => {
   await manager.submit('ask me');
   await until(() => manager.awaiting_human);
   const question = find('hitl_question')!;
@@ -109,7 +109,7 @@ test('a question is answered once, and a plan approved', async () => {
   expect(last().content).toContain('truck is booked');
 });
 
-test('an answer that never arrived leaves one way to answer: the question', async () => {
+test('an answer that never arrived opens the question again, and leaves no prompt to resend', async () => {
   await manager.submit('ask me');
   await until(() => manager.awaiting_human);
   const question = find('hitl_question')!;
@@ -125,7 +125,7 @@ test('an answer that never arrived leaves one way to answer: the question', asyn
 });
 
 test.each(['after', 504] as const)(
-  'a run whose answer was lost (%s) is followed, not repeated',
+  'a prompt whose answer was lost (%s) is found in the session, and runs once',
   async fault => {
     await manager.submit('now');
     const times = 1;
@@ -147,7 +147,7 @@ test.each(['after', 504] as const)(
   },
 );
 
-test('without a connection a prompt waits to know whether it arrived, and can be given up', async () => {
+test('offline, a prompt waits until it is known whether it arrived, and the user can give it up', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
   const sent = manager.submit('hello');
@@ -170,7 +170,7 @@ test('without a connection a prompt waits to know whether it arrived, and can be
   expect(last().content).toContain('Shall I go through them');
 });
 
-test('a prompt that was given up although it had arrived is not offered again', async () => {
+test('a prompt that the user gave up is not offered again if it had arrived', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   server.world.faults.add({ path: '/ai/sessions/*', method: 'GET', drop: 'before' });
@@ -186,7 +186,7 @@ test('a prompt that was given up although it had arrived is not offered again', 
   expect(runs()).toBe(2);
 });
 
-test('a run is stopped; one that could not be stopped is followed on', async () => {
+test('a run that could not be stopped is still followed, and ends with the next try', async () => {
   server.world.agents.pace = 300;
   await manager.submit('a long task');
   await until(() => manager.entries.length > 3);
@@ -199,7 +199,7 @@ test('a run is stopped; one that could not be stopped is followed on', async () 
   expect(manager.session_metadata?.runtime_status).toBe('idle');
 });
 
-test('a prompt waits for the chosen session, and never starts another one in its place', async () => {
+test("a prompt for a session that can't be read is refused, and creates no other session", async () => {
   await manager.submit('now');
   const uuid = manager.session_uuid!;
   const other = make({ session_uuid: uuid });
@@ -214,7 +214,7 @@ test('a prompt waits for the chosen session, and never starts another one in its
   expect(asked('/ai/sessions', 'POST')).toBe(1);
 });
 
-test('without a session nothing is sent, and the text belongs to the composer again', async () => {
+test("if the session can't be created, the prompt is refused and the composer keeps the text", async () => {
   server.world.faults.add({ path: '/ai/sessions', method: 'POST', status: 500, times: 1 });
   expect(await manager.submit('hello')).toEqual({ refused: true });
   expect(runs()).toBe(0);
@@ -222,7 +222,7 @@ test('without a session nothing is sent, and the text belongs to the composer ag
   expect(manager.loading).toBe(false);
 });
 
-test('closed while a request is under way, it polls no more', async () => {
+test('a manager that is disposed during a request stops polling', async () => {
   server.world.agents.pace = 300;
   await manager.submit('a long task');
   const other = make({ session_uuid: manager.session_uuid });
@@ -240,7 +240,7 @@ test('closed while a request is under way, it polls no more', async () => {
   other.dispose();
 });
 
-test('another session is opened without what is still on its way for the first', async () => {
+test("late events of the session before don't show in the session that was opened", async () => {
   await manager.submit('now');
   const first = manager.session_uuid!;
   manager.start_new_session();
@@ -255,20 +255,20 @@ test('another session is opened without what is still on its way for the first',
   expect(manager.loading).toBe(false);
 });
 
-test('background tasks are followed to their end', async () => {
+test('background tasks are polled until they end, and the result shows by itself', async () => {
   await manager.submit('in the background');
   await until(() => manager.background_tasks.length);
   const [task] = manager.background_tasks;
   manager.open_background_task(task!);
   expect(manager.background_task_panel).toBe(task!.uuid);
   await until(() => manager.background_tasks.every(({ status }) => status === 'done'));
-  // Nobody has to ask for it.
+  // The result shows by itself.
   await until(() => last().thought === 'A background task has finished', 'the result');
   manager.dispose();
   expect(manager.background_tasks).toEqual([]);
 });
 
-test('background tasks of one person are not asked for as the next one', async () => {
+test('background tasks are not polled after another user has signed in', async () => {
   await manager.submit('in the background');
   await until(() => manager.background_tasks.length);
   const watcher = manager._bg_watcher!;
@@ -281,7 +281,7 @@ test('background tasks of one person are not asked for as the next one', async (
   expect([asked('/background-tasks'), watcher.running]).toEqual([before, false]);
 });
 
-test('a prompt whose answer was lost is not looked for as the next person', async () => {
+test('a prompt whose answer was lost is not looked for after another user has signed in', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
   const sent = manager.submit('hello');
@@ -299,7 +299,7 @@ test('a prompt whose answer was lost is not looked for as the next person', asyn
   server.world.faults.clear();
 });
 
-test('team, level and plan mode go into the session and follow it', async () => {
+test('a new session gets the chosen team, level and plan mode, which then show what the server has', async () => {
   expect(manager.selected_team?.name).toBe('Quick');
   await manager.set_session_team(2);
   expect(manager.selected_level).toBe('high');
@@ -317,7 +317,7 @@ test('team, level and plan mode go into the session and follow it', async () => 
   expect(last().content).toContain('Done');
 });
 
-test('of two settings changed at once both stay, and a refused one goes back', async () => {
+test('two settings that are changed at once both stay, and a refused one shows its old value', async () => {
   await manager.submit('now');
   const chosen = () => [manager.selected_team?.id, manager.selected_plan_mode];
   const change = { path: '/ai/sessions/*', method: 'PATCH', times: 1 };
@@ -331,7 +331,7 @@ test('of two settings changed at once both stay, and a refused one goes back', a
   expect(chosen()).toEqual([2, false]);
 });
 
-test('a session whose news can not be read says so until they can', async () => {
+test('a failed poll marks the conversation as outdated until the next one succeeds', async () => {
   await manager.submit('a long task');
   server.world.faults.add({ path: '*/events', drop: 'before', times: 1 });
   await until(() => manager.is_behind);
@@ -340,7 +340,7 @@ test('a session whose news can not be read says so until they can', async () => 
   expect(last().content).toContain('Nothing has changed');
 });
 
-test('an action of the agent is done once, and only said to be done when it was', async () => {
+test('an action that the agent offers is done once, and only shows as done when the server did it', async () => {
   await manager.submit('offer something');
   await idle();
   const tasks = server.world.db.all('task').length;
@@ -349,14 +349,14 @@ test('an action of the agent is done once, and only said to be done when it was'
   expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
   expect([offered().status, offered().busy]).toEqual([undefined, false]);
 
-  // What never left needs no search.
+  // Offline, the request fails at once, and the session is not searched for it.
   connection.setOfflineMode(true);
   server.world.faults.add({ path: '*', drop: 'before' });
   expect(await manager.on_entry_click(offered())).toEqual({ error: 'retry' });
   server.world.faults.clear();
   connection.setOfflineMode(false);
 
-  // Without an answer the session is read, however long that takes, before it can be pressed again.
+  // After a lost answer, the session is read until it tells the outcome. Only then can the user press again.
   server.world.faults.add({ path: '*/user_actions/*', drop: 'after', times: 1 });
   server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 1 });
   const presses = [manager.on_entry_click(offered()), manager.on_entry_click(offered())];
@@ -376,7 +376,7 @@ test('an automatic action runs once, however often it arrives', () => {
   expect(count).toBe(1);
 });
 
-test('what an agent asks the app to do is done, also when it begins a moment after the prompt', async () => {
+test('an automatic action runs, even if the agent begins a while after the prompt', async () => {
   manager.clock = { ...fast_clock, setTimer: (callback, delay) => setTimeout(callback, delay / 5) };
   await manager.submit('now');
   let count = 0;
@@ -387,7 +387,7 @@ test('what an agent asks the app to do is done, also when it begins a moment aft
   expect(count).toBe(1);
 });
 
-test('nor is it lost with the answer to the prompt', async () => {
+test('an automatic action runs, even if the answer to the prompt was lost', async () => {
   manager.clock = { ...fast_clock, setTimer: (callback, delay) => setTimeout(callback, delay / 5) };
   await manager.submit('now');
   let count = 0;
@@ -399,7 +399,7 @@ test('nor is it lost with the answer to the prompt', async () => {
   expect([count, last().content]).toEqual([1, 'I have filtered the list.']);
 });
 
-test('on a server that tells only how runs end, each answer shows', async () => {
+test('each answer shows on a server that only reports the end of runs', async () => {
   const { agents } = server.world;
   const post = agents.post.bind(agents);
   const telling = vi.spyOn(agents, 'post').mockImplementation((session, event) => {
@@ -415,24 +415,24 @@ test('on a server that tells only how runs end, each answer shows', async () => 
   telling.mockRestore();
 });
 
-test('a status that says neither that a run goes on nor that it has ended changes nothing', async () => {
+test('an unknown status leaves the agent working', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');
   manager._on_event({ type: 'status_change', runtime_status: 'waiting_for_parent' });
   expect(manager.state).toBe('working');
 });
 
-test('a long run is followed by its news alone', async () => {
+test('during a long run only events are polled, not the whole session', async () => {
   await manager.submit('hang');
   const again = await reopen();
   await until(() => again.state === 'working');
   const before = asked(manager.session_uuid!);
-  // More than a minute.
+  // More than a minute by the fast clock.
   await new Promise(resolve => setTimeout(resolve, 1500));
   expect(asked(manager.session_uuid!)).toBe(before);
 });
 
-test('steps that are numbered anew, calls that are stored twice and times without a zone change nothing', async () => {
+test('repeated step numbers, calls stored twice and times without a zone change nothing', async () => {
   const rita = await signedIn(server.url, 'rita@example.com');
   const of_rita = make({}, rita);
   const shown = (of: AgentManager) =>
@@ -461,7 +461,7 @@ test('steps that are numbered anew, calls that are stored twice and times withou
   expect(calls).toMatchObject([{ status: 'completed' }]);
 });
 
-test('who follows a session knows that it is alive, and at its end what it has changed', async () => {
+test('events keep a session from counting as stale, and touched records and plans are read after a run', async () => {
   await manager.submit('now');
   const session = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
   session.record.last_activity_at = '2026-03-01T10:00:00.000Z';
@@ -483,7 +483,7 @@ test('who follows a session knows that it is alive, and at its end what it has c
   await until(() => manager.plan_refs[0]!.status === 'completed', 'the plan to be completed');
 });
 
-test('how a plan stands is known also when it comes as fast as the answer to the prompt', async () => {
+test('the status of a plan shows even if the plan comes as fast as the answer to the prompt', async () => {
   server.world.agents.pace = 0;
   await manager.submit('now');
   await manager.submit('a plan, please');
@@ -491,7 +491,7 @@ test('how a plan stands is known also when it comes as fast as the answer to the
   await until(() => manager.plan_refs[0]?.status === 'proposed', 'the plan to wait for a review');
 });
 
-test('a session that is heard of is alive, though the clocks of server and device differ', async () => {
+test("an event keeps a session from counting as stale, though the server's clock is behind", async () => {
   await manager.submit('now');
   server.world.agents.pace = 1e6;
   const timestamp = new Date(Date.now() - 600_000).toISOString();
@@ -507,7 +507,7 @@ test('a session that is heard of is alive, though the clocks of server and devic
   expect(isSessionRunStale(manager.session_metadata)).toBe(false);
 });
 
-test('what a stopped run has left open is not shown as work for ever', async () => {
+test('tool calls and texts that a run left unfinished show as ended after it', async () => {
   await manager.submit('now');
   const call = { type: 'feedback', id: 'c1', tool: 'read', tool_usage_id: 'c1', status: 'ongoing' };
   manager._on_event({ type: 'status_change', runtime_status: 'running' });
@@ -517,7 +517,7 @@ test('what a stopped run has left open is not shown as work for ever', async () 
   expect(manager.entries.slice(-2)).toMatchObject([{ status: 'cancelled' }, { status_state: 'done' }]);
 });
 
-test('a session that was deleted elsewhere is a fresh conversation, with what was written for it', async () => {
+test('if a session was deleted on another device, a new conversation begins with its unsent prompt', async () => {
   await manager.submit('now');
   const uuid = manager.session_uuid!;
   await until(() => manager.session_metadata!.title, 'the session to have a name');
@@ -540,7 +540,7 @@ test('a session that was deleted elsewhere is a fresh conversation, with what wa
   expect(last().content).toContain('Shall I go through them');
 });
 
-test('a prompt that had reached a session is gone with it, and does not begin the next one', async () => {
+test('a prompt that had reached a deleted session does not move to the next conversation', async () => {
   await manager.submit('now');
   server.world.agents.pace = 1e6;
   server.world.faults.add({ path: '*/events', drop: 'before' });
@@ -551,7 +551,7 @@ test('a prompt that had reached a session is gone with it, and does not begin th
   expect(texts(manager)).toEqual([agent.presentation_message]);
 });
 
-test('a late answer about a session does not bring back what it was like before', async () => {
+test('a late answer does not bring back the former title of a session', async () => {
   await manager.submit('now');
   await until(() => manager.session_metadata!.title, 'the session to have a name');
   const { record } = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
@@ -565,7 +565,7 @@ test('a late answer about a session does not bring back what it was like before'
   expect(manager.session_metadata!.title).toBe('After');
 });
 
-test('what an agent adds right after the end of its run shows', async () => {
+test('a message that the agent adds right after its run shows', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');
   const { agents, faults } = server.world;
@@ -580,7 +580,7 @@ test('what an agent adds right after the end of its run shows', async () => {
   await until(() => last().content === 'One more thing');
 });
 
-test('an agent with a path of its own for its runs is asked there', async () => {
+test("prompts go to the agent's own path if it has one", async () => {
   const builder = new StandaloneAgentManager(
     { id: 3, name: 'View builder', run_endpoint: '/ai/builder/run' },
     connection,
@@ -590,7 +590,7 @@ test('an agent with a path of its own for its runs is asked there', async () => 
   expect([asked('/ai/builder/run', 'POST'), last(builder).content]).toEqual([1, 'Done.']);
 });
 
-test('an offer that this conversation can not carry out says so', async () => {
+test('an action without a handler in this conversation tells the user so', async () => {
   await manager.submit('filter them');
   await idle();
   expect(snackTexts(connection)).toEqual([]);
@@ -598,7 +598,7 @@ test('an offer that this conversation can not carry out says so', async () => {
   expect(snackTexts(connection)).toEqual(["This can't be done here."]);
 });
 
-test('a record that was touched in no known way was changed', async () => {
+test('a touched record may come without an action and a tool', async () => {
   await manager.submit('now');
   const body = { touched_records: [{ model: 'sale', id: 1, action: null, tool: null }] };
   server.world.faults.add({ path: '*/touched_records', body, times: 1 });
@@ -606,7 +606,7 @@ test('a record that was touched in no known way was changed', async () => {
   expect([touched!.action, touched!.tool]).toEqual([undefined, undefined]);
 });
 
-test('a session leaves the list when the server has archived it, not before', async () => {
+test('an archived session leaves the list only once the server has archived it', async () => {
   await manager.submit('now');
   const store = manager.sessions_store;
   await store.load_sessions();
@@ -619,7 +619,7 @@ test('a session leaves the list when the server has archived it, not before', as
   await until(() => !store.sessions.length, 'the list to tell that it was done');
 });
 
-test('a run ends with whatever word the server has for it, and with its session', async () => {
+test('a run ends with every end status, and when its session is deleted', async () => {
   await manager.submit('now');
   manager._on_event({ type: 'status_change', runtime_status: 'running' });
   manager._on_event({ type: 'status_change', runtime_status: 'completed' });
@@ -633,7 +633,7 @@ test('a run ends with whatever word the server has for it, and with its session'
   expect([manager.loading, texts(manager)]).toEqual([false, [agent.presentation_message]]);
 });
 
-/** As after a restart, or on another device: all that is known comes from the server. */
+/** Opens the session again, as after a restart: everything that is known comes from the server. */
 const reopen = async () => {
   manager.dispose();
   const again = make({ session_uuid: manager.session_uuid });
@@ -642,7 +642,7 @@ const reopen = async () => {
 };
 
 test.each(['ana@example.com', 'rita@example.com'])(
-  'an answer shows though the conversation was left before a worker took the prompt up (%s)',
+  'the answer shows after the user has left before the run began (%s)',
   async email => {
     const person = await signedIn(server.url, email);
     const first = make({}, person);
@@ -660,7 +660,7 @@ test.each(['ana@example.com', 'rita@example.com'])(
   },
 );
 
-test('an answer shows though its prompt was still on its way when the conversation was opened again', async () => {
+test('the answer shows if the conversation is opened again while its prompt is being sent', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*/run', delay: 200, times: 1 });
   const sent = manager.submit('hello');
@@ -673,7 +673,7 @@ test('an answer shows though its prompt was still on its way when the conversati
   expect(last(again).content).toContain('Shall I go through them');
 });
 
-test('the end of what was asked on another device is not the end of the newest prompt', async () => {
+test("the end of another device's run does not end the newest prompt", async () => {
   const rita = await signedIn(server.url, 'rita@example.com');
   const phone = make({}, rita);
   await phone.submit('now');
@@ -686,7 +686,7 @@ test('the end of what was asked on another device is not the end of the newest p
   expect(last(tablet).content).toContain('Shall I go through them');
 });
 
-test('a run that another device has begun after "Stop" ends', async () => {
+test('a run that begins on another device after "Stop" is followed to its end', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
@@ -696,7 +696,7 @@ test('a run that another device has begun after "Stop" ends', async () => {
   expect(manager.generating).toBe(false);
 });
 
-test('a plan whose approval was lost on the way back is approved once', async () => {
+test('a plan is approved once, though the answer to the first approval was lost', async () => {
   const rita = make({}, await signedIn(server.url, 'rita@example.com'));
   await rita.submit('a plan, please');
   await until(() => rita.awaiting_human);
@@ -713,7 +713,7 @@ test('a plan whose approval was lost on the way back is approved once', async ()
   expect(last(rita).content).toContain('truck is booked');
 });
 
-test('an answer shows though the request got none, and its run waits for a worker', async () => {
+test("the answer shows though the request's answer was lost before the run began", async () => {
   await manager.submit('now');
   server.world.agents.queue = 1e6;
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
@@ -724,12 +724,12 @@ test('an answer shows though the request got none, and its run waits for a worke
   expect(last().content).toContain('Shall I go through them');
 });
 
-test('a prompt that waits for a worker is stopped, and stays so', async () => {
+test('"Stop" also ends a prompt whose run has not begun, and it stays ended after a reload', async () => {
   await manager.submit('now');
   server.world.agents.queue = 1e6;
   await manager.submit('hello');
   const again = await reopen();
-  // A server that says nothing of it.
+  // The server answers the stop, but reports no event about it.
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });
   await again.cancel_current_run();
   expect(again.generating).toBe(false);
@@ -737,7 +737,7 @@ test('a prompt that waits for a worker is stopped, and stays so', async () => {
   expect(again.generating).toBe(false);
 });
 
-test('a prompt that was stopped on its way, and never arrived, is offered again', async () => {
+test('a prompt that was stopped while being sent can be sent again if it never arrived', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, status: 500, times: 1 });
   const sent = manager.submit('hello');
@@ -749,7 +749,7 @@ test('a prompt that was stopped on its way, and never arrived, is offered again'
   expect(delivery()).toBe('failed');
 });
 
-test('a prompt that was stopped on its way, and arrives after that, is followed all the same', async () => {
+test('the answer shows if a prompt arrives in spite of a stop while it was being sent', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, times: 1 });
   const sent = manager.submit('hello');
@@ -778,7 +778,7 @@ test('the late end of a stopped run does not end the next one', async () => {
   expect(last().content).toContain('Shall I go through them');
 });
 
-test('the late end of a run that was stopped by two presses does not end the next one', async () => {
+test('the late end of a run that was stopped with two presses does not end the next one', async () => {
   await manager.submit('hang');
   await until(() => manager.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 2 });
@@ -790,7 +790,7 @@ test('the late end of a run that was stopped by two presses does not end the nex
   expect(manager.generating).toBe(true);
 });
 
-test('nor does it where the server stores a prompt only with its run', async () => {
+test('nor does it on a server that stores prompts only when their run begins', async () => {
   const of_rita = make({}, await signedIn(server.url, 'rita@example.com'));
   await of_rita.submit('hang');
   await until(() => of_rita.session_metadata?.runtime_status === 'running');
@@ -809,7 +809,7 @@ test('a plan that was approved on another device is not approved again', async (
   await until(() => manager.awaiting_human);
   const other = make({ session_uuid: manager.session_uuid });
   await other.start_session();
-  // It hears nothing of what happens, as a phone that was asleep.
+  // The second device gets no events, like a phone that was asleep.
   other._disconnect();
   const shown = other.entries.find(entry => entry.content_type === 'hitl_approval')!;
   await manager.on_entry_click({ ...find('hitl_approval')!, hitl_action: 'approve' });
@@ -819,7 +819,7 @@ test('a plan that was approved on another device is not approved again', async (
   expect(runs()).toBe(before);
   expect(texts(other)).toEqual(texts(manager).slice(1));
 
-  // Without an answer nobody knows.
+  // If the session can't be read, the approval is refused: another device may have answered it.
   await manager.submit('a plan, please');
   await until(() => manager.awaiting_human);
   const open = manager.entries.findLast(entry => entry.content_type === 'hitl_approval')!;
@@ -828,7 +828,7 @@ test('a plan that was approved on another device is not approved again', async (
   expect(manager.entries.find(({ id }) => id === open.id)!.status).toBe('pending');
 });
 
-test('what was answered elsewhere without a word shows at the end of the next run', async () => {
+test('an approval that was answered elsewhere without an event shows after the next run', async () => {
   await manager.submit('a plan, please');
   await until(() => manager.awaiting_human);
   const { conversation } = server.world.agents.find({ id: 1 } as never, manager.session_uuid);

@@ -12,7 +12,7 @@ import { write } from '../session/writing';
 import { is_upload } from './reading';
 import type { ChatAttachment } from './types';
 
-/** Names come from other people: the last segment alone, without steps to other folders. */
+/** File names come from other people and must not lead into another folder: only the last segment is kept. */
 const plain_name = (name?: string) =>
   String(name ?? '')
     .split(/[\\/]/)
@@ -31,7 +31,7 @@ export class SessionAttachmentHandler {
     this.fileHandler = fileHandler;
   }
 
-  /** The content as a URL when one is wanted; nothing when there is none. */
+  /** The content as a URL. Undefined without `as_url`, and when the server has no content. */
   async get_by_id(id: number, as_url = false): Promise<string | undefined> {
     const path = `/attachment/${encodeURIComponent(id)}`;
     const answer = await ask(this.connection, path, {}, is_download, { blob: true });
@@ -56,7 +56,7 @@ function reason_of({ connection }: Owner, failure: Failure): string {
   return 'Upload failed: no attachment id returned';
 }
 
-/** Sends a file to where a conversation keeps it. Rejects with a message that can be shown. */
+/** Uploads a file to a conversation. Rejects with an error whose message can be shown to the user. */
 export async function upload_attachment(
   owner: Owner,
   path: string,

@@ -2,7 +2,7 @@ import { reaction } from 'mobx';
 import { uptime } from '../expr/clock';
 import type { Connection } from '../session/connection/connection';
 
-/** Timers, and the time that passes, so that tests can make hours pass. */
+/** The time and timers of polls and pauses. Tests replace them to make hours pass at once. */
 export interface Clock {
   now(): number;
   setTimer(callback: () => void, delay: number): unknown;
@@ -17,16 +17,16 @@ export const real_clock: Clock = {
 
 const moment = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d)?)(?:[.,](\d{1,3})\d*)?(.*)$/;
 
-/** A moment as servers write it: without a zone it is UTC. NaN where there is none. */
+/** Reads a date and time from the server: UTC, unless it names a zone. NaN if the text holds none. */
 export function time_of(text?: string | null): number {
-  // Not every engine reads a blank, or microseconds.
+  // Not every JavaScript engine can parse a blank in place of the "T", or microseconds.
   const [, day, time, part = '0', zone] = moment.exec(text ?? '') ?? [];
   if (!day) return Date.parse(text ?? '');
   const seconds = time.length > 5 ? time : `${time}:00`;
   return Date.parse(`${day}T${seconds}.${part.padEnd(3, '0')}${zone || 'Z'}`);
 }
 
-/** Ends early when the device has its network back, for those who wait for an answer on that connection. */
+/** Resolves after `delay` milliseconds, or as soon as the `connection` is online again. */
 export const pause = (clock: Clock, delay: number, connection?: Pick<Connection, 'offline_mode'>) =>
   new Promise<void>(resolve => {
     const end = () => {

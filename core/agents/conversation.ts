@@ -22,7 +22,10 @@ import { openPlanModal } from './view-links';
 
 /** What conversations with agents and rooms have in common: a transcript with its files and plans. */
 export abstract class Conversation {
-  /** What the server has told. Replaced as a whole, as is each entry that changes. */
+  /**
+   * The entries that the server has sent, and the user's new prompts to an agent. Lists and entries are never changed
+   * in place, only replaced.
+   */
   @observableRef accessor transcript: readonly ConversationEntry[] = [];
   @observableRef accessor attachments_panel: object | null = null;
   @observableRef accessor preview_attachment: ChatAttachment | null = null;
@@ -30,7 +33,7 @@ export abstract class Conversation {
   /** The screen that the conversation belongs to. */
   screen?: ChatScreen;
   clock: Clock = real_clock;
-  /** All conversations of a person share it: what is written in one view shows in the others. */
+  /** Shared by all conversations of the signed-in person: a text that is typed in one view shows in the others. */
   readonly unsent_store: UnsentStore;
   private own_attachments: SessionAttachmentHandler | undefined;
 
@@ -39,7 +42,7 @@ export abstract class Conversation {
     this.unsent_store = unsent_of(connection);
   }
 
-  /** By which the device keeps what is written here. */
+  /** The key under which the device stores this conversation's draft and unsent messages. */
   protected abstract get unsent_key(): string;
   get unsent(): Written {
     return this.unsent_store.in_conversation(this.unsent_key);
@@ -48,13 +51,13 @@ export abstract class Conversation {
     const own = this.unsent.failed(id);
     if (own) this.withdraw(own);
   }
-  /** Takes it out of the transcript, too, where an agent's conversation has given it a place. */
+  /** Removes a message that was not sent. Agents' conversations also have it in `transcript`. */
   @action withdraw(own: OwnMessage) {
     own.drop();
     const ids = new Set(own.entries.map(entry => entry.id));
     this.transcript = this.transcript.filter(entry => !ids.has(entry.id));
   }
-  /** The transcript, with what the server doesn't show yet. */
+  /** The transcript, with the user's messages that the server doesn't show yet. */
   @computed get entries(): readonly ConversationEntry[] {
     return with_own(this.transcript, this.unsent);
   }
@@ -97,7 +100,7 @@ export abstract class Conversation {
     this.preview_attachment = null;
   }
 
-  /** The plan that was spoken of last. */
+  /** The plan that the latest entry names, else the one that the server names for the whole conversation. */
   @computed get plan_ref(): { plan_id: number | string; plan_view_key: string } | null {
     const named = this.entries.findLast(entry => entry.plan_id) ?? this.known_plan;
     if (!named?.plan_id) return null;
@@ -112,7 +115,7 @@ export abstract class Conversation {
   @action close_plan_panel() {
     this.plan_panel = null;
   }
-  /** In a dialog over the screen, or as `plan_panel` where there is none. */
+  /** Opens a plan in a dialog over the screen. Without a screen, sets `plan_panel` for the view to show it. */
   async open_plan_record(plan_id?: number | string | null, view_key?: string | null): Promise<unknown> {
     if (!plan_id) {
       console.warn('No plan to open');

@@ -4,8 +4,8 @@ import type { SessionEvent } from './types';
 import { OwnMessage } from './unsent/written';
 
 /**
- * A second apart, an hour where "..." stands, the last one `ago` minutes ago. "p1" is a prompt, "=p1" the same as a
- * stored message.
+ * Makes one row for each word, one second apart; "..." adds an hour. The last row is `ago` minutes old. "p1" is a
+ * prompt that came as an event, "=p1" the same prompt as a stored message.
  */
 function rows_of(words: string, ago: number): SessionEvent[] {
   const rows = words.split(' ').filter(Boolean);
@@ -29,39 +29,68 @@ const asked = 'p1 running answer idle';
 const questioned = 'p1 running answer waiting_for_human';
 
 test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: string }?]>([
-  ['idle', 'nothing was asked', ''],
+  ['idle', 'no prompt was sent', ''],
   ['idle', 'a prompt is answered', asked],
-  ['working', 'a run goes on', 'p1 running row'],
-  ['waiting', 'a question is open', questioned],
-  ['queued', 'the newest prompt waits for a worker', `${asked} p2`],
-  ['queued', 'so does the answer to a question', `${questioned} p2`],
-  ['working', 'the run before goes on', 'p1 running p2 row'],
+  ['working', 'a run is in progress', 'p1 running row'],
+  ['waiting', 'the agent has asked a question', questioned],
+  ['queued', 'the run of the newest prompt has not begun', `${asked} p2`],
+  ['queued', 'the run of an answer to a question has not begun', `${questioned} p2`],
+  ['working', 'the run before the newest prompt is in progress', 'p1 running p2 row'],
   ['queued', 'the run before ends after the newest prompt', 'p1 running p2 row answer idle'],
-  ['queued', 'its last rows come after its end', 'p1 running p2 idle row'],
-  ['queued', 'of two prompts that waited one is answered', 'p1 p2 running answer idle'],
-  ['idle', 'both are answered', 'p1 p2 running answer idle running answer idle'],
+  ['queued', 'the last rows of the run before come after its end', 'p1 running p2 idle row'],
+  ['queued', 'one of two waiting prompts is answered', 'p1 p2 running answer idle'],
+  ['idle', 'both waiting prompts are answered', 'p1 p2 running answer idle running answer idle'],
   ['idle', 'a run fails before it begins', `${asked} p2 error`],
-  ['idle', 'somebody stops a run, and what waits behind it', 'p1 running p2 stop idle'],
-  ['idle', 'somebody resets a stuck session', 'p1 running p2 reset idle'],
-  ['idle', 'a stop is told by the status alone', 'p1 running p2 cancelled'],
-  ['queued', 'a run that was stopped here says so late', 'p1 running p2 stop idle', { stopped: 'p1' }],
-  ['queued', 'the same, as a failure', 'p1 running p2 error', { stopped: 'p1' }],
-  ['idle', 'the newest prompt was stopped here, behind a run', 'p1 running p2 stop idle', { stopped: 'p2' }],
-  ['idle', 'nobody tells that a waiting prompt was stopped', `${asked} p2`, { stopped: 'p2' }],
-  ['queued', 'one that was stopped on its way comes behind it', `${asked} p2 p3`, { stopped: 'p3' }],
-  ['queued', 'the one before was stopped', `${asked} p2 p3`, { stopped: 'p2' }],
-  ['idle', 'a server tells no statuses', 'p1 answer', { told: 'idle' }],
-  ['queued', 'the same with another prompt', 'p1 answer p2', { told: 'idle' }],
-  ['idle', 'a server tells only how runs end', 'p1 answer idle p2 answer idle'],
-  ['idle', 'a prompt is told after its run has begun', `${asked} running p2 answer idle`],
-  ['queued', 'a prompt comes while the agent works on its own', `${asked} running row p2 answer idle`],
-  ['idle', 'everything is told twice', 'p1 p1 running running answer answer idle idle'],
-  ['idle', 'a prompt is told and stored', 'p1 running =p1 answer idle'],
+  ['idle', 'a stop ends a run and the prompt that waits behind it', 'p1 running p2 stop idle'],
+  ['idle', 'a reset of a stuck session ends all', 'p1 running p2 reset idle'],
+  ['idle', 'a stop is reported by the status alone', 'p1 running p2 cancelled'],
+  [
+    'queued',
+    'the late stop of a run that was stopped here does not end the next prompt',
+    'p1 running p2 stop idle',
+    { stopped: 'p1' },
+  ],
+  ['queued', 'nor does its late failure', 'p1 running p2 error', { stopped: 'p1' }],
+  [
+    'idle',
+    'the newest prompt was stopped here while another one ran',
+    'p1 running p2 stop idle',
+    { stopped: 'p2' },
+  ],
+  ['idle', 'the server does not report that a waiting prompt was stopped', `${asked} p2`, { stopped: 'p2' }],
+  [
+    'queued',
+    'a stopped prompt arrives late, while the one before it waits',
+    `${asked} p2 p3`,
+    { stopped: 'p3' },
+  ],
+  ['queued', 'the prompt before the newest one was stopped', `${asked} p2 p3`, { stopped: 'p2' }],
+  ['idle', 'the server reports no statuses, and the prompt is answered', 'p1 answer', { told: 'idle' }],
+  [
+    'queued',
+    'the server reports no statuses, and the newest prompt is not answered',
+    'p1 answer p2',
+    { told: 'idle' },
+  ],
+  ['idle', 'the server reports only the end of runs', 'p1 answer idle p2 answer idle'],
+  ['idle', 'a prompt is reported after its run has begun', `${asked} running p2 answer idle`],
+  ['queued', 'a prompt comes while the agent works without one', `${asked} running row p2 answer idle`],
+  ['idle', 'everything is reported twice', 'p1 p1 running running answer answer idle idle'],
+  ['idle', 'a prompt comes as an event and as a stored message', 'p1 running =p1 answer idle'],
   ['queued', 'a prompt has waited for hours', `${asked} p2`, { ago: 600 }],
   ['idle', 'a prompt has waited for days', `${asked} p2`, { ago: 3000 }],
-  ['idle', 'others were at work, and nothing has followed', 'p1 p2 running answer idle', { ago: 10 }],
-  ['idle', 'the next one is answered', 'p1 p2 running answer idle ... p3 running answer idle'],
-  ['queued', 'two have waited for hours, and one is answered', 'p1 ... p2 running answer idle'],
+  [
+    'idle',
+    'a prompt got no run though another one ran minutes ago',
+    'p1 p2 running answer idle',
+    { ago: 10 },
+  ],
+  [
+    'idle',
+    'a prompt never got a run, but a later one is answered',
+    'p1 p2 running answer idle ... p3 running answer idle',
+  ],
+  ['queued', 'two prompts waited for hours, and one is answered', 'p1 ... p2 running answer idle'],
 ])('%s: %s', (expected, _case, words, { stopped, ago = 0, told } = {}) => {
   const conversation = rows_of(words, ago);
   const runtime_status = told ?? conversation.findLast(row => row.runtime_status)?.runtime_status ?? 'idle';
@@ -70,11 +99,11 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
 });
 
 test.each<[AgentState, string, string, OwnMessage['status']]>([
-  ['queued', 'is on its way', asked, 'sending'],
-  ['queued', 'is stored by its worker', asked, 'sent'],
-  ['idle', 'was not sent', asked, 'failed'],
+  ['queued', 'is being sent', asked, 'sending'],
+  ['queued', 'was sent, but is only stored when its run begins', asked, 'sent'],
+  ['idle', 'could not be sent', asked, 'failed'],
   ['idle', 'is answered under another id', `${asked} =own running answer idle`, 'sent'],
-  ['idle', 'was stopped before', `${asked} stop idle`, 'sent'],
+  ['idle', 'was sent before a stop', `${asked} stop idle`, 'sent'],
   ['queued', 'was sent after a stop', `${asked} stop idle`, 'sending'],
 ])('%s: a prompt of this device %s', (expected, _case, words, status) => {
   const conversation = rows_of(words, 0);
@@ -85,7 +114,7 @@ test.each<[AgentState, string, string, OwnMessage['status']]>([
   expect(read_state(detail, { messages: [own], stopped: undefined })).toBe(expected);
 });
 
-test('a prompt without a time is given up by that of its session', () => {
+test('a prompt without a time is given up by the time of its session', () => {
   const conversation = rows_of('p1', 0).map(row => ({ ...row, timestamp: undefined }));
   const state_after = (days: number) => {
     const last_activity_at = new Date(Date.now() - days * 86_400_000).toISOString();

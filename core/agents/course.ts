@@ -4,21 +4,24 @@ import { isEndStatus, isWorkingStatus, text_of } from './sessions';
 import type { AgentSessionDetail, ConversationEntry, SessionEvent } from './types';
 import type { OwnMessage, Written } from './unsent/written';
 
-/** "queued": an answer is due, and nobody works on it yet; "waiting": the agent waits for an answer of the user. */
+/** "queued": a prompt was sent, but its run has not begun. "waiting": the agent has asked the user something. */
 export type AgentState = 'idle' | 'queued' | 'working' | 'waiting';
 
-/** How far a session has come with its prompts. */
+/** What a session's events tell about its runs: the status, and the prompts that still wait for a run. */
 export interface Course {
   /**
-   * Its status, as it was told last; nothing where only the ends of runs are told. "over": ended by this device; the
-   * server's word for it is still to come.
+   * The status that was reported last. Undefined while no start of a run was reported, as some servers only report
+   * ends. "over": this device considers the run ended, but the server hasn't reported the end yet.
    */
   readonly told?: string;
-  /** The prompts whose runs have not begun, by their ids. */
+  /** Ids of the prompts whose runs have not begun. */
   readonly waiting: readonly string[];
-  /** The prompt that came last. */
+  /** Id of the latest prompt. */
   readonly newest?: string;
-  /** A run has just begun for which nobody waited: servers may tell its prompt after that. */
+  /**
+   * A run has just begun though no prompt was waiting. Some servers report a run before its prompt, so the next prompt
+   * belongs to this run.
+   */
   readonly lacks_prompt?: boolean;
 }
 
@@ -28,7 +31,10 @@ const is_prompt = ({ type, role, content_type }: SessionEvent) =>
   type === 'user_message' || (!type && role === 'user' && content_type !== 'attachment');
 const prompt_of = (row: SessionEvent) => row.entry ?? row;
 
-/** Whether it tells that a run has begun, or how it ended. An "idle" alone may be that of the run before. */
+/**
+ * Whether the row proves that a run has begun or ended after the latest prompt. "idle" proves nothing: it may be the
+ * late end of the run before.
+ */
 const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
   if (type === 'status_change')
     return isWorkingStatus(runtime_status) || (isEndStatus(runtime_status) && runtime_status !== 'idle');
@@ -36,7 +42,9 @@ const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boo
   return type === 'turn_result' || role === 'assistant';
 };
 
-/** What a row that is stored, or has just come, says of it. Runs take up one prompt after the other. */
+/**
+ * Gives the course after one more row, stored or just received. Each run that begins takes the oldest waiting prompt.
+ */
 export function hear(course: Course, row: SessionEvent): Course {
   const { told, waiting, lacks_prompt } = course;
   if (is_prompt(row)) {
@@ -45,11 +53,12 @@ export function hear(course: Course, row: SessionEvent): Course {
     const has_begun = lacks_prompt && is_at_work(told);
     return { told, waiting: has_begun ? [] : [...waiting, id], newest: id };
   }
-  // Whoever stops a session stops all that waits in it.
+  // A stop also drops the prompts that wait. After a stop on this device ("over"), the waiting prompts are newer than
+  // the stop and stay.
   if (is_stop(row)) return told === 'over' ? course : { ...course, waiting: [] };
   if (row.type !== 'status_change') {
     if (lacks_prompt) return { ...course, lacks_prompt: false };
-    // Where the beginning of runs is told, other rows may be the last ones of the run before.
+    // If the server reports the start of runs, this row may be a late one of the run before. The prompts keep waiting.
     return told || !tells_of_run(row) ? course : { ...course, waiting: [] };
   }
   const now = row.runtime_status;
@@ -63,18 +72,24 @@ export function hear(course: Course, row: SessionEvent): Course {
 const day = 86_400_000;
 export const patience = 300_000;
 /**
- * Nothing was told for too long `since` a prompt came. Workers may take hours, but not once others were at work. `last`
- * stands for times that are not told.
+ * Whether a prompt counts as lost because its session has been silent for too long. `since` holds the rows from the
+ * prompt on; `last` is the time to use if they have none. A busy server may take hours to begin a run. But after a run
+ * was reported, five minutes of silence are enough.
  */
 const is_given_up = (since: readonly SessionEvent[], last: number, now = Date.now()) =>
   now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(tells_of_run) ? patience : day);
 
-/** The same of a whole session. The end of a prompt that was `stopped` here may be told late, or never. */
+/**
+ * Replays a session's stored rows to find out which prompts still wait for a run. `stopped` is the prompt whose run was
+ * stopped on this device: the server may report its end late, or never.
+ */
 export function course_of({ session, conversation }: AgentSessionDetail, stopped?: string): Course {
   const last = time_of(session?.last_activity_at);
   let course: Course = { waiting: [] };
   let newest = 0;
-  /** Of prompts that were told as events: they may be stored as messages, too. */
+  /**
+   * Texts of prompts that came as events. Servers may store the same prompt as a message, too: it must count only once.
+   */
   const texts: string[] = [];
   for (const [place, row] of conversation.entries()) {
     if (!is_prompt(row)) {
@@ -98,8 +113,8 @@ export function course_of({ session, conversation }: AgentSessionDetail, stopped
   return { ...course, told: session?.runtime_status ?? course.told, waiting };
 }
 
-// Prompts of this device that the server doesn't show yet: they are on their way, maybe from a view that was closed, or
-// are stored only once a worker takes them up.
+// Prompts of this device that the server doesn't show yet. Their request may still be under way, even if the view has
+// closed. Some servers store a prompt only when its run begins.
 
 type Rows = readonly (SessionEvent | ConversationEntry)[];
 
@@ -110,7 +125,10 @@ export const stopped_after = (rows: Rows, since?: string | null): boolean =>
 export const is_open = (own: OwnMessage, rows: Rows): boolean =>
   own.status === 'sending' || (own.status === 'sent' && !(own.heard && stopped_after(rows, own.heard)));
 
-/** What is still due of one: "lost" when it was waited for in vain. The server may show it under another id. */
+/**
+ * Whether a sent prompt is still awaited. "over": the server shows it, or it was stopped or failed. "lost": the session
+ * was silent for too long. The server may store it under another id, so its text is compared, too.
+ */
 export function fate_of(own: OwnMessage, conversation: readonly SessionEvent[]): 'awaited' | 'over' | 'lost' {
   const later = conversation.filter(row => is_after(row, own.since));
   const text = text_of(own.entries[0]);
@@ -121,7 +139,7 @@ export function fate_of(own: OwnMessage, conversation: readonly SessionEvent[]):
   return is_given_up(later, own.made) ? 'lost' : 'awaited';
 }
 
-/** What the agent does. An own prompt that the server doesn't show yet `is_due`, too. */
+/** What the agent is doing. `is_due`: a prompt of this device is under way that the server doesn't show yet. */
 export function state_of({ told, waiting }: Course, is_due = false): AgentState {
   if (is_at_work(told)) return 'working';
   if (waiting.length || is_due || told === 'queued') return 'queued';

@@ -10,7 +10,7 @@ const nothing_yet: DelegationActivity = {
   error: false,
 };
 
-/** Folds the events of a teammate's session into what its card shows. */
+/** Updates the state behind a teammate's card with new events of the teammate's session. */
 export function reduceDelegationActivity(
   state?: DelegationActivity | null,
   events?: readonly SessionEvent[] | null,

@@ -15,7 +15,7 @@ afterEach(() => {
   for (const made of managers.splice(0)) made.dispose();
 });
 
-/** Another device, or the same one later on. */
+/** Opens a session on another device, or again on the device of the manager `of`. */
 async function open(session_uuid?: string | null, email = 'ana@example.com', of?: StandaloneAgentManager) {
   const connection = of?.connection ?? (await signedIn(server.url, email));
   const made = new StandaloneAgentManager({ id: 1, name: 'Operations' }, connection, { session_uuid });
@@ -32,7 +32,7 @@ test.each([
   ['a stop', 'ana@example.com'],
   ['a stop', 'rita@example.com'],
   ['a failure', 'ana@example.com'],
-])('a plan is approved again after %s (%s)', async (end, email) => {
+])('after %s, a reopened conversation lets the user approve the plan again (%s)', async (end, email) => {
   const first = await open(null, email);
   await first.submit('a plan, please');
   await until(() => first.awaiting_human);
@@ -60,7 +60,7 @@ test.each([
   expect(texts(again).at(-1)).toContain(answer);
 });
 
-test.each(['a stop', 'a failure'])('after %s the plan is open again at once', async end => {
+test.each(['a stop', 'a failure'])('after %s, the plan opens again at once', async end => {
   const phone = await open();
   await phone.submit('a plan, please');
   await until(() => phone.awaiting_human);
@@ -80,7 +80,7 @@ test.each(['a stop', 'a failure'])('after %s the plan is open again at once', as
   expect([plan().status, texts(phone).at(-1)]).toEqual(['done', expect.stringContaining('truck is booked')]);
 });
 
-test('a prompt that was stopped before it arrived is answered when it goes out again', async () => {
+test('a prompt that was stopped before it arrived is answered when it is sent again', async () => {
   const first = await open();
   await first.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
@@ -98,7 +98,7 @@ test('a prompt that was stopped before it arrived is answered when it goes out a
   expect(texts(again).at(-1)).toContain(answer);
 });
 
-test('a prompt with a file that was stopped stays so, though the server says nothing of it', async () => {
+test('a stopped prompt with a file stays stopped, though the server does not report the stop', async () => {
   const first = await open();
   await first.submit('now');
   server.world.agents.queue = 1e6;
@@ -109,7 +109,7 @@ test('a prompt with a file that was stopped stays so, though the server says not
   expect((await open(first.session_uuid, undefined, first)).generating).toBe(false);
 });
 
-test('a prompt that is written without network is offered again at once, however often', async () => {
+test('an offline prompt fails at once at each try, and is answered once online', async () => {
   const phone = await open();
   await phone.submit('now');
   const { connection } = phone;
@@ -125,7 +125,7 @@ test('a prompt that is written without network is offered again at once, however
   expect(texts(phone).at(-1)).toContain(answer);
 });
 
-test('prompts of two devices stand in the order in which the server has them', async () => {
+test('prompts of two devices show in the order that the server has them in', async () => {
   const phone = await open();
   await phone.submit('now');
   const tablet = await open(phone.session_uuid);
@@ -137,7 +137,7 @@ test('prompts of two devices stand in the order in which the server has them', a
   expect(said.at(-1)).toContain(answer);
 });
 
-test('what is written for a new conversation stays there when another one is opened', async () => {
+test('the draft of a new conversation does not move to another one that is opened', async () => {
   const known = await open();
   await known.submit('now');
   const fresh = await open(null, undefined, known);
@@ -146,7 +146,7 @@ test('what is written for a new conversation stays there when another one is ope
   expect([fresh.unsent.text, opened.unsent.text]).toEqual(['Half a thou', '']);
 });
 
-test('a prompt that another device stops before a worker has stored it is no longer waited for', async () => {
+test('a prompt that another device stops before its run begins is no longer awaited', async () => {
   const phone = await open(null, 'rita@example.com');
   await phone.submit('now');
   const tablet = await open(phone.session_uuid, 'rita@example.com');
@@ -156,7 +156,7 @@ test('a prompt that another device stops before a worker has stored it is no lon
   await tablet.cancel_current_run();
   await idle(phone);
 
-  // Also where the conversation was left at once, and opened again.
+  // The same after the conversation was closed at once and opened again.
   const sent = phone.submit('hello again');
   phone.dispose();
   await sent;
@@ -167,34 +167,37 @@ test('a prompt that another device stops before a worker has stored it is no lon
 });
 
 test.each([
-  ['on another device', false],
-  ['here, after the conversation was left and opened again', true],
-])('a stop %s is over at once, though it overtakes the answer to the prompt', async (_case, is_here) => {
-  const phone = await open(null, 'rita@example.com');
-  await phone.submit('now');
-  const other = is_here ? undefined : await open(phone.session_uuid, 'rita@example.com');
-  server.world.agents.queue = 1e6;
-  const { connection } = phone;
-  const { dispatch } = connection;
-  let release = () => {};
-  connection.dispatch = async (method, path, ...rest) => {
-    const answer = await dispatch.call(connection, method, path, ...rest);
-    if (path.endsWith('/run')) await new Promise<void>(resolve => (release = resolve));
-    return answer;
-  };
-  const sent = phone.submit('hello');
-  await until(() => server.world.requests.filter(({ path }) => path.endsWith('/run')).length === 2);
-  if (is_here) phone.dispose();
-  const seen = is_here ? await open(phone.session_uuid, undefined, phone) : phone;
-  expect(seen.generating).toBe(true);
-  await (other ?? seen).cancel_current_run();
-  await until(() => texts(seen).includes('Stopped by the user'));
-  release();
-  await sent;
-  await idle(seen);
-});
+  ['another device', false],
+  ['the same device, after the conversation was opened again,', true],
+])(
+  "a stop on %s ends the prompt, though it is reported before the prompt's answer",
+  async (_case, is_here) => {
+    const phone = await open(null, 'rita@example.com');
+    await phone.submit('now');
+    const other = is_here ? undefined : await open(phone.session_uuid, 'rita@example.com');
+    server.world.agents.queue = 1e6;
+    const { connection } = phone;
+    const { dispatch } = connection;
+    let release = () => {};
+    connection.dispatch = async (method, path, ...rest) => {
+      const answer = await dispatch.call(connection, method, path, ...rest);
+      if (path.endsWith('/run')) await new Promise<void>(resolve => (release = resolve));
+      return answer;
+    };
+    const sent = phone.submit('hello');
+    await until(() => server.world.requests.filter(({ path }) => path.endsWith('/run')).length === 2);
+    if (is_here) phone.dispose();
+    const seen = is_here ? await open(phone.session_uuid, undefined, phone) : phone;
+    expect(seen.generating).toBe(true);
+    await (other ?? seen).cancel_current_run();
+    await until(() => texts(seen).includes('Stopped by the user'));
+    release();
+    await sent;
+    await idle(seen);
+  },
+);
 
-test('a prompt that is stopped while its session is being made goes back to its author', async () => {
+test('a prompt that is stopped while its session is being created returns to the composer', async () => {
   const phone = await open();
   server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
   const sent = phone.submit('hello');
@@ -204,7 +207,7 @@ test('a prompt that is stopped while its session is being made goes back to its 
   expect(texts(phone)).not.toContain('hello');
 });
 
-test('what an agent asks the app to do is done, though the session showed nothing of its prompt at first', async () => {
+test("an automatic action runs, though the prompt's answer was lost and its run begins late", async () => {
   const phone = await open(null, 'rita@example.com');
   await phone.submit('now');
   await idle(phone);
@@ -217,7 +220,7 @@ test('what an agent asks the app to do is done, though the session showed nothin
   expect(count).toBe(1);
 });
 
-test('a prompt is no longer waited for after "Stop", though the news and its answer were lost', async () => {
+test('after "Stop" a prompt is no longer awaited, though events and the answer to the stop were lost', async () => {
   const phone = await open(null, 'rita@example.com');
   await phone.submit('now');
   server.world.agents.queue = 1e6;
@@ -229,7 +232,7 @@ test('a prompt is no longer waited for after "Stop", though the news and its ans
   expect(phone.generating).toBe(false);
 });
 
-test('a lost prompt that was stopped where nobody saw it goes out as another one', async () => {
+test('a lost prompt that another device has stopped is sent again as a new one', async () => {
   const phone = await open(null, 'rita@example.com');
   await phone.submit('now');
   const tablet = await open(phone.session_uuid, 'rita@example.com');
@@ -244,7 +247,7 @@ test('a lost prompt that was stopped where nobody saw it goes out as another one
   expect(texts(phone).at(-1)).toContain(answer);
 });
 
-test('a prompt that was waited for in vain is offered again', async () => {
+test('a prompt that was never answered can be sent again after days', async () => {
   const first = await open();
   await first.submit('now');
   const days_ago = Date.now() - 2e8;
@@ -256,7 +259,7 @@ test('a prompt that was waited for in vain is offered again', async () => {
   expect([first.generating, first.entries.at(-1)!.delivery]).toEqual([false, 'failed']);
 });
 
-test('who leaves before the conversation could be read begins no other one with what was written', async () => {
+test('a prompt for an unread session is refused when the user leaves', async () => {
   const first = await open();
   await first.submit('now');
   server.world.faults.add({ path: `/ai/sessions/${first.session_uuid}`, drop: true });

@@ -5,11 +5,14 @@ type Entries = readonly ConversationEntry[];
 /** Questions, approvals and actions are open until the server gives them a status. */
 export const is_pending = (status?: string | null) => status == null || status === 'pending';
 
-/** Somebody has stopped the session, or reset a stuck one: not only one call or a teammate. */
+/**
+ * Whether the row reports that the whole session was stopped, or was reset because it was stuck. Rows with `tool` or
+ * `delegated` only report the end of one call or of a teammate's work.
+ */
 export const is_stop = ({ type, status, tool, delegated }: SessionEvent | ConversationEntry): boolean =>
   type === 'feedback' && (status === 'cancelled' || status === 'reset') && !tool && !delegated;
 
-/** An id as the system's clients make them: a prefix, the time, and some letters. */
+/** An id in the form that all clients of the server use: a prefix, the time, and random letters. */
 export function client_id(prefix: string, letters = 7): string {
   const random = Math.random()
     .toString(36)
@@ -21,8 +24,9 @@ const replaced = (entries: Entries, at: number, entry: ConversationEntry): Entri
   entries.map((old, index) => (index === at ? { ...old, ...entry } : old));
 
 /**
- * The call that a row belongs to. To ask a colleague may be one as well: how that begins, goes on and ends are rows of
- * their own.
+ * The key of the tool call that a row reports on; a later row with the same key replaces it. A call that hands work to
+ * a teammate has several rows that must all stay, so its start and end get keys of their own, and the teammate's rows
+ * (`delegated`) get none.
  */
 function call_of({ tool_usage_id, delegated, status }: ConversationEntry | SessionEvent): string | undefined {
   if (!tool_usage_id || delegated) return undefined;
@@ -31,7 +35,9 @@ function call_of({ tool_usage_id, delegated, status }: ConversationEntry | Sessi
     : tool_usage_id;
 }
 
-/** A later row of the same call, or with the same id, takes the place of the earlier one. */
+/**
+ * Adds an entry. If it reports on the same tool call as an earlier entry, or has its id, it updates that entry instead.
+ */
 export function merge_entry(entries: Entries, entry: ConversationEntry): Entries {
   const { id } = entry;
   const call = call_of(entry);
@@ -40,7 +46,7 @@ export function merge_entry(entries: Entries, entry: ConversationEntry): Entries
   return at < 0 ? [...entries, entry] : replaced(entries, at, entry);
 }
 
-/** The same for a whole conversation that was read at once. */
+/** Does what `merge_entry` does for a whole conversation at once. */
 export function join_rows<T extends ConversationEntry | SessionEvent>(rows: readonly T[]): T[] {
   const places = new Map<string, number>();
   const joined: T[] = [];
@@ -64,7 +70,7 @@ export function change_entry(
   return at < 0 ? entries : replaced(entries, at, changes);
 }
 
-/** A room's messages in the order of their time; a message that comes again replaces itself. */
+/** Adds messages to a room's transcript and sorts it by time. A message that is already there is replaced. */
 export function merge_messages(entries: Entries, messages: Entries): Entries {
   const by_id = new Map(entries.map((entry, index) => [entry.id ?? `#${index}`, entry]));
   for (const [index, message] of messages.entries()) by_id.set(message.id ?? `+${index}`, message);

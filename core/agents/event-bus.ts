@@ -9,16 +9,16 @@ import { news_patience, Polling } from './polling';
 import { is_events, is_gone, read_entries } from './reading';
 import type { SessionEvent } from './types';
 
-/** Whom the bus asks for: it polls while `loading` is set. */
+/** The manager that the bus belongs to. The bus polls while its `loading` is true. */
 interface RunOwner {
   readonly connection: Connection;
   readonly loading: boolean;
-  /** Nothing is known to go on yet: it is asked for ever more seldom. */
+  /** The prompt still waits for its run. The longer it waits, the less often the bus polls. */
   readonly is_queued?: boolean;
   readonly clock?: Clock;
-  /** Something has happened since the last question. */
+  /** Called when a poll brings new events. */
   _on_activity?(): void;
-  /** The server doesn't know the session. */
+  /** Called when the server doesn't know the session. */
   _on_gone?(): void;
 }
 
@@ -28,23 +28,22 @@ interface EventBusOptions {
   polling_interval?: number;
 }
 
-/** Between two questions. */
-const longest = 30_000;
+const longest_interval = 30_000;
 
-/** The name of an event says what comes with it. */
+/** The payload's type depends on the name of the event. */
 // biome-ignore lint/suspicious/noExplicitAny: see above
 type Listener = (payload: any) => unknown;
 type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
 
-/** Follows one agent session while its run is in progress. Once disconnected it stays so. */
+/** Polls the events of one agent session while a run is in progress. After `disconnect` it can't be started again. */
 export class AgentEventBus {
   readonly listeners = new Map<string, Set<Listener>>();
-  /** The newest event time seen. */
+  /** Time of the newest event so far. Each poll asks for the events after it. */
   last_event_timestamp: string | null;
   connection_status: ConnectionStatus = 'disconnected';
   is_connected = false;
   private readonly polling: Polling;
-  /** Questions since something was heard of. */
+  /** Number of polls since the last event. */
   private silence = 0;
   private readonly loading_disposer: () => void;
 
@@ -57,7 +56,7 @@ export class AgentEventBus {
     const clock = agent_manager.clock ?? real_clock;
     const interval = () =>
       agent_manager.is_queued
-        ? Math.min(polling_interval * (1 + this.silence / 10), longest)
+        ? Math.min(polling_interval * (1 + this.silence / 10), longest_interval)
         : polling_interval;
     this.polling = new Polling(request => this.poll(request), interval, clock);
     this.is_connected = true;
@@ -75,11 +74,11 @@ export class AgentEventBus {
     this.loading_disposer?.();
     this.set_status('disconnected');
   }
-  /** Asks once now. Never rejects. */
+  /** Polls once, now. Never rejects. */
   async flush(): Promise<void> {
     if (this.is_connected) await this.polling.flush();
   }
-  /** The newest event time seen, once the question under way is answered; nothing where that failed. */
+  /** Waits for the poll under way, then gives the time of the newest event; null if that poll failed. */
   async heard(): Promise<string | null> {
     await this.polling.settled();
     return this.connection_status === 'error' ? null : this.last_event_timestamp;
@@ -111,7 +110,7 @@ export class AgentEventBus {
 
   private async poll(request: AbortController): Promise<void> {
     const { connection } = this.agent_manager;
-    // Another session must not go on with the questions of this one.
+    // The user has signed out: the next person's login must not be used to poll this session.
     if (is_session_over(this.agent_manager)) return this.disconnect();
     this.silence++;
     const since = this.last_event_timestamp;

@@ -5,7 +5,9 @@ import { isRecord } from '../session/answers';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
 
-/** An agent that proposes a field's value. The proposal lives in a copy of the record until the user applies it. */
+/**
+ * An agent that proposes a value for a field. The proposal is set in a copy of the record until the user applies it.
+ */
 export class FieldAgentManager extends AgentManager {
   readonly editable_record: Record;
   private readonly host: Screen;

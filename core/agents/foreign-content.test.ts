@@ -17,14 +17,14 @@ test.each([
   ['emphases', '*a **b '.repeat(5000) + 'b** a*'.repeat(5000)],
   ['brackets', '['.repeat(50_000)],
   ['links', '[a]('.repeat(20_000)],
-])('thousands of nested %s are read quickly, and stay shallow', (_kind, text) => {
+])('thousands of nested %s are parsed quickly, into few levels', (_kind, text) => {
   const begun = process.cpuUsage();
   const tokens = read_markdown(beginning_of(text, shown_at_once));
   expect(depth(tokens)).toBeLessThan(40);
   expect(process.cpuUsage(begun).user).toBeLessThan(1e6);
 });
 
-test.each(['1(**', '*a_', '1(_'])('emphases that nobody closes, as in %s, hold nothing up', part => {
+test.each(['1(**', '*a_', '1(_'])('thousands of unclosed emphases (%s) are parsed quickly', part => {
   const text = part.repeat(5000);
   const begun = process.cpuUsage();
   const tokens = read_markdown(`**first**\n\n${text.slice(0, shown_at_once)}`);
@@ -32,20 +32,20 @@ test.each(['1(**', '*a_', '1(_'])('emphases that nobody closes, as in %s, hold n
   expect(tokens[0]).toMatchObject({ tokens: [{ type: 'strong' }] });
 });
 
-test('a page of bars makes no table of millions of cells', () => {
+test('a table with millions of cells stays plain text', () => {
   const read = (columns: number, rows: number) =>
     read_markdown(`${'|a'.repeat(columns)}|\n${'|-'.repeat(columns)}|\n${'|\n'.repeat(rows)}`)[0]!.type;
   expect([read(4, 20), read(1600, 1700)]).toEqual(['table', 'paragraph']);
 });
 
-test('a long text is cut between lines or words, and never within a letter', () => {
+test('a long text is cut between lines or words, and never within an emoji', () => {
   const lines = 'A line of words\n'.repeat(100);
   expect(lines.startsWith(`${beginning_of(lines, 900)}\n`)).toBe(true);
   expect(beginning_of('😀'.repeat(1000), 901)).toBe('😀'.repeat(450));
   expect(beginning_of('short', 900)).toBe('short');
 });
 
-test('what agents and people send is what a transcript can draw', () => {
+test('rows with wrong types from agents and people are made safe to draw', () => {
   const option = { id: 1, label: 'Yes' };
   const sound = { id: 'a', role: 'assistant', content_type: 'hitl_question', options: [option] };
   const entries: any[] = read_entries([
@@ -75,7 +75,7 @@ test('what agents and people send is what a transcript can draw', () => {
   expect(read_rooms(rooms)).toEqual([{ uuid: 'r', participants: [{ id: 1, name: 'Ana' }] }]);
 });
 
-test('the plans that an agent names are what a bar can draw', () => {
+test('plans with wrong types from agents are made safe to draw', () => {
   const entries: any[] = [{ plan_id: 2, plan_summary: { title: { html: 1 }, number: [1] } }];
   const plans: any[] = [null, 'text', { plan_id: 1, name: {}, status: 'draft' }];
   expect(collectPlanRefs(entries, plans)).toMatchObject([

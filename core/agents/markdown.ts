@@ -1,14 +1,20 @@
 import { Lexer, type Token, Tokenizer, type TokensList } from 'marked';
 
-/** Deeper quotes, lists and emphases stay text: nobody can read them, and thousands of them would end the parser. */
+/**
+ * Levels of nested quotes, lists and emphases that are parsed. Deeper ones stay plain text, as thousands of levels
+ * would overflow the parser's stack.
+ */
 const deepest = 10;
 
-/** Rows are filled up to the width of the table: a page of bars would make millions of cells. */
+/**
+ * Tables with more cells stay plain text. The parser fills every row up to the width of the header, so one page of "|"
+ * signs would give millions of cells.
+ */
 const most_cells = 2000;
 
 /**
- * An emphasis that nobody closes is looked for up to the end of its paragraph: thousands of them would hold the app for
- * seconds. After so many letters in vain the rest of a text keeps its stars.
+ * For each "*", the parser searches the rest of the paragraph for the closing one. Thousands of stars without a partner
+ * would block the app for seconds. After this many letters were searched in vain, the remaining stars stay plain text.
  */
 const most_searched = 200_000;
 
@@ -22,7 +28,7 @@ class BoundedTokenizer extends Tokenizer {
     return found;
   }
   override emStrong(text: string, masked: string, before?: string) {
-    // Most letters begin none, and most underscores stand within a name.
+    // Only "*" and "_" begin an emphasis, and an underscore inside a word doesn't.
     if (!/^[*_]/.test(text) || (text[0] === '_' && /[^\W_]/.test(before ?? ''))) return undefined;
     return this.search(text, () => super.emStrong(text, masked, before));
   }
@@ -61,10 +67,10 @@ class BoundedLexer extends Lexer {
 export const read_markdown = (text: string, breaks = false): Token[] =>
   new BoundedLexer({ breaks, gfm: true, tokenizer: new BoundedTokenizer() }).lex(text);
 
-/** So many characters of a message show at once: drawing megabytes would hold everything up. */
+/** Characters of a message that show before the user asks for the rest: drawing megabytes would block the app. */
 export const shown_at_once = 10_000;
 
-/** The beginning of a text, up to the end of a line or a word where one is near. */
+/** The first `length` characters of a text, or a little less, to end with a whole line or word. */
 export function beginning_of(text: string, length: number): string {
   if (text.length <= length) return text;
   const part = text.slice(0, length);

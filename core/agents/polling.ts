@@ -1,13 +1,13 @@
 import type { Clock } from './clock';
 
-/** How long a server may take to answer before the question is asked anew: people wait for news. */
+/** Milliseconds until an unanswered poll is given up, so that the next one can bring the news. */
 export const news_patience = 30_000;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
 /**
- * Asks again and again, one question at a time. In a browser it rests while the page is hidden. Once closed it
- * never asks again, and the question under way is abandoned.
+ * Polls at intervals, one request at a time. In a browser it pauses while the page is hidden. After `close` it never
+ * polls again, and the request under way is abandoned.
  */
 export class Polling {
   private wanted = false;
@@ -17,7 +17,7 @@ export class Polling {
   private under_way?: Promise<void>;
 
   constructor(
-    /** Checks `signal.aborted` after each await: an abandoned question has no effect. */
+    /** Sends one poll. When `request` is aborted during it, the answer must have no effect. */
     private readonly ask: (request: AbortController) => Promise<void>,
     private readonly interval: () => number,
     private readonly clock: Clock,
@@ -25,7 +25,7 @@ export class Polling {
     page()?.addEventListener('visibilitychange', this.on_visibility);
   }
 
-  /** Asks at once, then at each interval. */
+  /** Polls at once, then after each interval. */
   start() {
     this.wanted = true;
     if (this.timer === null && !this.closed && !page()?.hidden) this.tick();
@@ -40,11 +40,11 @@ export class Polling {
     this.request?.abort();
     page()?.removeEventListener('visibilitychange', this.on_visibility);
   }
-  /** The answer to the question under way. */
+  /** Resolves when the poll under way is over. */
   async settled(): Promise<void> {
     await this.under_way;
   }
-  /** A question that begins now: it sees what has happened since the one under way was asked. */
+  /** Polls once more after the poll under way, which may have been sent before the latest changes. */
   async flush(): Promise<void> {
     await this.settled();
     await this.poll();

@@ -13,7 +13,7 @@ export interface WizardAnswer {
   option?: QuestionStep['options'][number];
 }
 
-/** What was answered to one step: a choice or a typed text. */
+/** The answer to one step: a choice or a typed text. */
 export type StepAnswer = Pick<WizardAnswer, 'text' | 'option'>;
 
 const text_of = (value: unknown) => (value == null ? '' : String(value));
@@ -27,12 +27,12 @@ function normalizeQuestionStep(step: HitlStep, position: number): QuestionStep {
     id: text_of(step?.id) || text_of(step?.key) || `q${position + 1}`,
     question: text_of(step?.question),
     options,
-    // Where there is nothing to choose, only a text can answer.
+    // Without options, only a text can answer.
     allow_text: step?.allow_text !== false || !options.length,
   };
 }
 
-/** Agents also ask several things at once as numbered lines of one text. */
+/** Agents may also ask several questions in one text, as numbered lines. */
 export function parseNumberedQuestionsFromContent(text: unknown): QuestionStep[] {
   if (typeof text !== 'string') return [];
   const steps: QuestionStep[] = [];
@@ -46,8 +46,8 @@ export function parseNumberedQuestionsFromContent(text: unknown): QuestionStep[]
 }
 
 /**
- * The steps of a question. One that brings options of its own is answered as a whole: its numbered lines explain
- * the choice.
+ * The steps of a question. A question with options is a single step: numbered lines in its text only explain the
+ * options.
  */
 export function resolveHitlQuestionSteps(
   question: string | null | undefined,
@@ -59,7 +59,7 @@ export function resolveHitlQuestionSteps(
   if (first && others.length) return [first, ...others].map(normalizeQuestionStep);
   const numbered = first || options?.length ? [] : parseNumberedQuestionsFromContent(question);
   if (numbered.length) return numbered;
-  // What a single step leaves out, its entry tells.
+  // A single step may leave out members that the question itself has.
   const single = {
     ...first,
     question: first?.question || (question ?? ''),
@@ -69,7 +69,7 @@ export function resolveHitlQuestionSteps(
   return [normalizeQuestionStep(single, 0)];
 }
 
-/** The answers by the position of their step: lists may number their lines alike. */
+/** Matches answers to steps by position. Ids don't serve, as two numbered lines can have the same number. */
 export function buildWizardPayloadList(
   steps: readonly QuestionStep[],
   answers: readonly (StepAnswer | undefined)[],

@@ -18,7 +18,7 @@ import type {
   SessionEvent,
 } from './types';
 
-// What the paths of agents and rooms answer. Transcripts can be long: only their outline is checked.
+// Checks for the server's answers about agents and rooms. Transcripts can be long, so only their outline is checked.
 
 const is_list = <T>(value: unknown): value is T[] => Array.isArray(value);
 
@@ -36,7 +36,7 @@ export const is_tasks = object_with_list<{ tasks: BackgroundTaskRecord[]; sessio
 
 export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
 export const is_rooms: Shape<ChatRoomSession[]> = is_list;
-/** Servers may number their messages. */
+/** The id may be a number or a text. */
 export const is_message: Shape<ConversationEntry> = (value): value is ConversationEntry =>
   isRecord(value) && !value.error && is_id(value.id);
 export interface RoomMessages {
@@ -47,7 +47,8 @@ export interface RoomMessages {
 }
 export const is_messages = object_with_list<RoomMessages>('messages');
 
-// Agents and people write what rows hold: each is read before anything draws it.
+// Rows hold what agents and people wrote, so any member can have a wrong type, which would break the view that draws
+// it. The readers below remove or convert such members.
 
 const entry_texts = [
   ...(['id', 'type', 'role', 'kind', 'content', 'content_type', 'status', 'status_state'] as const),
@@ -88,9 +89,9 @@ export const read_detail = ({ session, conversation }: AgentSessionDetail): Agen
   session: read_sessions([session])[0] ?? null,
   conversation: read_entries(conversation),
 });
-/** What a session that was deleted holds. */
+/** Stands for a session that doesn't exist, or that was deleted. */
 export const no_session: AgentSessionDetail = { session: null, conversation: [] };
-/** The server doesn't know it any more: reading it again can't help. */
+/** The server doesn't know the session or no longer has it, so reading it again can't help. */
 export const is_gone = (answer: unknown) => answer instanceof Failure && answer.status === 404;
 export const read_tasks = (rows: unknown) =>
   sound_rows<BackgroundTaskRecord>(rows, ['uuid', 'name', 'status', 'cancel_reason', 'error_message']);
@@ -103,7 +104,7 @@ export const read_rooms = (rows: unknown) =>
       record_link: sound_rows<RecordLink>([room.record_link], ['route', 'record_name'])[0],
     }));
 
-/** Those that the user may talk to. */
+/** Reads the agents that the user may talk to. */
 export async function ask_agents(
   connection: Connection,
   abort?: AbortController,
@@ -114,9 +115,9 @@ export async function ask_agents(
     : sound_rows(answer.agents, ['name', 'description', 'presentation_message'], ['teams', 'levels']);
 }
 
-/** An upload answers the id, or an object with it. */
+/** Servers answer an upload with the id of the new file, or with an object that has this `id`. */
 export const is_upload = (value: unknown): value is object | number | string =>
   Number(isRecord(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
 
-/** For readers that only need to know whether something was read. */
+/** For callers that don't need to know why a read failed. */
 export const or_false = <T>(answer: T | Failure): T | false => (answer instanceof Failure ? false : answer);

@@ -40,7 +40,7 @@ const both = (expected: string[]) =>
     `both to read ${expected}, not ${texts(ana)} and ${texts(ben)}`,
   );
 
-test('two people talk; each message arrives once and in order, whatever gets lost', async () => {
+test('each message arrives once and in order, though requests and answers get lost', async () => {
   await ana.send('one');
   await ben.send('two');
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'after', times: 1 });
@@ -60,7 +60,7 @@ test('two people talk; each message arrives once and in order, whatever gets los
   ]);
 });
 
-test('messages that still wait when a session ends go out in the next one of the same person alone', async () => {
+test("unsent messages wait through another user's login until their author signs in again", async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
   for (const text of ['one', 'two', 'three']) await ana.send(text);
   connection.logout();
@@ -70,7 +70,7 @@ test('messages that still wait when a session ends go out in the next one of the
   const before = posts().length;
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(posts()).toHaveLength(before);
-  // They go out when their author is back.
+  // The messages go out when their author signs in again.
   connection.logout();
   await until(() => connection.status === false);
   await connection.login({ email: 'ana@example.com', password: 'demo' });
@@ -78,7 +78,7 @@ test('messages that still wait when a session ends go out in the next one of the
   expect(texts(ben)).toEqual(['one', 'two', 'three']);
 });
 
-test('what others wrote just before an own message is not skipped', async () => {
+test("a colleague's message from just before the user's own one is not skipped", async () => {
   await both([]);
   server.world.faults.add({ path: '*/messages', method: 'GET', delay: 150, times: 2 });
   await ben.send('first');
@@ -86,7 +86,7 @@ test('what others wrote just before an own message is not skipped', async () => 
   await both(['first', 'second']);
 });
 
-test('what arrives in an open room is read when it was on the screen, also when the line drops', async () => {
+test('a message counts as read once it was on the screen, though the first request is lost', async () => {
   const reader = { id: 4 } as Parameters<typeof server.world.rooms.inbox>[0];
   const is_unread = () =>
     server.world.rooms.inbox(reader, false).find(each => each.name === 'Two of us')!.unread;
@@ -100,11 +100,11 @@ test('what arrives in an open room is read when it was on the screen, also when 
   server.world.faults.add({ path: '*/read', drop: 'before', times: 1 });
   ben.set_at_newest(true);
   expect([ben.has_unseen, is_unread()]).toEqual([false, true]);
-  // Left at once: what was read before counts all the same.
+  // Closing the room does not end the attempts to mark it as read.
   ben.switch_session(null);
   await expect.poll(is_unread).toBe(false);
 
-  // But what came after that does not.
+  // But they end when a newer message has come, which stays unread.
   ben.switch_session(ana.active_session_uuid);
   await both(['one']);
   await until(() => !ben.has_unseen);
@@ -117,7 +117,7 @@ test('what arrives in an open room is read when it was on the screen, also when 
   expect(is_unread()).toBe(true);
 });
 
-test('who is removed from an open room sees that; one put away elsewhere stays open', async () => {
+test('a removed participant is told and leaves the room; a room archived elsewhere stays open', async () => {
   const uuid = ben.active_session_uuid!;
   await ben.load_inbox();
   server.world.rooms.archive({ id: 4 } as Parameters<typeof server.world.rooms.inbox>[0], uuid, true);
@@ -132,13 +132,13 @@ test('who is removed from an open room sees that; one put away elsewhere stays o
   await until(() => !ben.load_failed && !ben.sessions.some(room => room.uuid === uuid));
 });
 
-test('a room that is restored elsewhere while it is looked for stays open', async () => {
+test('a room that another device restores while it is looked for stays open', async () => {
   const uuid = ben.active_session_uuid!;
   const { rooms, faults } = server.world;
   const archive = (archived: boolean) => rooms.archive({ id: 4 } as never, uuid, archived);
   await ben.load_inbox();
   archive(true);
-  // The list that is being read, and the first of those that are looked through.
+  // The first two reads of the inbox find the room archived. It is restored during the third.
   faults.add({ path: '/chat/inbox', times: 2 });
   const restored = {
     path: '/chat/inbox',
@@ -154,7 +154,7 @@ test('a room that is restored elsewhere while it is looked for stays open', asyn
   expect([ben.active_session_uuid, snackTexts(ben.connection)]).toEqual([uuid, []]);
 });
 
-test('a room that is asked for twice at once is made once', async () => {
+test('two presses on "new room" create one room', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 6 };
   const about = manager_of(connection, anchor);
   const both_answers = Promise.all([about.create_session(), about.create_session()]);
@@ -164,7 +164,7 @@ test('a room that is asked for twice at once is made once', async () => {
   expect(await about.load_sessions()).toHaveLength(1);
 });
 
-test('a message that the server refuses can be sent again, as the same message', async () => {
+test('a refused message can be sent again under the same id', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', error: 'Not now', times: 1 });
   expect(await ana.send('hello')).toBe(false);
   const [entry] = ana.entries;
@@ -178,7 +178,7 @@ test('a message that the server refuses can be sent again, as the same message',
   expect(ana.entries[0]!.id).toBe(entry!.id);
 });
 
-test("a record's rooms are waited for: no second room is made beside them", async () => {
+test("a message waits for the record's rooms, and creates one only if there is none", async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 3 };
   const about = manager_of(connection, anchor);
   server.world.faults.add({ path: '/chat/rooms', method: 'GET', delay: 50, times: 1 });
@@ -207,7 +207,7 @@ test("a record's rooms are waited for: no second room is made beside them", asyn
   expect(texts(fresh)).toEqual(['one', 'two']);
 });
 
-test('two people who begin to talk about one record do so in one room', async () => {
+test('two people who start a chat about the same record share one room', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 7 };
   const of_ana = manager_of(connection, anchor);
   const of_ben = manager_of(ben.connection, anchor);
@@ -218,8 +218,8 @@ test('two people who begin to talk about one record do so in one room', async ()
   expect(texts(of_ben)).toEqual(['one', 'two']);
 });
 
-test('what waits goes out with the first sign of the server or the network, not when its pause is over', async () => {
-  // Only polls go on: nobody lives to see the end of a pause.
+test('waiting messages go out as soon as the server or the network is back', async () => {
+  // The timers of polls end soon. All other pauses outlast the test.
   const setTimer = (run: () => void, delay: number) => setTimeout(run, delay === 3000 ? 20 : 1e6);
   ana.clock = { ...fast_clock, setTimer };
   const uuid = ana.active_session_uuid;
@@ -239,12 +239,12 @@ test('what waits goes out with the first sign of the server or the network, not 
   await until(() => arrived() === 2, 'the second message');
 });
 
-test('who has a conversation open is not kept waiting once a server that was gone is back', async () => {
+test('in an open conversation, a message goes out soon after the server is back', async () => {
   const phone = new Phone(server.url);
   await phone.sign_in('eva@example.com');
   const eva = manager_of(phone.connection);
   await eva.create_session('Alone');
-  // The device's own search for the server takes longer and longer breaks: this one never ends.
+  // Stops the connection's own search for the server, whose pauses grow longer and longer.
   const search = vi.spyOn(Retry.prototype, 'later').mockImplementation(() => undefined);
   server.world.faults.add({ path: '*', drop: 'before' });
   await eva.send('one');
@@ -256,7 +256,7 @@ test('who has a conversation open is not kept waiting once a server that was gon
   await phone.close_app();
 });
 
-test('a message on its way is told from one that has arrived', async () => {
+test('a message shows as "sending" until it has arrived', async () => {
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100, times: 1 });
   const sent = ana.send('one');
   expect(ana.entries[0]).toMatchObject({ delivery: 'sending' });
@@ -264,7 +264,7 @@ test('a message on its way is told from one that has arrived', async () => {
   expect(ana.entries[0]!.delivery).toBeUndefined();
 });
 
-test('where all people have one role, their names tell who speaks, and what is new', async () => {
+test('if all people have the role "user", their names tell who wrote and what is unread', async () => {
   const rita = manager_of(await signedIn(server.url, 'rita@example.com'), {
     kind: 'record',
     view_id: 21,
@@ -291,7 +291,7 @@ test('where all people have one role, their names tell who speaks, and what is n
   await expect.poll(() => server.world.rooms.unread(reader, 21, [3])).toEqual([]);
 });
 
-test('who joins a conversation is shown as a colleague, and in its header, with the first message', async () => {
+test('a person who joins shows as a colleague, and among the participants, with the first message', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 3 };
   const rita = manager_of(await signedIn(server.url, 'rita@example.com'), anchor);
   const luis = manager_of(await signedIn(server.url, 'luis@example.com'), anchor);
@@ -302,14 +302,14 @@ test('who joins a conversation is shown as a colleague, and in its header, with 
   expect(rita.entries.at(-1)).toMatchObject({ role: 'assistant', author_name: 'Luis Ortega' });
   const people = () => rita.active_session!.participants!.map(({ name }) => name);
   await until(() => people().includes('Luis Ortega'), 'the list of people');
-  // An own message is called the same before it has arrived and afterwards.
+  // The user's own message has the same author before and after it has arrived.
   const sent = rita.send('Good');
   expect(rita.entries.at(-1)).toMatchObject({ role: 'user', author_name: 'Rita Moss' });
   await sent;
   await until(() => people().includes('Rita Moss'), 'the reader among the people');
 });
 
-test('a list of rooms that was asked for earlier takes nobody out of the room found since', async () => {
+test('a late list of rooms does not close a room that was found meanwhile', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 8 };
   await manager_of(ben.connection, anchor).send('one');
   const about = manager_of(connection, anchor);
@@ -321,7 +321,7 @@ test('a list of rooms that was asked for earlier takes nobody out of the room fo
   expect([about.sessions.length, snackTexts(connection)]).toEqual([1, []]);
 });
 
-test('where the only conversation about a record was deleted, what is written goes to the next one', async () => {
+test("after a record's only room was deleted, draft and unsent message go to the next one", async () => {
   const about = manager_of(connection, { kind: 'record', view_id: 21, record_id: 9 });
   await about.load_sessions();
   await about.send('one');
@@ -339,7 +339,7 @@ test('where the only conversation about a record was deleted, what is written go
   expect([about.sessions.length, texts(about), about.unsent.text]).toEqual([1, ['two'], 'Half a thou']);
 });
 
-test('closed while a list or a message is under way, a room is followed no more', async () => {
+test('a manager that is disposed while it reads the inbox stops polling', async () => {
   ben.dispose();
   server.world.faults.add({ path: '/chat/inbox', delay: 60, times: 1 });
   const load = ana.load_inbox();
@@ -351,7 +351,7 @@ test('closed while a list or a message is under way, a room is followed no more'
   expect(server.world.requests).toEqual([]);
 });
 
-test('the inbox keeps what could not be changed, and an opened room that it does not list', async () => {
+test('the inbox keeps rooms after a failure, and an open room that it does not list', async () => {
   const uuid = ana.active_session_uuid!;
   await ben.load_inbox(true);
   expect(ben.active_session_uuid).toBe(uuid);
@@ -367,7 +367,7 @@ test('the inbox keeps what could not be changed, and an opened room that it does
   expect(ana.sessions).toHaveLength(count - 1);
 });
 
-test('an inbox that could not be read beside an open room is not shown as empty', async () => {
+test('a failed read of the inbox beside an open room shows as a failure, not as an empty inbox', async () => {
   const linked = manager_of(connection);
   linked.switch_session(ana.active_session_uuid);
   server.world.faults.add({ path: '/chat/inbox', status: 500, times: 1 });
@@ -379,7 +379,7 @@ test('an inbox that could not be read beside an open room is not shown as empty'
   expect([linked.load_failed, linked.sessions.length > 0]).toEqual([false, true]);
 });
 
-test('an agent that is mentioned proposes a plan, which is approved once', async () => {
+test('a mentioned agent proposes a plan, which is approved once', async () => {
   const found = await ana.search_mentions('OPER');
   expect(found[0]).toEqual({ type: 'agent', id: 1, label: 'Operations' });
   await ana.send('a plan, please', { mentions: { users: [4], agents: [1] } });
@@ -395,11 +395,11 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   expect(snackTexts(connection)).toHaveLength(1);
   expect(posts()).toHaveLength(1);
 
-  // For somebody else it may still look open.
+  // A colleague whose view still shows the plan as open can't approve it again.
   const before = server.world.requests.filter(({ path }) => path.endsWith('/plan_action')).length;
   const open = { ...proposal()!, status: 'pending', hitl_action: 'approve' as const };
   expect(await ben.on_entry_click(open)).toEqual({ refused: true });
-  // Without an answer nobody knows.
+  // Nor can a user whose device can't read the room.
   const phone = manager_of(ben.connection);
   server.world.faults.add({ path: '*/messages', drop: 'before' });
   phone.switch_session(ana.active_session_uuid);
@@ -408,7 +408,7 @@ test('an agent that is mentioned proposes a plan, which is approved once', async
   expect(server.world.requests.filter(({ path }) => path.endsWith('/plan_action'))).toHaveLength(before);
 });
 
-test('whoever presses an answer to an agent in a room is told how to give it', async () => {
+test("a press on an agent's question in a room tells the user to write the answer", async () => {
   await ana.send('@Operations ask me', { mentions: { users: [], agents: [1] } });
   const question = () => ana.entries.find(entry => entry.content_type === 'hitl_question');
   await until(question);
@@ -418,12 +418,12 @@ test('whoever presses an answer to an agent in a room is told how to give it', a
   expect(snackTexts(connection)).toEqual(['Write your answer below, and mention the agent with @.']);
 });
 
-test('a message that its room shows is sent, though its own request is never answered', async () => {
+test('a message counts as sent once the room shows it, though its request is never answered', async () => {
   await both([]);
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 100_000, times: 1 });
   const sent = ana.send('one');
   await until(() => posts().length);
-  // It had arrived all the same.
+  // The message arrives all the same: another request brings it under the same id.
   const { body } = ana.unsent.messages[0]!;
   await connection.dispatch('POST', posts()[0]!.path.replace('/app/v1', ''), { ...body });
   await both(['one']);
@@ -433,7 +433,7 @@ test('a message that its room shows is sent, though its own request is never ans
   await both(['one', 'two']);
 });
 
-test('a message on its way to a room that is deleted is offered again', async () => {
+test('a message that is being sent to a deleted room can be sent again', async () => {
   const anchor = { kind: 'record', view_id: 1, record_id: 5 };
   const [one, other] = [manager_of(connection, anchor), manager_of(ben.connection, anchor)];
   await one.create_session('Here');

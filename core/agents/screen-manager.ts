@@ -15,7 +15,7 @@ import type { ConversationEntry } from './types';
 const LIST_LIKE = new Set(['list', 'spreadsheet', 'board']);
 const is_designed = (screen: Screen): boolean => !!screen.editor && screen.editor.design_mode;
 
-/** Screens that show what an agent works on, such as code, follow its turns. */
+/** Optional methods of screens that show an agent's work, such as a code editor. */
 interface TurnListener {
   onAgentTurnEnd?(turn: { cancelled: boolean }): unknown;
   scheduleResetAndLoadFiles?(): unknown;
@@ -28,7 +28,7 @@ interface ProposedField {
   ai_modified?: boolean;
   [attribute: string]: unknown;
 }
-/** What the agent proposes for the view. */
+/** The changes to a view's fields and layout that an agent proposes in design mode. */
 interface WorkingChanges {
   fields?: { [name: string]: ProposedField };
   view_layout?: { layouts?: Layouts };
@@ -36,15 +36,15 @@ interface WorkingChanges {
 const has_changes = object_with<{ working_changes: WorkingChanges }>({ working_changes: object_with({}) });
 
 /**
- * The agent of one screen. While it works on the screen's record, the record is read-only; what it wrote is loaded
- * without taking an edit away.
+ * The agent of one screen. While the agent works on the screen's record, the user can't edit that record. Afterwards
+ * the screen loads what the agent wrote, without discarding the user's edits.
  */
 export class ScreenAgentManager extends AgentManager {
-  /** The record that was active at first: the conversation stays with it. */
+  /** The record that was active when the screen opened the conversation, which stays bound to it. */
   readonly record: Record | false;
-  /** Kept by the screen: resolves when the session has been opened. */
+  /** Set by the screen. Resolves when the session has been opened. */
   session_ready: Promise<void> | undefined;
-  /** While the agent works: the record that it has locked, and what has come of it so far. */
+  /** Set while the agent works: the id of the record that it locks, and what has happened during the turn. */
   private turn: { record: number | null; cancelled?: boolean; wrote?: boolean } | undefined;
   private reloading = false;
   private reload_again = false;
@@ -81,17 +81,17 @@ export class ScreenAgentManager extends AgentManager {
     return { bound_model: screen.model, bound_record_id: record ? record.id : null };
   }
 
-  /** The saved record that a form shows; nothing on lists and in design mode. */
+  /** The id of the saved record that a form shows; null for lists and in design mode. */
   private get form_record_id(): number | null {
     const { host: screen, record } = this;
     const is_form = screen.type === 'form' && screen.single_record && !is_designed(screen);
     return is_form && record && known_to_server(record.id) ? record.id : null;
   }
 
-  // Turns: a pause for an answer ends one, the answer begins the next.
+  // Turns. A turn ends when the agent is done or asks the user something. The user's answer begins the next turn.
   private watch_turns() {
     this.stop_watching ??= reaction(
-      // Where a prompt waits for a worker, people may go on with the record; one that was just sent is part of the turn.
+      // A prompt that waits for its run doesn't lock the record yet. But one that is sent during a turn continues it.
       () => this.state === 'working' || (!!this.turn && this.state === 'queued'),
       working => (working ? this.begin_turn() : this.end_turn()),
       { fireImmediately: this.state === 'working' },
@@ -124,7 +124,7 @@ export class ScreenAgentManager extends AgentManager {
     if (entry.status === 'completed' && this.form_record_id) in_background(this.reload_written());
   }
 
-  /** However many writes come during a reload, one more follows it. */
+  /** Loads what the agent wrote. Any number of writes during a reload cause one more reload after it. */
   private async reload_written(): Promise<void> {
     const id = this.form_record_id;
     if (!id && !LIST_LIKE.has(this.host.type)) return;
@@ -176,9 +176,9 @@ export class ScreenAgentManager extends AgentManager {
     return answer;
   }
 
-  // What the agent asks the screen to do.
+  // Actions that the agent asks the screen to do.
   async apply_smart_filter({ args }: ConversationEntry): Promise<boolean> {
-    // It would take the record of a form away.
+    // On a form, the filter could replace the record that the user works on.
     if (this.host.single_record) return false;
     this.host.apply_smart_filter({ domain: args?.domain || '', id: -1, name: args?.name || 'AI FILTER' });
     return true;
@@ -200,7 +200,7 @@ export class ScreenAgentManager extends AgentManager {
     return true;
   }
 
-  /** Takes the fields and the layout that the agent proposes into the view's editor. */
+  /** Applies the fields and the layout that the agent proposes to the view's editor. */
   update_from_session(answer: unknown) {
     const { editor, view_layout } = this.host;
     if (!has_changes(answer) || !editor) return;
@@ -217,7 +217,10 @@ export class ScreenAgentManager extends AgentManager {
     const layouts = changes.view_layout?.layouts;
     if (layouts && view_layout) view_layout.set_layouts(this.with_new_ids(layouts, added));
   }
-  /** The agent places new fields by their names; the screen knows them by ids below 0. */
+  /**
+   * In the agent's layouts, new fields go by their names. The screen knows them by ids below 0, which replace the names
+   * here.
+   */
   private with_new_ids(layouts: Layouts, added: Map<string, string>): Layouts {
     const ids = new Map<string, string>();
     for (const field of this.host.fields)

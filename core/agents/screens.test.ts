@@ -28,7 +28,7 @@ async function agent_of(screen: Screen) {
   return manager;
 }
 
-test('an agent works on the record of a form: edits are saved first, what it writes shows', async () => {
+test('edits are saved before an agent works on the record, and the form shows what it wrote', async () => {
   const manager = await agent_of(form);
   type('priority', 'urgent');
   const run = manager.submit('write a note');
@@ -43,7 +43,7 @@ test('an agent works on the record of a form: edits are saved first, what it wri
   });
   expect([form.agent_working_on(1), shown()!._readonly, form.is_dirty]).toEqual([false, false, false]);
 
-  // What is typed after the run began is no less worth.
+  // Edits that the user makes after the run survive a reload, too.
   const { model, id } = { model: 'sale', id: 1 };
   type('priority', 'low');
   server.world.db.get(model, id)!.comment = 'Changed since';
@@ -53,7 +53,7 @@ test('an agent works on the record of a form: edits are saved first, what it wri
   manager.dispose();
 });
 
-test('an agent is asked nothing when the edits could not be saved; closed at work, it frees the record', async () => {
+test("a prompt is refused if the edits can't be saved, and closing the agent unlocks the record", async () => {
   const manager = await agent_of(form);
   type('priority', 'urgent');
   server.world.faults.add({ path: '/data/save', error: 'Not now', times: 1 });
@@ -66,7 +66,7 @@ test('an agent is asked nothing when the edits could not be saved; closed at wor
   expect(form.agent_working_on(1)).toBe(false);
 });
 
-test('a turn on a record is one turn, also while its prompt waits; one that waits already leaves the record free', async () => {
+test('a queued prompt stays part of the turn, but does not lock the record when it is opened again', async () => {
   const manager = await agent_of(form);
   const turns: boolean[] = [];
   form.set_agent_turn = (_id, _manager, on) => turns.push(on);
@@ -85,7 +85,7 @@ test('a turn on a record is one turn, also while its prompt waits; one that wait
   manager.dispose();
 });
 
-test('a build answer says that plan mode ends', async () => {
+test('"Build" also ends plan mode', async () => {
   const manager = await agent_of(form);
   await manager.set_session_plan_mode(true);
   await manager.submit('hello');
@@ -113,7 +113,7 @@ test("an agent's filter is applied to the list once", async () => {
   manager.dispose();
 });
 
-test('no link and no filter of an agent takes the record of a form away', async () => {
+test("an agent's links and filters leave the record of a form in place", async () => {
   const link = { target_view_id: sale_form, record_id: 2, view_link_action: 'apply_here' } as const;
   const opened = (await handleViewLinkAction({ connection, screen: form }, link)) as Screen;
   await until(() => opened.active_record && opened.active_record.id === 2);
@@ -127,7 +127,7 @@ test('no link and no filter of an agent takes the record of a form away', async 
   manager.dispose();
 });
 
-test("neither an agent's filter nor its reload takes away what is being typed", async () => {
+test("an agent's filter or reload keeps what the user is typing", async () => {
   const list = await open_view(connection, 20);
   list.agents_config = form.agents_config;
   const manager = await agent_of(list);
@@ -162,7 +162,7 @@ test.each([0, false])("a field's agent can propose %s", async value => {
   manager.dispose();
 });
 
-test('a link opens the filtered list that it names where there is no screen, or says that it leads nowhere', async () => {
+test("without a screen, a link opens the app's address with its filter, or tells that it can't", async () => {
   const opened: string[] = [];
   connection.linkOpener = url => opened.push(url);
   const context = { connection };
@@ -181,7 +181,7 @@ test('a link opens the filtered list that it names where there is no screen, or 
   expect(snackTexts(connection)).toHaveLength(1);
 });
 
-test("a field's agent proposes a value, which the user takes over", async () => {
+test("a field's agent proposes a value, which the user applies", async () => {
   const field = form.get_field_by_name('comment')!;
   const manager = field.get_agent_manager(shown()!) as FieldAgentManager;
   await manager.submit('now');
@@ -191,7 +191,7 @@ test("a field's agent proposes a value, which the user takes over", async () => 
   manager.dispose();
 });
 
-test('rooms belong to a record or a view; a link opens one of them', async () => {
+test('records and views have rooms of their own, and a link opens one of them', async () => {
   expect(form.get_chat_manager(1)).toBe(form.get_chat_room({ record_id: 1 }));
   expect(form.get_chat_room({ kind: 'view', view_id: 1 })).not.toBe(form.get_chat_manager(1));
   const about = form.get_chat_manager(3);
@@ -212,7 +212,7 @@ test('rooms belong to a record or a view; a link opens one of them', async () =>
   expect(form.save_chat_message_to_timeline({ text: ' ' })).toBe(false);
 });
 
-test('a record with something new to read is marked until its room is opened', async () => {
+test('a record with unread messages is marked until its room is opened', async () => {
   const list = await open_view(connection, 20);
   const marked = () => list.data.records.filter(record => record.chat_unread).map(({ id }) => id);
   await until(() => marked().length);
@@ -223,7 +223,7 @@ test('a record with something new to read is marked until its room is opened', a
   about.dispose();
 });
 
-test('the record agent stays with its record, and one question is asked at a time', async () => {
+test("a record's agent takes one prompt at a time, and ends with its panel", async () => {
   server.world.agents.pace = 300;
   expect(await form.send_knowledge_record_agent('a long task')).toBe('sent');
   const agent = form.knowledge_record_agent!;
@@ -243,13 +243,13 @@ test('the record agent stays with its record, and one question is asked at a tim
   expect([form.knowledge_mode, form.knowledge_agent]).toEqual(['docs', null]);
 });
 
-test('what belongs to a record is empty only when the server says so', async () => {
+test("a failed read of a record's files is not shown as an empty list", async () => {
   server.world.faults.add({ path: '/attachment/list/*', status: 500, times: 1 });
   await expect(form.load_record_attachments()).rejects.toThrow();
   expect(await form.load_record_attachments()).toEqual([]);
 });
 
-test('"Watch" leads to the session of a background step, also where the record has a panel for it', async () => {
+test('"Watch" opens the session of a background step, even if the record has a panel for it', async () => {
   const opened: string[] = [];
   connection.linkOpener = url => opened.push(url);
   const { manager } = await form
@@ -260,7 +260,7 @@ test('"Watch" leads to the session of a background step, also where the record h
   expect(opened).toEqual([`/agent-sessions?open=${manager.session_uuid}`]);
 });
 
-test('a task that was begun in one session starts no agent in the next', async () => {
+test('a task for an agent does not start after another user has signed in', async () => {
   const started = form.start_knowledge_agent('the task of the former person');
   connection.logout();
   await until(() => connection.status === false);

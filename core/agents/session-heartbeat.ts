@@ -4,7 +4,10 @@ import { is_done } from '../session/reading';
 import { this_session } from '../session/session-owner';
 import { write } from '../session/writing';
 
-/** Gives what tells the server that somebody looks at the session. It falls silent when the person has signed out. */
+/**
+ * Makes a function that tells the server that the user is looking at an agent session. After a sign-out it does
+ * nothing.
+ */
 export function session_heartbeat(connection: Connection, session_uuid: string): () => void {
   const path = `/ai/sessions/${encodeURIComponent(session_uuid)}/heartbeat`;
   const session = this_session(connection);

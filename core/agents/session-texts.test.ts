@@ -18,7 +18,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('what a session hangs on, and what its deletion ends', () => {
+test('names what a session is bound to, and warns of tasks that its deletion cancels', () => {
   expect([
     boundLabel(null),
     boundLabel({}),
@@ -32,7 +32,7 @@ test('what a session hangs on, and what its deletion ends', () => {
   expect(deleteConfirmMessage(tasks('done'))).toBe('Delete this session permanently?');
 });
 
-test('a time without a zone is UTC, wherever it is read', () => {
+test('a time without a zone is read as UTC', () => {
   const zone = process.env.TZ;
   process.env.TZ = 'America/New_York';
   const moment = new Date(Date.now() - 60_000).toISOString();

@@ -19,7 +19,7 @@ export function formatRelative(timestamp?: string | null, translate = same): str
   return days < 7 ? ago('{count}d ago', days) : new Date(time).toLocaleDateString();
 }
 
-/** What a session hangs on. */
+/** The model and the record that a session is bound to, as a text. */
 export function boundLabel(
   session?: Pick<AgentSessionRecord, 'bound_model' | 'bound_record_id'> | null,
 ): string {

@@ -32,7 +32,7 @@ const in_scope = (rows: AgentSessionRecord[], scope: SessionScope) => {
   return scope === 'unattached' ? sessions.filter(session => !given(session.bound_record_id)) : sessions;
 };
 
-/** The user's agent sessions, and what is done with a session as a whole. */
+/** The list of the user's agent sessions, with the requests to create, rename, archive, delete and stop them. */
 export class AgentSessionsStore {
   @observableRef accessor sessions: readonly AgentSessionRecord[] = [];
   @observable accessor loading = false;
@@ -40,7 +40,7 @@ export class AgentSessionsStore {
   @observable accessor active_uuid: string | null = null;
   @observableRef accessor touched_records: readonly TouchedRecord[] = [];
   @observable accessor touched_loading = false;
-  /** The last read of them has failed. */
+  /** The last read of `touched_records` failed. */
   @observable accessor touched_unread = false;
   @observableRef accessor connection: Connection;
   @observable accessor status_filter: 'active' | 'archived' = 'active';
@@ -90,7 +90,7 @@ export class AgentSessionsStore {
     };
   }
 
-  /** What could not be read leaves the list as it was; `error` says so. */
+  /** If the read fails, the list stays as it was and `error` is set. */
   async load_sessions(): Promise<void> {
     if (!this.connection.token) return;
     runInAction(() => (this.loading = true));
@@ -101,7 +101,7 @@ export class AgentSessionsStore {
     if (!session?.uuid || this.sessions.some(({ uuid }) => uuid === session.uuid)) return;
     this.sessions = [session, ...this.sessions];
   }
-  /** What its conversation tells of a session that the list holds. */
+  /** Updates a listed session with newer data that its open conversation got from the server. */
   update_session(session: AgentSessionRecord) {
     this.merge(session.uuid, session);
   }
@@ -141,12 +141,12 @@ export class AgentSessionsStore {
     return plain_answer(answer);
   }
 
-  /** A write that failed may have been done, now or by someone else: the server's list tells. */
+  /** Reads the list again after a failed write: the server may have done it all the same, or another device has. */
   private settle(answer: unknown): unknown {
     if (answer instanceof Failure) void this.read_list();
     return plain_answer(answer);
   }
-  /** Only who has asked for the list hears that it can't be read. */
+  /** `is_asked_for`: the user waits for the list, so a failure sets `error`. Silent reads leave `error` alone. */
   private async read_list(is_asked_for = false) {
     const { scope } = this;
     const is_latest = this.loads();
@@ -168,7 +168,7 @@ export class AgentSessionsStore {
     const change = { status: 'archived' };
     let answer = await write(this, 'PATCH', path_of(uuid), change, is_session, { if_lost: 'caller' });
     if (is_lost(answer)) {
-      // It may have been done though no answer came.
+      // The answer was lost, but the server may have archived the session.
       const detail = await ask(this.connection, path_of(uuid), {}, is_detail);
       const session = detail instanceof Failure ? null : read_detail(detail).session;
       if (session?.status === 'archived') answer = session;
@@ -194,13 +194,13 @@ export class AgentSessionsStore {
   async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (!this.connection.token) return undefined;
     const answer = await write(this, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
-    // A server that has nothing to say has done it.
+    // An empty answer means that the run was stopped.
     if (!(answer instanceof Failure)) return answer ?? { cancelled: true };
     runInAction(() => (this.error = answer.kind === 'refused' ? answer.error : 'Cancel failed'));
     return null;
   }
 
-  /** Those that somebody has asked for, once more. */
+  /** Reads the touched records of the session again if a view shows them. */
   async refresh_shown(uuid: string): Promise<void> {
     if (this.touched_session === uuid) await this.refresh_touched(uuid);
   }

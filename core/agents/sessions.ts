@@ -13,7 +13,7 @@ import type {
 
 export const path_of = (uuid: string) => `/ai/sessions/${encodeURIComponent(uuid)}`;
 
-/** The key of the route that shows plans, where nothing names another. */
+/** Key of the route that shows plans, unless a plan names another one. */
 export const PLAN_VIEW_KEY = 'agent_plan';
 
 const WORKING = new Set(['running', 'waiting_for_human', 'waiting_for_subtask']);
@@ -31,7 +31,10 @@ export const hasActiveTasks = (tasks?: readonly BackgroundTaskRecord[] | null): 
 export const tasksSignature = (tasks?: readonly BackgroundTaskRecord[] | null): string =>
   (tasks ?? []).map(task => `${task.uuid}:${task.status}`).join('|');
 
-/** A session that claims to run but has been silent for too long: stopping it has to be forced. */
+/**
+ * Whether a session is reported as running but has been silent for `threshold` milliseconds. Such a session can only be
+ * stopped by force.
+ */
 export function isSessionRunStale(session?: AgentSessionRecord | null, threshold = 300_000): boolean {
   if (session?.runtime_status !== 'running' || !session.last_activity_at) return false;
   return Date.now() - time_of(session.last_activity_at) > threshold;
@@ -45,7 +48,10 @@ interface OrphanIndex {
   persistedIds: Set<string>;
 }
 
-/** The stored prompts that no event announces under the same id, by their text. */
+/**
+ * Stored prompts without a "user_message" event of the same id: their positions, by text. The server may report a
+ * prompt as an event with one id and store it with another one. `takeOrphan` matches the two by their text.
+ */
 export function orphanUserContents(conversation: readonly SessionEvent[]): OrphanIndex {
   const announced = new Set(
     conversation.map(item => (item?.type === 'user_message' ? item.entry?.id : undefined)),
@@ -64,7 +70,10 @@ export function orphanUserContents(conversation: readonly SessionEvent[]): Orpha
   return { byContent, persistedIds };
 }
 
-/** True when a stored prompt further on stands for this event; each stands for one event only. */
+/**
+ * Whether a stored prompt after this event is the same prompt, so that the event must not show, too. Each stored prompt
+ * stands for one event only.
+ */
 export function takeOrphan(index: OrphanIndex, entry: ConversationEntry, position: number): boolean {
   if (entry.id && index.persistedIds.has(entry.id)) return false;
   const positions = index.byContent.get(text_of(entry));
@@ -94,20 +103,26 @@ export function normalizeReloadEntries(conversation?: readonly SessionEvent[] | 
   return entries;
 }
 
-/** Rows that only say what an agent is at. */
+/** Statuses of rows that only matter while the agent works, such as "thinking". */
 const PASSING = new Set(['thinking', 'retrying', 'retrying_empty', 'nested_delegate']);
 
 export const without_passing = (entries: readonly ConversationEntry[]) =>
   entries.filter(({ status }) => !PASSING.has(status ?? ''));
 
-/** Nothing goes on after the end of a run, though a server may not have said so of each call and each text. */
+/**
+ * The entries of a session without a run. The server may never report the end of a tool call or a text, so those that
+ * still seem to be in progress are marked as ended.
+ */
 export const at_rest = (entries: readonly ConversationEntry[]) =>
   without_passing(entries).map(entry => {
     if (entry.status === 'ongoing') return { ...entry, status: 'cancelled' };
     return entry.status_state === 'working' ? { ...entry, status_state: 'done' } : entry;
   });
 
-/** A stored session as those see it who have followed it: each call and each text once, as they are by now. */
+/**
+ * The transcript of a stored session, just as a view shows it that followed the session live: each tool call and each
+ * text once, in its latest state.
+ */
 export function as_followed(
   { session, conversation }: Partial<AgentSessionDetail>,
   normalize: (rows: readonly SessionEvent[]) => ConversationEntry[] = normalizeReloadEntries,
@@ -127,7 +142,7 @@ export function collectPlanRefs(
     if (!id) return;
     const plan: Record<string, unknown> = found.get(id) ?? {};
     for (const [name, value] of Object.entries(values)) {
-      // They come from agents, and show outside the entries.
+      // Agents write these values, and other views draw them as text: an object would break those views.
       if (!plan[name] && value && typeof value !== 'object') plan[name] = value;
     }
     found.set(id, plan);

@@ -12,7 +12,7 @@ export interface StandaloneOptions {
   view_id?: number | string | null;
 }
 
-/** A conversation with an agent that no screen owns. */
+/** A conversation with an agent that belongs to no screen. */
 export class StandaloneAgentManager extends AgentManager {
   readonly bound_model: string | null;
   readonly bound_record_id: number | null;

@@ -10,7 +10,7 @@ export interface TasksAnswer {
 interface WatcherOptions extends Partial<Clock> {
   fetchTasks(): Promise<TasksAnswer | false | null | undefined>;
   onTasks(tasks: BackgroundTaskRecord[]): void;
-  /** The session runs, but its owner does not show it. */
+  /** Called when the server reports a running session while `isLoading()` is false. */
   onSessionRunning(): void;
   isLoading?(): boolean;
   fastMs?: number;
@@ -18,7 +18,7 @@ interface WatcherOptions extends Partial<Clock> {
   burstMs?: number;
 }
 
-/** Keeps a list of background tasks fresh: often while something happens, rarely when all is quiet. */
+/** Polls the background tasks of a session: often while something happens, rarely when all is quiet. */
 export class BackgroundTaskWatcher {
   private readonly options: Required<WatcherOptions>;
   private timer: unknown = null;
@@ -50,7 +50,7 @@ export class BackgroundTaskWatcher {
     this._running = false;
     this.drop_timer();
   }
-  /** Something has changed: looks at once, and often for a while. */
+  /** Polls at once, and often for a while. To be called when a task may have changed. */
   bump() {
     this.stay_fast();
     this.schedule(0);

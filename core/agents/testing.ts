@@ -1,12 +1,12 @@
 import { type Clock, real_clock } from './clock';
 import type { ConversationEntry } from './types';
 
-/** Three seconds last as long as 60 ms. */
+/** Timers run 50 times as fast: a poll that is due in 3 seconds comes after 60 ms. */
 export const fast_clock: Clock = {
   ...real_clock,
   setTimer: (callback, delay) => setTimeout(callback, delay / 50),
 };
 
-/** What a conversation says, in short. */
+/** The text of each entry of a conversation. */
 export const texts = ({ entries }: { entries: readonly ConversationEntry[] }) =>
   entries.map(entry => String(entry.content ?? entry.tool ?? entry.thought ?? ''));

@@ -30,7 +30,7 @@ const delegate = (id: string, status: string, more: ConversationEntry = {}): Con
 });
 const question: ConversationEntry = { id: 'q', role: 'assistant', content_type: 'hitl_question' };
 
-/** One word for each item that would be drawn. */
+/** Describes each item that would be drawn in one word. */
 function outline(entries: ConversationEntry[]): string[] {
   return groupTurnActivity(groupChatEntries(entries)).map((item: ChatDisplayItem) => {
     if (item.type === 'turn_activity') {
@@ -51,29 +51,37 @@ test.each<[string, ConversationEntry[], string[]]>([
     ['hi', '[search read]', 'done'],
   ],
   [
-    'a thought is said before the tools of its step, and closes the block before it',
+    'a thought shows before the tools of its step, and closes the block before it',
     [tool('a'), thought('why', { turn_step_id: 's' }), tool('b', 'completed', { turn_step_id: 's' })],
     ['[a]', '(why)', '[b]'],
   ],
   [
-    'a question takes the place of the call that asks it',
+    'a question replaces the tool call that asks it',
     [tool('a'), tool('ask', 'ongoing'), question],
     ['[a]', 'q'],
   ],
-  ['a block of which only the asking call is left goes', [tool('ask', 'ongoing'), question], ['q']],
-  ['a message leaves the block running', [tool('a', 'ongoing'), say('wait')], ['[a]...', 'wait']],
   [
-    'a run that is stopped ends the work of teammates, too',
+    'a block with nothing but the call that asks a question is left out',
+    [tool('ask', 'ongoing'), question],
+    ['q'],
+  ],
+  [
+    'after a message, the block still shows as running',
+    [tool('a', 'ongoing'), say('wait')],
+    ['[a]...', 'wait'],
+  ],
+  [
+    'a stop also ends the work of teammates',
     [delegate('start', 'delegating'), thought('Stopped', { status: 'cancelled' })],
     ['del:kid done', '-Stopped-'],
   ],
   [
-    'notices and delegations follow the block in which they arrive',
+    'notices and delegations that arrive during a block follow it',
     [tool('a'), delegate('go', 'delegating'), thought('again', { status: 'retrying' }), tool('b')],
     ['[a b]...', 'del:kid', '-again-'],
   ],
   [
-    'what a teammate does is not shown beside its card, and a repeated start opens no second card',
+    "a teammate's rows only show in its card, and a repeated start opens no second card",
     [
       delegate('go', 'delegating'),
       delegate('go2', 'delegating'),
@@ -83,7 +91,7 @@ test.each<[string, ConversationEntry[], string[]]>([
     ['del:kid done'],
   ],
   [
-    'a continuation is a run of its own, and ends the one before',
+    'a continuation gets a card of its own, and ends the one before',
     [
       delegate('go', 'delegating'),
       delegate('more', 'delegating', { continued: true }),
@@ -91,7 +99,11 @@ test.each<[string, ConversationEntry[], string[]]>([
     ],
     ['del:kid done', 'del:kid:2'],
   ],
-  ['waiting for an answer is no line', [thought('hm', { status: 'waiting_for_human' }), question], ['q']],
+  [
+    'the row that reports waiting for an answer does not show',
+    [thought('hm', { status: 'waiting_for_human' }), question],
+    ['q'],
+  ],
 ])('shows a transcript: %s', (_case, entries, shown) => {
   expect(outline(entries)).toEqual(shown);
 });
@@ -105,7 +117,7 @@ test('five thousand entries are grouped within a frame or two', () => {
     say(`answer ${n}`),
   ];
   const entries = Array.from({ length: 1000 }, (_, n) => turn(n)).flat();
-  // The best of a few rounds: a busy machine slows single ones.
+  // Takes the fastest of ten rounds: a busy machine slows single ones.
   const took = Array.from({ length: 10 }, () => {
     const start = performance.now();
     const items = groupTurnActivity(groupChatEntries(entries));
@@ -127,7 +139,7 @@ test.each([
   expect(formatActivityDuration(at(from), at(to))).toBe(text);
 });
 
-test('a teammate is followed through its events', () => {
+test("a teammate's events give its steps, its latest thought and its outcome", () => {
   const begun = reduceDelegationActivity(undefined, [
     { type: 'feedback', tool: 'read', tool_usage_id: '1', status: 'completed', timestamp: at(1) },
     { type: 'feedback', tool: 'write', tool_usage_id: '2', status: 'ongoing', timestamp: at(3) },
@@ -148,7 +160,7 @@ test('a teammate is followed through its events', () => {
   expect(reduceDelegationActivity(failed, [])).toBe(failed);
 });
 
-test('a stored conversation shows each prompt once', () => {
+test('a prompt that is stored as an event and as a message shows once', () => {
   const event = (id: string, content: string): SessionEvent => ({
     type: 'user_message',
     entry: { id, role: 'user', content },

@@ -28,7 +28,7 @@ const is_feedback = (row: ConversationEntry) => row.type === 'feedback';
 const is_delegation_start = (row: ConversationEntry) =>
   is_feedback(row) && row.status === 'delegating' && !row.delegated && !!row.child_session_uuid;
 
-/** One stretch of a teammate's work: the same teammate session can be asked again. */
+/** One piece of work that a teammate did. The same teammate session can get several, one after another. */
 interface DelegationRun {
   number: number;
   start: ConversationEntry;
@@ -37,7 +37,10 @@ interface DelegationRun {
   superseded: boolean;
 }
 
-/** Which delegation each start row opens, and which rows show inside one or not at all. */
+/**
+ * `opened`: the start row of each delegation. `consumed`: rows that don't show by themselves, as they belong to a
+ * delegation or repeat its start.
+ */
 function find_delegations(entries: readonly ConversationEntry[]) {
   const opened = new Map<ConversationEntry, DelegationRun>();
   const consumed = new Set<ConversationEntry>();
@@ -45,7 +48,7 @@ function find_delegations(entries: readonly ConversationEntry[]) {
   const seen = new Set<string>();
   for (const row of entries) {
     if (!row || !is_feedback(row)) continue;
-    // Whoever stops a run stops the teammates, too: they may not get to say so.
+    // A stop also ends the work of teammates, though the server may send no end for it.
     if (is_stop(row))
       for (const open of current.values()) open.close ??= { ...row, error: row.error ?? true };
     const uuid = row.child_session_uuid ?? '';
@@ -90,7 +93,10 @@ function delegation_group({ number, start, inner, close, superseded }: Delegatio
   };
 }
 
-/** Steps may be numbered anew with each turn: a key that comes again gets a number of its own. */
+/**
+ * Makes keys unique: a key that was used before gets a number. Servers may count steps from the start again in each
+ * turn.
+ */
 function unique_keys() {
   const last = new Map<string, number>();
   return (key: string) => {
@@ -103,7 +109,7 @@ function unique_keys() {
   };
 }
 
-/** Gathers an agent's activity rows into delegations and steps. Everything else stays as it is. */
+/** Groups an agent's activity rows into delegations and steps. Other entries stay as they are. */
 export function groupChatEntries(entries?: readonly ConversationEntry[] | null): ChatDisplayItem[] {
   const { opened, consumed } = find_delegations(entries ?? []);
   const rows = (entries ?? []).filter(row => row && !consumed.has(row));
@@ -141,7 +147,7 @@ function step_item(
   };
 }
 
-/** Tool calls that belong together, and what arrived while they ran: it is shown behind them. */
+/** The tool calls of one block. `hoisted` holds what arrived between them; it shows after the block. */
 class Segment {
   steps: ActivityStep[] = [];
   hoisted: ChatDisplayItem[] = [];
@@ -159,7 +165,10 @@ class Segment {
     }
   }
 
-  /** Calls that were still running when the agent turned to the user show in the question instead. */
+  /**
+   * When an agent asks the user something, the tool call that asks is still running. The question itself shows, so the
+   * block leaves the call out.
+   */
   drop_running() {
     this.steps = this.steps
       .map(({ key, tools }) => ({ key, tools: tools.filter(tool => tool.status !== 'ongoing') }))
@@ -198,7 +207,7 @@ export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): Ch
   let block_key = '';
 
   const close = (to_user = false) => {
-    if (!segment.steps.length) return; // nothing is held back without a step
+    if (!segment.steps.length) return; // without steps, `hoisted` is empty, too
     if (to_user) segment.drop_running();
     if (segment.steps.length) shown.push(segment.block(unique(block_key)));
     for (const item of segment.hoisted) shown.push(item);
@@ -228,7 +237,7 @@ export function groupTurnActivity(items?: readonly ChatDisplayItem[] | null): Ch
       close(hands_back(item));
       shown.push(item);
     } else if (item.status === 'waiting_for_human') {
-      // The question that follows says it.
+      // The question shows as an entry of its own.
     } else if (item.tool) {
       add_step(item.turn_step_id || item.tool_usage_id || item.id || `i${position}`, [item]);
     } else if (!item.thought) {

@@ -5,7 +5,7 @@ import type { FilterDomain } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import type { Written } from './unsent/written';
 
-/** One choice of a question. */
+/** One choice of a question that an agent asks the user ("human in the loop"). */
 export interface HitlOption {
   id: number | string;
   label?: string;
@@ -27,13 +27,13 @@ export interface HitlStep {
  */
 export interface ConversationEntry {
   id?: string;
-  /** "feedback" on an agent's activity rows. Whatever else a server sends here counts as a message. */
+  /** "feedback" on rows about an agent's work. Every other value means a message. */
   type?: 'feedback' | null;
   role?: 'user' | 'assistant' | string;
   content?: string | null;
   /** "md", "attachment", "user_action", "view_link", "hitl_question" or "hitl_approval"; else plain text. */
   content_type?: string | null;
-  /** Questions and approvals are open without one or with "pending". */
+  /** A question or an approval is open while this is absent or "pending". */
   status?: string | null;
   /** "working" while the server still writes the entry. */
   status_state?: string;
@@ -42,16 +42,17 @@ export interface ConversationEntry {
   author_name?: string;
   tool_used?: string;
   /**
-   * Only on one's own entries that have not reached the server. "sending": it is on its way. "waiting": it is sent by
-   * itself as soon as the server can be reached. "failed": it is offered again through `resend_entry`.
+   * Set by the app on the user's own entries, until the server has them. "sending": the request is under way.
+   * "waiting": the app sends it again by itself once the server can be reached. "failed": the user can send it again,
+   * which calls `resend_entry`.
    */
   delivery?: 'sending' | 'waiting' | 'failed';
 
-  // Rooms.
+  // Only in rooms.
   db_id?: number | null;
   /** "human" for people; on view links "form" stands for one record. */
   kind?: string;
-  /** The place of the message in the polls, where that is not its `timestamp`. */
+  /** What the next poll sends as `since` after this message, where it differs from `timestamp`. */
   cursor_ts?: string;
   /** The agent session that asks for a decision in a room. */
   agent_session_uuid?: string;
@@ -68,7 +69,7 @@ export interface ConversationEntry {
   automatic?: boolean;
   icon?: string;
   success_message?: string;
-  /** Only here: what the user agreed to is on its way. */
+  /** Set by the app while the request for the action that the user pressed is under way. */
   busy?: boolean;
 
   // Questions and approvals.
@@ -97,7 +98,7 @@ export interface ConversationEntry {
   thought?: string | null;
   tool_calls_summary?: string;
   transient?: boolean;
-  /** The row changed records. */
+  /** This tool call changed records. */
   writes?: boolean;
   child_session_uuid?: string;
   delegated?: boolean;
@@ -106,13 +107,16 @@ export interface ConversationEntry {
   error?: unknown;
 }
 
-/** What happened in an agent session. Every other type is a `ConversationEntry` itself. */
+/**
+ * One event of an agent session. "status_change", "user_message", "background_task" and "turn_result" report something;
+ * every other event is a transcript entry itself.
+ */
 export interface SessionEvent extends Omit<ConversationEntry, 'type'> {
   type?: 'status_change' | 'user_message' | 'background_task' | 'turn_result' | 'feedback' | string | null;
   runtime_status?: string;
-  /** "user_message" */
+  /** Only on "user_message". */
   entry?: ConversationEntry;
-  /** "turn_result" */
+  /** Only on "turn_result". */
   entries?: ConversationEntry[];
 }
 
@@ -127,9 +131,9 @@ export type ChatEntryClick = ConversationEntry & {
   feedback?: string;
 };
 
-// What a transcript is drawn from.
+// The items that the transcript view draws.
 
-/** Work that a teammate does in a session of its own. */
+/** Work that an agent handed to a teammate agent, which does it in a session of its own. */
 export interface DelegationGroup {
   type: 'delegation_group';
   group_key: string;
@@ -141,11 +145,14 @@ export interface DelegationGroup {
   is_done: boolean;
   is_error: boolean;
   continued: boolean;
-  /** The events of the child session that belong to this run begin here; null for all of them. */
+  /** Only the child session's events after this time belong to this group; null for all of them. */
   events_since: string | null;
 }
 
-/** One step of an agent's turn. Only `groupChatEntries` gives it; `groupTurnActivity` takes it apart. */
+/**
+ * One step of an agent's turn: a thought and its tool calls. Made by `groupChatEntries` for `groupTurnActivity`, which
+ * splits it again, so that views never get one.
+ */
 export interface FeedbackGroup {
   type: 'feedback_group';
   group_key: string;
@@ -182,11 +189,11 @@ type MessageItem = ConversationEntry & { group_key?: undefined };
 export type ChatDisplayItem =
   DelegationGroup | FeedbackGroup | TurnActivity | Narration | SystemLine | MessageItem;
 
-/** A teammate's session, folded from its events. */
+/** The state of a teammate's session, computed from its events. */
 export interface DelegationActivity {
   readonly cursor: string | null;
   readonly tools: ReadonlyMap<string, { tool: string; status: string | undefined }>;
-  /** Ids of the calls, in the order first seen. */
+  /** Ids of the tool calls, in the order in which they were first seen. */
   readonly order: readonly string[];
   readonly last_thought: string | null;
   readonly settled: boolean;
@@ -218,7 +225,7 @@ export interface AgentDefinition {
   description?: string;
   /** The welcome text of an empty conversation. */
   presentation_message?: string;
-  /** Takes the runs in place of the session's own path. */
+  /** The path that prompts are posted to, in place of the session's own `/run` path. */
   run_endpoint?: string;
   allow_plan_mode?: boolean;
   builds_views?: boolean;
@@ -270,7 +277,7 @@ export interface AgentSessionRecord {
   builds_views?: boolean;
 }
 
-/** A session with what was said in it: stored rows and events mixed, oldest first. */
+/** An agent session with its conversation: stored messages and events mixed, oldest first. */
 export interface AgentSessionDetail {
   session: AgentSessionRecord | null;
   conversation: SessionEvent[];
@@ -308,7 +315,7 @@ export interface ChatRoomSession {
   uuid: string;
   name?: string | null;
   unread?: boolean;
-  /** "standalone" for a room that hangs on no record or view. */
+  /** "standalone" for a room that belongs to no record or view. */
   kind?: string;
   participants?: ChatUser[];
   creator_id?: number;
@@ -318,7 +325,7 @@ export interface ChatRoomSession {
 export type MentionSuggestion =
   { type: 'agent'; id: number; label: string } | { type: 'user'; id: number; label: string; email?: string };
 
-/** What a room hangs on. */
+/** What a room belongs to: a record, a view, or neither ("standalone"). */
 export interface ChatAnchor {
   /** Absent counts as "record". */
   kind?: 'record' | 'view' | 'standalone' | string;
@@ -328,7 +335,7 @@ export interface ChatAnchor {
   domain?: Domain;
 }
 
-/** The subject of a conversation, as its screen tells it. */
+/** The record or view that a conversation is about, as its screen reports it. */
 export interface ChatScope {
   kind: 'record' | 'view';
   model: string;
@@ -339,7 +346,7 @@ export interface ChatScope {
   record_name?: string;
 }
 
-// What the chat screens drive.
+// What the chat views call.
 
 /** Switches features of the chat screens on; an absent one is off. */
 export interface ChatCapabilities {
@@ -370,7 +377,7 @@ export interface ComposerSubmitOptions {
   attachments?: ChatAttachment[];
 }
 
-/** Where a conversation names its plan. */
+/** The plan of a conversation, and the key of the route that shows it. */
 export interface PlanPlace {
   plan_id?: number | string | null;
   plan_view_key?: string | null;
@@ -381,7 +388,7 @@ export interface PlanPanel {
   view_key: string;
 }
 
-/** The screen that a conversation belongs to. That of an inbox has nothing but its connection. */
+/** The screen that a conversation belongs to. The chat inbox has no real screen, only a connection. */
 export type ChatScreen = Pick<Screen, 'connection'> & Partial<Screen>;
 
 /**
@@ -392,24 +399,24 @@ export interface ChatController {
   readonly connection: Connection;
   readonly capabilities: ChatCapabilities;
   readonly entries: readonly ConversationEntry[];
-  /** What the user has written here and the server doesn't show yet: the next message too. */
+  /** What the user has written here and the server doesn't show yet, including the draft of the next message. */
   readonly unsent: Written;
-  /** Agents: a run is in progress. Rooms: a message is on its way. */
+  /** Agents: a run is in progress. Rooms: a message is being sent. */
   readonly loading: boolean;
   readonly chat_scope: ChatScope | null;
   readonly screen?: ChatScreen;
 
   /**
-   * The entry is in the transcript before anything is sent. `{refused: true}` says that none was added, or that it was
-   * taken back: the text still belongs to the composer.
+   * Shows the message in the transcript at once, then sends it. `{refused: true}` means that nothing was added, or that
+   * it was taken back: the composer must keep the text.
    */
   submit(text: string, options?: ComposerSubmitOptions): Promise<unknown>;
   /** Rejects with an error whose message can be shown. */
   upload_prompt_attachment(file: PickedFile | File): Promise<ChatAttachment>;
   on_entry_click(click: ChatEntryClick): Promise<unknown>;
-  /** Sends an entry whose `delivery` is "failed" once more. The server knows it by its id and takes it once. */
+  /** Sends an entry whose `delivery` is "failed" again. Its id stays the same, so the server stores it only once. */
   resend_entry(entry: ConversationEntry): Promise<unknown>;
-  /** Gives such an entry up. */
+  /** Removes an entry whose `delivery` is "failed" from the transcript. */
   discard_entry(entry: ConversationEntry): void;
   /** The session or the rooms could not be read: `start_session` or, for rooms, `read_again` tries again. */
   readonly load_failed: boolean;
@@ -452,7 +459,7 @@ export interface ChatController {
   readonly selected_plan_mode?: boolean;
   set_session_plan_mode?(on: boolean): Promise<void>;
   readonly available_target_roles?: readonly TargetRole[];
-  /** There may be some: the last read has failed. */
+  /** True if the last read failed. An empty `available_target_roles` then doesn't mean that there are none. */
   readonly target_roles_unread?: boolean;
   readonly selected_target_role?: TargetRole | null;
   load_target_roles?(): Promise<readonly TargetRole[]>;

@@ -4,22 +4,22 @@ import { SessionContext } from '../session/contexts';
 import { StandaloneAgentManager } from './standalone-manager';
 import type { AgentDefinition, AgentSessionRecord } from './types';
 
-/** A session, or one that begins with its first message. */
+/** A session to show. `uuid` is null for a new conversation, whose first message creates the session. */
 export type ShownSession = Omit<AgentSessionRecord, 'uuid'> & { uuid: string | null };
 
 export interface SessionColumnOptions {
   session: ShownSession;
   agent?: AgentDefinition;
   onSessionCreated?(uuid: string, session?: AgentSessionRecord | null): unknown;
-  /** The server has told something new: a title, or that the agent works. */
+  /** Called with new data from the server, such as another title or status. */
   onSessionChange?(session: AgentSessionRecord): unknown;
   /** Opens the session that began a background task. */
   onOpenSession?(uuid: string): unknown;
 }
 
 /**
- * The conversation of a column. It lives as long as the column, also when a draft becomes a session, and is followed
- * while the column is seen. For components that observe.
+ * The manager of the conversation in a column. It stays the same when a new conversation gets its session, and polls
+ * while `is_seen` is true. The component must be an `observer`.
  */
 export function useSessionManager(options: SessionColumnOptions, is_seen = true): StandaloneAgentManager {
   const connection = useContext(SessionContext);
@@ -51,7 +51,8 @@ export function useSessionManager(options: SessionColumnOptions, is_seen = true)
 
   const { session_uuid, session_metadata } = manager;
   const { uuid } = options.session;
-  // Also where the one that was to be opened had been deleted.
+  // Either a new conversation got its session, or the chosen session had been deleted and the next message created
+  // another.
   useEffect(() => {
     if (session_uuid && session_uuid !== uuid)
       latest.current.onSessionCreated?.(session_uuid, manager.session_metadata);

@@ -11,7 +11,7 @@ import { translated } from '../session/translated';
 import { PLAN_VIEW_KEY } from './sessions';
 import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
 
-/** The conversation that a link was pressed in. Rooms of the inbox have a screen without views. */
+/** The conversation in which a link was pressed. In the chat inbox, `screen` is an object that can't open views. */
 interface LinkContext {
   connection: Connection;
   screen?: ChatScreen;
@@ -21,11 +21,14 @@ const has_views = (screen?: ChatScreen): screen is Screen => !!screen?.modal_chi
 const filter_name = (link: ConversationEntry) => link.summary || 'AI Filter';
 const names_record = (link: ConversationEntry) => link.record_id !== null && link.record_id !== undefined;
 
-/** Browsers skip blanks and control characters when they read a scheme. */
+/**
+ * Whether a link would run code or open a local file. Browsers ignore blanks and control characters in a scheme, so
+ * they are removed first.
+ */
 const runs_code = (url: string) =>
   /^(javascript|data|vbscript|blob|file):/i.test(url.replace(/[\u0000-\u0020]/g, ''));
 
-/** As addresses carry a filter. */
+/** Encodes a filter for the `_custom_filter` parameter of an address. */
 function filter_text(domain: Domain): string {
   const bytes = new TextEncoder().encode(JSON.stringify(domain));
   return btoa(String.fromCharCode(...bytes))
@@ -34,7 +37,7 @@ function filter_text(domain: Domain): string {
     .replace(/=+$/, '');
 }
 
-/** The app's own address of the view that the link names, with what it shows there. */
+/** The app's address of the view that a link names, with the link's record or filter. */
 function own_address({ routes }: Connection, link: ConversationEntry): string | undefined {
   const route = routes.find(({ id }) => sameId(id, link.target_view_id));
   if (!route) return undefined;
@@ -45,10 +48,10 @@ function own_address({ routes }: Connection, link: ConversationEntry): string | 
     : path;
 }
 
-/** False when the link leads nowhere. */
+/** Opens a link in a new browser tab, or on the phone through the host's `linkOpener`. False if it can't be opened. */
 export function openTab(link: ConversationEntry | null | undefined, context: LinkContext): boolean {
   const { connection } = context;
-  // Agents give the address of a list without the filter that they speak of.
+  // Agents send the address of a list without its filter, so the address is built here from the view and the filter.
   const is_complete = !!link?.url && (!!link.external || !/^\/[^?]*$/.test(link.url));
   const url = (!is_complete && link && own_address(connection, link)) || link?.url;
   if (!url || runs_code(url)) return false;
@@ -126,12 +129,12 @@ export async function handleViewLinkAction(
 }
 async function follow(context: LinkContext, link: ChatEntryClick): Promise<Screen | boolean> {
   if (link.view_link_action === 'open_tab') return openTab(link, context);
-  // A form shows one record, which may hold edits: what a link names opens over it.
+  // A form shows one record, which may hold edits, so the link's records open in a dialog over it.
   const is_on_form = link.view_link_action === 'apply_here' && context.screen?.single_record;
   if (link.view_link_action === 'open_modal' || is_on_form) return openViewModal(context, link);
   return link.view_link_action === 'apply_here' && applyHere(context, link);
 }
-/** An agent has offered what only other conversations can do. */
+/** Tells the user that an action which an agent offered doesn't work in this conversation. */
 export function tell_dead_action({ locale, notifications }: Connection) {
   notifications.addSnack({ message: translated(locale, "This can't be done here."), level: 'warning' });
 }
@@ -147,7 +150,7 @@ interface PlanOptions {
   onError?: (message: string) => void;
 }
 
-/** Shows a plan in a dialog over the screen. Answers the plan's screen, or null after `onError`. */
+/** Shows a plan in a dialog over the screen. Gives the plan's screen, or null after `onError`. */
 export async function openPlanModal({
   screen,
   connection,

@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => declareEnvironment('native'));
 
-/** Hosts have one; Node.js has none. */
+/** Stands for the browser's `FileReader`, which Node.js lacks. */
 class Reader {
   result = '';
   onload = () => {};
@@ -29,7 +29,7 @@ const stored = (label: string) =>
   server.world.designs.view(party_form)!.fields.filter(({ description }) => description === label);
 
 test.each(['contract', 'form'])(
-  'an agent proposes fields and their places, which one save stores (%s)',
+  'an agent proposes fields and their places, which a single save stores (%s)',
   async kind => {
     server.world.designs.contracts = kind === 'contract';
     connection.cache.clear();
@@ -69,7 +69,7 @@ test.each(['contract', 'form'])(
   },
 );
 
-test("an agent's links and plans open over the screen, and its files come and go", async () => {
+test("an agent's links and plans open over the screen, and files are uploaded and downloaded", async () => {
   const form = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const manager = form.get_agent_manager();
   manager.clock = fast_clock;

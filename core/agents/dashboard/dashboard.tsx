@@ -24,7 +24,10 @@ const tabs = [
 
 type DraftSession = ShownSession & { _draft_id: number };
 
-/** The session that the page's address asks for. It is asked for once: the address forgets it. */
+/**
+ * The session that the page's address asks to open. Removes it from the address, so that a reload doesn't open it
+ * again.
+ */
 function take_open_parameter(): string | null {
   const address = new URL(window.location.href);
   const uuid = address.searchParams.get('open');
@@ -39,7 +42,7 @@ const chip = { ...muted, padding: '0 8px', borderRadius: 999, background: '#f3f4
 interface RowProps {
   session: AgentSessionRecord;
   selected: boolean;
-  /** Its last prompt waits to be sent again. */
+  /** One of its prompts has failed and waits to be sent again. */
   is_unsent: boolean;
   onSelect(): unknown;
 }
@@ -111,7 +114,7 @@ const SessionList = observer(
   },
 );
 
-/** The user's conversations with agents, and the one that is open. */
+/** The list of the user's conversations with agents, beside the open one. */
 export const AgentSessionsDashboard = observer(() => {
   const connection = useContext(SessionContext);
   const token = connection?.token;
@@ -185,7 +188,7 @@ export const AgentSessionsDashboard = observer(() => {
     if (draft?.uuid !== uuid) set_draft(null);
     select(uuid);
   }
-  /** Archives or deletes. A column whose session is still there stays. */
+  /** Archives or deletes the session of the open column. The column closes if that succeeds. */
   const end = (work: (uuid: string) => Promise<unknown>) => (uuid: string | null) => {
     if (uuid)
       in_background(
@@ -271,7 +274,7 @@ export const AgentSessionsDashboard = observer(() => {
           New session
         </button>
       </header>
-      {/* Beside each other where there is room for both. */}
+      {/* List and conversation lie side by side if there is room, else one below the other. */}
       <div style={{ display: 'flex', flexWrap: 'wrap', flex: 1, minHeight: 0 }}>
         <nav
           aria-label="Sessions"

@@ -4,7 +4,7 @@ import { HeaderButton } from '../../notifications/buttons';
 import { ChatIcon, RoomsIcon } from '../../notifications/icons';
 import { SessionContext, useNavigation } from '../../session/contexts';
 
-/** Leads to the agents, for those who may use them. */
+/** Header button that opens the agent sessions. Hidden if the user may not use agents. */
 export const AgentSessionsCenter = observer(() => {
   const { token, user_context } = useContext(SessionContext);
   const navigation = useNavigation();
@@ -16,7 +16,7 @@ export const AgentSessionsCenter = observer(() => {
   );
 });
 
-/** Leads to the rooms, for those who may use them. */
+/** Header button that opens the chat rooms. Hidden if the user may not use them. */
 export const ChatRoomsCenter = observer(() => {
   const { token, user_context } = useContext(SessionContext);
   const navigation = useNavigation();

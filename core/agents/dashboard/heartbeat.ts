@@ -5,7 +5,7 @@ import { session_heartbeat } from '../session-heartbeat';
 const is_active = () =>
   typeof document !== 'undefined' && !document.hidden && (document.hasFocus ? document.hasFocus() : true);
 
-/** Tells the server that somebody looks at the session, as long as the page is in front. */
+/** Tells the server that the user is looking at the session, while the page is visible and has the focus. */
 export function useSessionHeartbeat(
   connection: Connection | null | undefined,
   session_uuid: string | null | undefined,

@@ -17,7 +17,7 @@ interface Props {
   onClose(): unknown;
 }
 
-/** The plan's own screen, or a text that says why there is none. */
+/** Opens a screen for the plan. Gives a text for the user if that fails. */
 async function open_plan({ connection, appGroup, planId, viewKey }: Props): Promise<Screen | string> {
   const key = viewKey || PLAN_VIEW_KEY;
   const route = connection.getRouteDefinitionByKey(key);

@@ -35,7 +35,7 @@ const archive_path = 'M4 5h16v4H4zM5.5 9v10h13V9M10 13h4';
 const delete_path = 'M5 7h14M9 7V4h6v3M7 7l1 13h8l1-13M10.5 11v5M13.5 11v5';
 const cross_path = 'M6 6l12 12M18 6L6 18';
 
-/** Two panes and a splitter that is dragged. The width of the second is a share of the whole. */
+/** Two panes with a splitter to drag. `share` is the width of the right one in percent. */
 function Split({ children, side }: { children: ReactNode; side: ReactNode }) {
   const body = useRef<HTMLDivElement>(null);
   const [share, set_share] = useState(45);
@@ -77,7 +77,7 @@ function Split({ children, side }: { children: ReactNode; side: ReactNode }) {
   );
 }
 
-/** In a narrow window it lies below the list. */
+/** In a narrow window, the column lies below the list of sessions, so it scrolls into view when it opens. */
 const into_view = (column: HTMLElement | null) => column?.scrollIntoView();
 
 /** One conversation with an agent, what the agent changed in it, and its plan. */
@@ -86,7 +86,7 @@ export const DashboardSessionColumn = observer((props: DashboardSessionColumnPro
   const connection = useContext(SessionContext);
   const app = useContext(AppContext);
   const manager = useSessionManager(props);
-  // None or another one, where the session of the list had been deleted.
+  // Differs from the chosen session if that one had been deleted: null, or the session that replaced it.
   const { wanted_session: uuid } = manager;
   useSessionHeartbeat(connection, uuid);
   const { session_metadata: known, plan_panel } = manager;

@@ -9,7 +9,7 @@ const looks = new Map([
   ['stale', ['Stale', '#9ca3af']],
 ] as const);
 
-/** Scaled, so that no style sheet is needed. */
+/** Makes the dot of a running session pulse, without a style sheet. */
 function pulse(dot: HTMLElement | null) {
   const beat = dot?.animate?.([{ opacity: 1 }, { opacity: 0.35 }, { opacity: 1 }], {
     duration: 1600,
@@ -24,7 +24,7 @@ interface Props {
   className?: string;
 }
 
-/** Shows only what is worth a look: an idle session has no sign. */
+/** A colored dot for sessions that work, wait or have failed. Idle sessions have none. */
 export function SessionStatusBadge({ session, showLabel = true, className = '' }: Props) {
   const status = isSessionRunStale(session as AgentSessionRecord) ? 'stale' : session?.runtime_status;
   const look = looks.get(status as 'stale');

@@ -4,23 +4,29 @@ import type { SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
 
-/** One time that a prompt is sent. */
+/** One attempt to send a prompt. */
 export interface Attempt {
   readonly own: OwnMessage<RunPrompt>;
   readonly number: number;
   /** Aborted when the user stops the run. */
   readonly abort: AbortController;
-  /** No answer came, so it may have arrived. */
+  /** No answer came to this attempt or an earlier one, so the server may already have the prompt. */
   is_lost?: boolean;
-  /** What had been read of the conversation when its request was over. */
+  /** Time of the newest event that had been read when the request ended. */
   heard?: string | null;
 }
 
-/** What is known of the agent of one session. */
+/** What is known of the runs of one agent session. */
 export class AgentRun {
-  /** Another one with each word about it: what was asked for before knows less. */
+  /**
+   * Replaced by a new object whenever the server reports something new. Code that waits for an answer compares the
+   * objects before and after: if they differ, the answer may be older than what is known.
+   */
   @observableRef accessor course: Course = { told: 'idle', waiting: [] };
-  /** The prompt that was sent last, until its request is over or stopped. It decides how the run goes on. */
+  /**
+   * The latest attempt to send a prompt, until its request ends or the user stops it. While it is set, the agent counts
+   * as working, whatever the events say.
+   */
   @observableRef accessor latest: Attempt | undefined;
 
   @action begin(own: OwnMessage<RunPrompt>): Attempt {
@@ -32,11 +38,11 @@ export class AgentRun {
   @action hear(event: SessionEvent) {
     this.course = hear(this.course, event);
   }
-  /** The server tells the status of the session otherwise than by an event. */
+  /** Takes over a status that did not come as an event. */
   follow(runtime_status: string) {
     this.hear({ type: 'status_change', runtime_status });
   }
-  /** Nothing is due any more, whatever the server still tells of it. */
+  /** The run has ended for this device, even if the server still reports it as running. */
   @action end() {
     const { told } = this.course;
     this.latest = undefined;
@@ -48,7 +54,7 @@ export class AgentRun {
   }
 }
 
-/** What has become of the prompt; a later attempt knows better. */
+/** Sets the outcome of an attempt on its message, unless a later attempt has begun. */
 export const settle = action(({ own, number, heard }: Attempt, status: 'sent' | 'failed' | 'stopped') => {
   if (own.tries !== number) return;
   own.heard = heard;

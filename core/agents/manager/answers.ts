@@ -75,8 +75,8 @@ async function decide(manager: AgentManager, click: ChatEntryClick): Promise<unk
 }
 
 /**
- * The answer goes to the agent as a prompt. When it never arrived, the question is open again and the prompt goes:
- * there is one way to answer, not two.
+ * Sends the user's answer to the agent as a prompt. If it can't be delivered, the question opens again and the prompt
+ * is removed. Otherwise the user could answer twice: in the question, and by sending the prompt again.
  */
 async function reply(
   manager: AgentManager,
@@ -107,7 +107,8 @@ async function reply(
   let answer: unknown = false;
   try {
     const prompt = { is_answer: true, ...read_prompt(given) };
-    // Once a run was stopped, has failed or is over it is another one: the server has done with the first.
+    // The id depends on the answer and on the number of runs that have ended. After a stop or a failure, the same
+    // answer is a new prompt for the server.
     const ends = detail.conversation.filter(row => is_stop(row) || isEndStatus(row.runtime_status)).length;
     if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt, ends);
     if (prompt.custom_inputs?.exit_plan_and_build) {
@@ -121,7 +122,10 @@ async function reply(
   }
 }
 
-/** Its status has changed, a prompt has followed that doesn't show here, or the answer waits for a worker. */
+/**
+ * Whether the question was already answered, perhaps on another device. Its status has changed, a prompt follows it
+ * that doesn't show here, or a prompt waits for its run.
+ */
 function was_answered(manager: AgentManager, click: ConversationEntry, detail: AgentSessionDetail): boolean {
   const rows = as_followed(detail);
   const place = rows.findLastIndex(({ id }) => id === click.id);
@@ -144,16 +148,19 @@ export async function run_client_action(manager: AgentManager, entry: Conversati
 }
 
 interface ActionDone {
-  /** What the client does next, by name. */
+  /** Names of callbacks that the app runs next. */
   client_callbacks?: { actions?: string[] };
   success_message?: string;
   status?: string;
 }
 
-/** True when the server did it; else its answer. A second press joins the first. */
+/**
+ * Asks the server to do an action that the agent offered. Gives true when it is done, else the server's answer. A
+ * second press waits for the first request.
+ */
 export function run_back_user_action(manager: AgentManager, entry: ConversationEntry): Promise<unknown> {
   const { session_uuid: uuid, _actions } = manager;
-  // Only entries that the server knows can be acted on there.
+  // The server can't find entries that got their id on this device.
   if (!uuid || !has_server_id(entry)) return Promise.resolve(false);
   const id = entry.id!;
   const action = _actions.get(id) ?? act(manager, id, uuid).finally(() => _actions.delete(id));
@@ -182,7 +189,10 @@ async function act(manager: AgentManager, id: string, uuid: string): Promise<unk
   }
 }
 
-/** It may have been done though no answer came: it is offered again only once the session says that it wasn't. */
+/**
+ * The answer was lost, but the server may have done the action. The session shows whether it did. Until then, the
+ * action isn't offered again.
+ */
 async function look_for_outcome(
   manager: AgentManager,
   id: string,

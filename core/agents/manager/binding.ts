@@ -16,7 +16,7 @@ import { AgentRun } from './agent-run';
 import type { AgentManager, SessionQuery } from './manager';
 import { chosen_settings, restore_choices, send_later_choices } from './settings';
 
-/** The chosen session, else the newest active one of the agent and binding. */
+/** Reads the chosen session, or else the newest active one of this agent and record. */
 export async function find_session(manager: AgentManager): Promise<AgentSessionDetail | false> {
   const { wanted_session: chosen } = manager;
   if (chosen) return manager._get_session_detail(chosen);
@@ -27,8 +27,8 @@ export async function find_session(manager: AgentManager): Promise<AgentSessionD
 }
 
 /**
- * Reads a session and binds the manager to it. What can't be read is no empty conversation: `load_failed` stays set,
- * and no prompt starts another session meanwhile.
+ * Reads a session and binds the manager to it. If the read fails, `load_failed` is set. Prompts then wait for another
+ * read, so that they don't start a second session.
  */
 async function load(manager: AgentManager): Promise<void> {
   const is_current = manager._bindings();
@@ -65,7 +65,7 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
   return manager._load;
 }
 
-/** Forgets the session. What is still on its way for it changes nothing any more. */
+/** Unbinds the manager from its session. Answers that arrive later for that session have no effect. */
 export function leave(manager: AgentManager) {
   manager._bindings();
   manager._stop_background_watcher();
@@ -114,10 +114,11 @@ export function create_session(
   return write(manager, 'POST', '/ai/sessions', body, is_session);
 }
 
-/** The uuid of the session that a prompt goes to, made when there is none; nothing when that failed. */
+/** The uuid of the session for a prompt. Creates a session if there is none; undefined if that fails. */
 export async function session_for_run(manager: AgentManager, prompt: string): Promise<string | undefined> {
   if (manager.session_uuid) return manager.session_uuid;
-  // The next conversation with this agent is another one.
+  // Prompts that are sent during the creation share the new session. `leave` clears `_creation`, so that the next
+  // conversation creates its own.
   manager._creation ??= make_session(manager, prompt);
   const creation = manager._creation;
   const uuid = await creation;
@@ -148,7 +149,8 @@ async function make_session(manager: AgentManager, prompt: string): Promise<stri
     if (!is_current) return;
     bind(manager, session);
     if (session.background_tasks_enabled) manager._start_background_watcher();
-    // The server's time: a phone whose clock is ahead would miss the first answers.
+    // Polls ask for events after the server's time. With the time of a phone whose clock is ahead, the first answers
+    // would be missing.
     follow_from(manager, session.last_activity_at);
   });
   if (is_current) await send_later_choices(manager, sent);
@@ -161,7 +163,7 @@ function bind(manager: AgentManager, session: AgentSessionRecord) {
   manager._preset_session_uuid = null;
   manager.session_metadata = session;
   if (written) manager.unsent.take_over(written);
-  // From now on the session knows.
+  // The session itself holds these settings from now on.
   manager.unsent.choices = undefined;
 }
 
@@ -177,7 +179,7 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
       const fate = fate_of(own, detail.conversation);
       if (fate === 'over') own.drop();
       else if (fate === 'lost') own.give_up();
-      // The view that sent it was closed before it knew that.
+      // The view that sent the prompt has closed before it could set `heard`.
       else own.heard ??= max_timestamp(detail.conversation);
     }
   } else manager.set_welcome_message();
@@ -188,7 +190,7 @@ export function set_session(manager: AgentManager, given: AgentSessionDetail | A
   if (manager.is_new) restore_choices(manager);
 }
 
-/** Takes over a session's state, and goes on with what happens from there. */
+/** Shows a session as it was just read, and polls for what happens after that. */
 export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   const { session, conversation } = detail;
   runInAction(() => {
@@ -199,14 +201,14 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   });
   const { run, unsent } = manager;
   const is_sending = () => unsent.messages.some(({ status }) => status === 'sending');
-  // By a view that was closed.
+  // A closed view is still sending a prompt. Read the session again after that.
   if (!run.latest && is_sending()) in_background(when(() => !is_sending()).then(() => look_again(manager)));
-  // Nobody may ever take it up.
+  // The run of the waiting prompt may never begin, so read the session again later.
   else if (manager.is_queued) in_background(look_again(manager, patience));
 }
 /**
- * What shows as open may have been answered on another device. An answer that a failed or stopped run never took up
- * leaves its question open.
+ * Updates questions, approvals and actions that were answered on another device. If a run failed or was stopped before
+ * it took up an answer, the question opens again.
  */
 export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
   const { session, conversation } = detail;
@@ -225,8 +227,8 @@ export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
 }
 
 /**
- * How the open session stands, as soon as it can be read: after a moment, or at once, and then the user is told when
- * that fails. Nothing when nobody wants to know it any more.
+ * Reads the open session after `moment` milliseconds, and tries again until that succeeds. With 0, it reads at once and
+ * tells the user if that fails. Gives undefined when `is_wanted()` turns false or the session is left.
  */
 export async function read_later(
   manager: AgentManager,
@@ -235,22 +237,24 @@ export async function read_later(
 ): Promise<AgentSessionDetail | undefined> {
   const { run, session_uuid } = manager;
   const is_due = () => manager.run === run && !manager._closed && !is_session_over(manager) && is_wanted();
-  // What an agent asks the app to do is done only when it comes as news.
-  const has_news = async () => {
+  // Automatic actions of an agent only run when they arrive as events, so the events are read first.
+  const has_read_events = async () => {
     await manager.event_bus?.flush();
     return is_due() && !manager.is_behind;
   };
   for (let delay = moment; is_due(); delay = Math.min(delay * 2 || 2000, 30_000)) {
     if (delay) await pause(manager.clock, delay, manager.connection);
-    // They may say it all. What has happened since stands in the session, too.
-    const detail = is_due() && (await has_news()) && (await manager._get_session_detail(session_uuid!));
-    if (detail && (await has_news())) return detail;
+    // The events may already tell enough (`is_wanted` is false then). Events during the read of the session are fetched
+    // after it, too.
+    const detail =
+      is_due() && (await has_read_events()) && (await manager._get_session_detail(session_uuid!));
+    if (detail && (await has_read_events())) return detail;
     if (!delay && is_due()) tell_failure(manager, 'unreachable');
   }
   return undefined;
 }
 
-/** Takes over how the session stands in a moment, unless something is heard of it until then. */
+/** Reads the session again after `moment` milliseconds and shows it, unless an event or a new prompt comes first. */
 export async function look_again(manager: AgentManager, moment = 2000) {
   const { run } = manager;
   const { course } = run;
@@ -258,7 +262,10 @@ export async function look_again(manager: AgentManager, moment = 2000) {
   if (detail) take_over(manager, detail);
 }
 
-/** There is no session, or no longer. What was written for it and hasn't reached it belongs to the next one. */
+/**
+ * Begins a new conversation because there is no session, or it was deleted. Messages that never reached the old session
+ * move to the new conversation.
+ */
 function begin_anew(manager: AgentManager) {
   const written = manager.unsent;
   if (!manager.is_new) manager.detach_session();
@@ -276,7 +283,7 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
 
 export const newest_heard = ({ event_bus, _cursor }: AgentManager) =>
   event_bus?.last_event_timestamp ?? _cursor;
-/** A view that closed and opened again may have ended the polling. */
+/** Starts polling again if `dispose` has ended it, as when a view closes and opens again. */
 export function keep_following(manager: AgentManager) {
   if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, newest_heard(manager));
 }

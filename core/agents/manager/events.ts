@@ -8,14 +8,15 @@ import { look_again } from './binding';
 import type { AgentManager } from './manager';
 import { is_client_prompt } from './prompts';
 
-/** Entries without an id of the server get one here; the server knows nothing of it. */
+/** Begins the ids of entries that came without one. The server doesn't know these ids. */
 const local_prefix = 'evt';
 export const has_server_id = ({ id }: ConversationEntry): boolean =>
   !!id && !id.startsWith(`${local_prefix}_`);
 
 export function on_event(manager: AgentManager, event: SessionEvent) {
   const { run, unsent } = manager;
-  // The late word for a stop of one's own says nothing of what was sent since.
+  // This event confirms a stop that was pressed on this device. Prompts that were sent after that press are not stopped
+  // by it.
   if (is_stop(event) && run.course.told === 'over')
     for (const sent of [run.latest, ...unsent.messages]) if (sent?.heard) sent.heard = event.timestamp;
   run.hear(event);
@@ -29,12 +30,12 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
   } else manager.add_entry_object(event as ConversationEntry);
 }
 
-/** A prompt of another device, or the echo of one's own, which may come back under another id. */
+/** Adds a prompt that the server reports: one of another device, or one of this device, perhaps under another id. */
 function take_user_message(manager: AgentManager, entry?: ConversationEntry) {
   if (!entry) return;
   const own = find_own(manager.unsent.messages, entry);
   if (own) {
-    // Its place is where the server has it: other devices may have asked before.
+    // The prompt moves to where the server has it: a prompt of another device may have come first.
     manager.withdraw(own);
     const [text, ...files] = own.entries;
     for (const each of [{ ...text, ...entry }, ...files]) manager.add_entry_object(each);
@@ -53,7 +54,10 @@ export function add_entry_object(manager: AgentManager, given: ConversationEntry
   manager.transcript = merge_entry(manager.transcript, entry);
 }
 
-/** Once for each entry: polls may bring it again, and a session that is opened anew holds it already. */
+/**
+ * Runs an action that needs no press, once for each entry. Polls may bring the entry again, and a session that is
+ * opened again already has it.
+ */
 function run_automatically(manager: AgentManager, entry: ConversationEntry, given: ConversationEntry) {
   const key = given.id || given.tool_usage_id || `${given.timestamp} ${given.method_name}`;
   const is_known = manager._automatic_done.has(key) || manager.entries.some(({ id }) => id === entry.id);
@@ -68,18 +72,18 @@ export function remove_transient_entries(manager: AgentManager) {
 
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
   if (type !== 'status_change') return;
-  // While a prompt is on its way, its request decides.
+  // While a prompt is being sent, its request decides when the run has ended.
   const has_ended = isEndStatus(runtime_status) && !manager.run.latest;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
-  // That was told of the run before.
+  // A prompt still waits for its run, so this event is about the run before.
   if (manager.is_queued) return in_background(look_again(manager));
   if (has_ended) end_run(manager);
   if (has_ended || manager.awaiting_human) in_background(manager._refresh_task_session());
 }
 
 /**
- * Something has happened in the session: it is alive. By the device's clock, which tells later how long it has been
- * silent: the server's may be minutes away from it.
+ * Notes that the session is alive. Uses the device's clock, which later tells how long the session has been silent. The
+ * server's clock may differ by minutes.
  */
 export function note_activity(manager: AgentManager) {
   const session = manager.session_metadata;

@@ -66,7 +66,7 @@ export class AgentManager extends Conversation implements ChatController {
   @observableRef accessor run = new AgentRun();
   @observable accessor loading_session = false;
   @observable accessor load_failed = false;
-  /** The session's news could not be read: what shows may be old. */
+  /** The last poll failed, so the transcript may be outdated. */
   @observable accessor is_behind = false;
   @observable accessor session_uuid: string | null = null;
   @observableRef accessor session_metadata: AgentSessionRecord | null = null;
@@ -91,23 +91,23 @@ export class AgentManager extends Conversation implements ChatController {
   _sessions_store: AgentSessionsStore | undefined;
 
   // Bookkeeping of the modules beside this class.
-  /** The session to open, until it could be read. */
+  /** The session to open; null once it was read. */
   @observable accessor _preset_session_uuid: string | null = null;
-  /** While the first prompt makes the session: its id. */
+  /** The id of the first prompt while it creates the session, else empty. */
   @observable accessor _first_prompt = '';
   _load: Promise<void> | undefined;
   _creation: Promise<string | undefined> | undefined;
   /** Set by `dispose`: nothing polls until the session is opened again. */
   _closed = false;
   readonly _bindings = latestOnly();
-  /** Of what the server knows of the open session. */
+  /** For reads of the session's record: only the latest one counts. */
   readonly _refreshes = latestOnly();
-  /** Where the polls of the session had come to. */
+  /** Time of the newest event when polling ended. The next polls continue from there. */
   _cursor: string | null = null;
-  /** The settings of the session are written one after another. */
+  /** The latest write of a setting. The next write waits for it. */
   _last_change: Promise<void> | undefined;
   readonly _automatic_done = new Set<string>();
-  /** The user's actions that are on their way, by their entries. */
+  /** Requests for actions that the user pressed, by the id of the entry, until they are answered. */
   readonly _actions = new Map<string, Promise<unknown>>();
 
   constructor(agent: AgentDefinition | undefined, connection: Connection) {
@@ -116,7 +116,7 @@ export class AgentManager extends Conversation implements ChatController {
     settings.reset_team_selection(this);
   }
 
-  /** What it can do was not known when its session was opened. */
+  /** Sets the agent's full definition, if it arrives after the session was opened. */
   @action meet_agent(agent: AgentDefinition) {
     this.agent = agent;
     this._sync_selected_team();
@@ -135,7 +135,7 @@ export class AgentManager extends Conversation implements ChatController {
     this.event_bus = undefined;
   }
 
-  // What follows from the state.
+  // Derived state.
   /** The session that the conversation belongs to, also while it is being read. */
   get wanted_session(): string | null {
     return this.session_uuid ?? this._preset_session_uuid;
@@ -153,7 +153,9 @@ export class AgentManager extends Conversation implements ChatController {
     const own = this.agent?.id ?? null;
     return other !== null && own !== null && String(other) !== String(own);
   }
-  /** Another agent's session offers what that agent is known to offer. */
+  /**
+   * The agent of the open session. If that is another one than `agent`, only what the session tells about it is known.
+   */
   @computed get session_agent(): Partial<AgentDefinition> {
     const session = this.session_metadata;
     if (!this.foreign_session || !session) return this.agent ?? {};
@@ -185,7 +187,7 @@ export class AgentManager extends Conversation implements ChatController {
       clear: true,
     };
   }
-  /** What the agent does: whoever wants to know whether an answer is due asks here. */
+  /** What the agent is doing. `loading`, `generating`, `is_queued` and `awaiting_human` derive from it. */
   @computed get state(): AgentState {
     if (this.run.latest) return 'working';
     const is_due = !!this.session_uuid && this.unsent.messages.some(own => is_open(own, this.transcript));
@@ -285,7 +287,7 @@ export class AgentManager extends Conversation implements ChatController {
   get_session_query(): SessionQuery {
     return {};
   }
-  /** Opens the session; once one is bound, reads that one again. */
+  /** Opens the session. If one is open, reads it again. */
   start_session(): Promise<void> {
     return binding.start_session(this);
   }
@@ -314,7 +316,7 @@ export class AgentManager extends Conversation implements ChatController {
   _create_session(query: SessionQuery): Promise<AgentSessionRecord | Failure> {
     return binding.create_session(this, query);
   }
-  /** False when it could not be read, without a session where it was deleted; it never rejects. */
+  /** False if the session could not be read, `no_session` if it was deleted. Never rejects. */
   async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
     const answer = await ask(this.connection, path_of(uuid), {}, is_detail);
     if (is_gone(answer)) return no_session;

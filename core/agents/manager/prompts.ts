@@ -4,7 +4,7 @@ import { client_id } from '../entries';
 import type { ChatAttachment, ConversationEntry } from '../types';
 import { OwnMessage } from '../unsent/written';
 
-/** What a run is asked to do. */
+/** A prompt for an agent, with the inputs of its run. */
 export interface RunPrompt {
   prompt?: string;
   /** Copied over the standard inputs of the run. */
@@ -13,29 +13,31 @@ export interface RunPrompt {
   model?: string | null;
   attachment_ids?: number[];
   attachments?: ChatAttachment[];
-  /** One that is sent once more has the same. */
+  /** The client id. It stays the same when the prompt is sent again. */
   id?: string;
-  /** It answers a question of the agent: when it fails, the question is open again and the prompt goes. */
+  /** The prompt answers a question of the agent. If it fails, it is removed and the question opens again. */
   is_answer?: boolean;
 }
 
 export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
   typeof input === 'object' && input ? input : { prompt: input || '', active_record: null, model: null };
 
-/** Nothing was sent: the text belongs to the composer again. */
+/** Nothing was sent: the composer must keep the text. */
 export const refusal = { refused: true };
 
-/** A run that was cancelled has no answer, and is no failure. */
+/** A cancelled run gives undefined, which is no failure. */
 export const run_failed = (answer: unknown): boolean =>
   answer === false || (isRecord(answer) && !!(answer.error || answer.refused));
 
 const own_prefix = 'umsg';
-/** Ids that clients give come back unchanged; a server may give others. */
+/**
+ * Whether a client made the prompt's id, which the server then returns unchanged. Some servers give prompts ids of
+ * their own.
+ */
 export const is_client_prompt = ({ id }: ConversationEntry): boolean => !!id?.startsWith(`${own_prefix}_`);
 
 /**
- * The same answer to the same question has the same id, from whatever device and however often it is given: the server
- * stores it once.
+ * An id that is equal for equal answers to the same question, even from two devices: the server stores the answer once.
  */
 export function answer_id(
   { id, content, timestamp }: ConversationEntry,
@@ -48,7 +50,7 @@ export function answer_id(
   return `${own_prefix}_${time_of(timestamp) || 0}_${hash.toString(36)}`;
 }
 
-/** A prompt shows as its text and its files. */
+/** The message for a prompt: an entry for its text, and one for each file. */
 export function own_prompt(prompt: RunPrompt, since?: string | null): OwnMessage<RunPrompt> {
   const { id = client_id(own_prefix) } = prompt;
   const text = { id, role: 'user', content: prompt.prompt ?? '', content_type: 'md' };

@@ -18,12 +18,12 @@ import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
 
-/** A session that is being read is waited for; one that could not be read is read again first. */
+/** Whether a prompt can be sent now. Waits for a session that is being read, and reads it again after a failure. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
   const { run } = manager;
   const is_known = !manager.loading_session && !manager.load_failed;
   if (!is_known) await manager.start_session();
-  // The user has gone on to another session, to which this prompt says nothing, or has left before this one was read.
+  // Meanwhile the user has opened another session or signed out, or closed the view before the session was read.
   if (run !== manager.run || is_session_over(manager) || (!is_known && manager._closed)) return false;
   if (!manager.load_failed && !manager.loading_session) return true;
   tell_failure(manager, 'unreachable');
@@ -37,7 +37,7 @@ export async function get_agent_response(
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
   const own = known ?? own_prompt(prompt, newest_heard(manager));
-  // At once: a second press finds nothing to send again.
+  // Before the first await, so that a second press on "send again" finds no failed message.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
   if (!(await is_ready(manager))) {
@@ -47,7 +47,8 @@ export async function get_agent_response(
   }
   const attempt = runInAction(() => {
     keep_following(manager);
-    // It keeps its place among what the agent does meanwhile, until the server tells another one.
+    // The prompt goes into the transcript now, before what the agent does next. The server may later report another
+    // place.
     for (const entry of own.entries) manager.add_entry_object(entry);
     if (manager.unsent.stopped === own.id) manager.unsent.stopped = undefined;
     return manager.run.begin(own);
@@ -66,11 +67,11 @@ export async function get_agent_response(
     return undefined;
   } finally {
     const failed = run_failed(answer);
-    // What was kept from before stands nowhere else.
+    // A message that was sent before (`known`) stays: its text exists nowhere else.
     if (!known && (answer === refusal || (failed && prompt.is_answer))) manager.withdraw(own);
     else settle(attempt, failed ? 'failed' : 'sent');
     finish(manager, attempt, answer);
-    // It may still arrive, or go on in spite of a stop: workers take their time.
+    // The prompt may still arrive, or its run may continue after the stop, so read the session again later.
     const is_doubtful = signal.aborted || (failed ? attempt.is_lost : !is_open(own, manager.transcript));
     if (is_doubtful && manager.session_uuid)
       in_background(look_again(manager).then(() => look_again(manager, 15_000)));
@@ -85,11 +86,11 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const { agent, foreign_session } = manager;
   const { own } = attempt;
   const { id, body: prompt } = own;
-  // Without network it comes to nothing at once.
+  // Offline, the request below fails at once, so there is nothing to look for.
   if (attempt.number > 1 && !manager.connection.offline_mode) {
     const found = await look_for_run(manager, attempt);
     if (found === 'stopped') {
-      // The server may have done with it: it goes out as another one.
+      // The server may never run a prompt that was stopped, so it goes out as a new one.
       const { place } = own;
       manager.withdraw(own);
       const answer = await get_agent_response(manager, { ...prompt, id: undefined });
@@ -110,7 +111,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
   const options = { if_lost: 'caller', patience: long_patience } as const;
-  // A stop that is told from then on may have met this prompt, also when it is told before the answer.
+  // A stop that is reported after this time may have stopped this prompt, even if the prompt's answer comes later.
   const hearing = manager.event_bus?.heard().then(heard => (attempt.heard = heard));
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
@@ -129,8 +130,8 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
 }
 
 /**
- * A run whose answer was lost may have begun all the same: only the session can tell, so it is asked until it answers
- * or the user gives up.
+ * After a lost answer, the run may have begun all the same. Reads the session to find the prompt, and tries again until
+ * the session can be read or the user gives up.
  */
 async function look_for_run(
   manager: AgentManager,
@@ -148,39 +149,42 @@ async function look_for_run(
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
 
-/** A later prompt decides about the run in place of this one. */
+/** Ends the run when the request is over, unless a later prompt has been sent or the server is still at work on it. */
 function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
   const { run } = manager;
   if (run.latest !== attempt) return;
   runInAction(() => (run.latest = undefined));
-  // Whoever opens the conversation next follows it.
+  // The view has closed. The next one that opens this conversation reads the session.
   if (manager._closed) return;
-  // A short run can be over before its request is.
+  // A short run can end before its own request is answered; then `loading` is already false.
   const goes_on = isRecord(answer) && answer.status === 'queued' && manager.loading;
   if (!goes_on) end_run(manager);
   if (manager.is_queued) in_background(look_again(manager));
-  // A refusal may mean that the session was deleted, and a question may have come with a plan.
+  // The refusal may mean that the session was deleted, and the run may have made a plan: read the session's record.
   else if (!attempt.is_lost && !manager.generating) in_background(manager._refresh_task_session());
 }
 
 export async function cancel_current_run(manager: AgentManager): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) {
-    // The session is still being made: the prompt goes back to its author instead.
+    // The session is still being created, so there is no run to stop. The prompt isn't sent, and its text returns to
+    // the composer.
     manager.run.latest?.abort.abort();
     manager.run.end();
     return;
   }
-  // Its answer may be lost, but a stop that is told from now on took all that was sent.
+  // A stop that is reported from now on also covers the prompts that were sent before. That holds even if the answer to
+  // this request is lost.
   for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= newest_heard(manager);
   const force = isSessionRunStale(manager.session_metadata);
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
-  // Whether a run that nobody has confirmed has begun is not known: nobody has to wait for that.
+  // If the stop failed, a run that still works is followed as before. But if the prompt itself has no answer yet, its
+  // run may never have begun, and the user must not wait for it.
   const { run } = manager;
   const unheard = run.latest;
   if (!succeeded(answer) && !unheard && (await is_still_running(manager, uuid))) return;
-  // The last rows come along, unless that takes too long for somebody who pressed "stop".
+  // Reads the last rows of the run, but the user must not wait long after pressing "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
   const { latest } = run;
@@ -190,12 +194,12 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
     manager.unsent.end(latest?.own.id ?? run.course.newest);
     run.end();
   });
-  // An agent may need a moment to stop, or go on in spite of it: then it is followed again.
+  // The agent may need a moment to stop, or ignore the stop. If it still works then, it is followed again.
   if (isWorkingStatus(manager.session_metadata?.runtime_status)) in_background(look_again(manager));
   else in_background(manager._refresh_task_session());
 }
 
-/** Without an answer nobody knows, so the run is followed as before. */
+/** Also true if the session can't be read: the run is then followed as before. */
 async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
   const detail = await manager._get_session_detail(uuid);
   return manager.session_uuid !== uuid || !detail || read_state(detail, manager.unsent) !== 'idle';

@@ -27,7 +27,7 @@ export function reset_team_selection(manager: AgentManager) {
   select_team(manager, find_team(manager, manager.agent?.default_team_id));
 }
 
-/** A session without a team shows none, whatever the agent's default is. */
+/** If a session has no team, none is selected, whatever the agent's default is. */
 export function sync_selected_team(manager: AgentManager) {
   const session = manager.session_metadata;
   if (!session?.uuid) return reset_team_selection(manager);
@@ -39,8 +39,8 @@ export function sync_selected_team(manager: AgentManager) {
 }
 
 /**
- * Writes one setting to the session, after those that are on their way: each answer tells them all. The choices then
- * follow what the session has.
+ * Writes settings to the session, one write after another: each answer holds all settings, and an early one would undo
+ * a later choice. Then selects what the session has.
  */
 export async function change_session(manager: AgentManager, changes: RequestArgs): Promise<void> {
   const uuid = manager.session_uuid;
@@ -56,7 +56,7 @@ export async function change_session(manager: AgentManager, changes: RequestArgs
   });
 }
 
-/** What a session is made with. */
+/** The settings for a new session. */
 export function chosen_settings(manager: AgentManager): RequestArgs {
   const { agent, selected_team, selected_level, selected_target_role } = manager;
   return {
@@ -66,7 +66,7 @@ export function chosen_settings(manager: AgentManager): RequestArgs {
     ...(agent?.builds_views && selected_target_role && { target_role_id: selected_target_role.id }),
   };
 }
-/** Those that were chosen while the session was being made. */
+/** Writes the settings that the user has changed while the session was being created. */
 export async function send_later_choices(manager: AgentManager, sent: RequestArgs): Promise<void> {
   const chosen = chosen_settings(manager);
   const later = Object.entries({ team_config_id: null, ...chosen }).filter(
@@ -75,7 +75,7 @@ export async function send_later_choices(manager: AgentManager, sent: RequestArg
   if (later.length) await change_session(manager, Object.fromEntries(later));
 }
 
-/** A conversation that has not begun shows them again when the user comes back to it. */
+/** Keeps the settings of a conversation that has no session yet, for when the user returns to it. */
 const keep_choices = action((manager: AgentManager) => {
   manager.unsent.choices = {
     team: manager.selected_team,
@@ -104,7 +104,7 @@ async function write_change(
   const { course } = run;
   const answer = await write(manager, 'PATCH', path_of(uuid), changes, is_session);
   if (answer instanceof Failure || manager.session_uuid !== uuid) return;
-  // The run's own status comes with its events.
+  // If an event came meanwhile, it knows the status better than this answer.
   const { runtime_status } = course === run.course ? answer : manager.session_metadata!;
   manager.set_session_metadata({ ...answer, runtime_status });
 }

@@ -14,7 +14,7 @@ export async function fetch_background_tasks(manager: AgentManager): Promise<Tas
   if (!session_uuid) return null;
   const { course } = run;
   const answer = or_false(await ask(manager.connection, '/ai/background-tasks', { session_uuid }, is_tasks));
-  // An event that came meanwhile knows better whether the session runs.
+  // If an event came meanwhile, it knows better than this answer whether the session runs.
   return (
     answer && {
       ...answer,
@@ -29,14 +29,14 @@ export function start_background_watcher(manager: AgentManager) {
   manager._bg_watcher = new BackgroundTaskWatcher({
     ...manager.clock,
     fetchTasks: async () => {
-      // Another session must not go on with the questions of this one.
+      // The user has signed out: the next person's login must not be used to poll this session.
       if (!is_session_over(manager)) return manager._fetch_background_tasks();
       manager._stop_background_watcher();
       return null;
     },
     onTasks: tasks => {
       manager.set_background_tasks(tasks);
-      // Their results come as news of the session, which nobody reads while the agent rests.
+      // Results of tasks arrive as events of the session, which isn't polled while the agent rests.
       if (tasks.length && !manager.loading) in_background(manager.event_bus?.flush());
     },
     onSessionRunning: () => manager.run.follow('running'),
@@ -62,8 +62,8 @@ export function open_background_coordinator(manager: AgentManager) {
 const rereads = 5;
 
 /**
- * What a turn has changed in the session's record: its name, its plans, and the records that were touched. That of a
- * task's own session is a little behind the end of its run.
+ * Reads the session's record after a turn, which may have changed the title, the plans and the list of touched records.
+ * The record of a background task's session is updated a little late, so it is read several times.
  */
 export async function refresh_task_session(manager: AgentManager, attempt = 0): Promise<void> {
   const { session_uuid: uuid, run } = manager;
@@ -77,14 +77,14 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   const session = detail && detail.session;
   if (detail && !session) return take_over(manager, detail);
   if (!is_latest()) return;
-  // An event that came meanwhile knows better whether the session runs.
+  // If an event came meanwhile, it knows better than this answer whether the session runs.
   const { runtime_status, last_activity_at } = manager.session_metadata ?? {};
   if (session)
     manager.set_session_metadata(
       course === run.course ? session : { ...session, runtime_status, last_activity_at },
     );
   if (detail && transcript === manager.transcript) settle_rows(manager, detail);
-  // A server may store an agent's last words after the end of the run, where nobody reads the news any more.
+  // Some servers store an agent's last message after the end of the run, when polling has stopped.
   const newest = detail && max_timestamp(detail.conversation);
   if (newest && newest > (newest_heard(manager) ?? '')) in_background(manager.event_bus?.flush());
   const status = (session ? session.background_task : manager.background_task_info)?.status;

@@ -8,7 +8,7 @@ import { news_patience, Polling } from '../polling';
 import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
-/** Who hears of a room's messages. */
+/** The manager that the bus belongs to. */
 interface RoomListener {
   readonly connection: Connection;
   readonly clock?: Clock;
@@ -23,12 +23,12 @@ interface ChatEventBusOptions {
   polling_interval?: number;
 }
 
-/** The place of a message in the polls. */
+/** What the next poll sends as `since` after this message. */
 const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor_ts || timestamp || '';
 
 /**
- * Follows one room until it is disconnected. Only polls move the cursor: one's own message is newer than what others
- * wrote since the last poll.
+ * Polls the messages of one room until `disconnect`. Sending a message doesn't move `last_since`: colleagues may have
+ * written something before it that no poll has brought yet.
  */
 export class ChatEventBus {
   is_connected = true;
@@ -54,14 +54,14 @@ export class ChatEventBus {
     this.is_connected = false;
     this.polling.close();
   }
-  /** Asks once now. Never rejects. */
+  /** Polls once, now. Never rejects. */
   flush(): Promise<void> {
     return this.polling.flush();
   }
 
   private async poll(request: AbortController): Promise<void> {
     const { connection } = this.manager;
-    // Another session must not go on with the questions of this one.
+    // The user has signed out: the next person's login must not be used to poll this room.
     if (is_session_over(this.manager)) return this.disconnect();
     const since = this.last_since;
     const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;

@@ -63,7 +63,7 @@ const capabilities: ChatCapabilities = {
 const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
 
-/** The text belongs to the composer again. */
+/** Nothing was sent: the composer must keep the text. */
 const refusal = { refused: true };
 
 interface SendOptions {
@@ -85,7 +85,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @observable accessor loading = false;
   @observable accessor loading_sessions = false;
   @observable accessor load_failed = false;
-  /** A room is being made. */
+  /** A room is being created. */
   @observable accessor creating = false;
   /** The open room's messages are being read for the first time. */
   @observable accessor loading_session = false;
@@ -93,7 +93,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @observableRef accessor room_plan_ref: PlanPlace | null = null;
   @observableRef accessor room_plan_refs: readonly PlanSummary[] = [];
   event_bus: ChatEventBus | null = null;
-  /** The tab of the inbox that was loaded last; null for the rooms of an anchor. */
+  /** Whether the inbox lists its archived rooms; null for the rooms of a record or view. */
   _inbox_archived: boolean | null = null;
   private closed = false;
   private rooms_read = false;
@@ -102,7 +102,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private first_room: Promise<string | undefined> | undefined;
   private readonly loads = latestOnly();
   private readonly seen = new Seen(this);
-  /** Authors in the open room for whom its people were read again. */
+  /** Authors in the open room for whom its participants were already read again. */
   private readonly met = new Set<string>();
 
   constructor(screen: ChatScreen, { anchor }: { anchor?: ChatAnchor } = {}) {
@@ -113,7 +113,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.record_id = this.anchor.record_id;
   }
 
-  /** The rooms and the transcript stay; loading the rooms again goes on from there. */
+  /** Stops polling. The rooms and the transcript stay; loading the rooms again continues from there. */
   dispose() {
     this.closed = true;
     this.loads();
@@ -161,7 +161,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @action set_loading(loading: boolean) {
     this.loading = loading;
   }
-  /** A message is on its way, or no longer. */
+  /** Counts the messages that are being sent. */
   private posting(change: 1 | -1) {
     this.posts += change;
     this.set_loading(this.posts > 0);
@@ -176,14 +176,14 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.sessions = [room, ...this.sessions.filter(({ uuid }) => uuid !== room.uuid)];
   }
   @action set_active(uuid: string | null) {
-    // A room that is opened again shows what is known of it until it has been read.
+    // If the room is already open, its transcript stays while it is read again.
     if (uuid === this.active_session_uuid) return;
     const written = this.unsent;
     const has_begun = !this.active_session_uuid && this.anchor_kind !== 'standalone';
     this.active_session_uuid = uuid;
     if (has_begun) this.unsent.take_over(written);
     this.loading_session = !!uuid;
-    // Until now it told of the room that was open.
+    // `load_failed` was about the messages of the open room. Without one, it is about the list of rooms.
     if (!uuid) this.load_failed = !this.rooms_read;
     this.transcript = [];
     this.room_plan_ref = null;
@@ -197,13 +197,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.transcript = merge_messages(this.transcript, messages);
     this.unsent.arrived(messages);
   }
-  /** The open room was asked for its messages. */
+  /** Called after each poll of the open room. */
   @action _on_poll(failure?: Failure) {
     this.loading_session = false;
     this.load_failed = !!failure;
     if (!failure) {
       this.seen.settle();
-      // The server answers: what waits for it needs to wait no longer.
+      // The server can be reached, so waiting messages go out now.
       this.unsent_store.go_on();
     } else if (failure.kind === 'refused') in_background(this.look_for_room());
     else in_background(this.connection.server_search.look());
@@ -213,7 +213,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (messages.some(message => is_from_others(message, this.connection))) this.seen.arrived();
     if (!this.loading_session) this.meet(messages);
   }
-  /** Who begins to write may have joined since the rooms were read. Each name is looked for once. */
+  /**
+   * An author who isn't a participant may have joined since the rooms were read. Reads them again, once for each name.
+   */
   private meet(messages: readonly ConversationEntry[]) {
     const { active_session, met } = this;
     const names = messages.flatMap(
@@ -226,7 +228,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     for (const name of newcomers) met.add(name);
     in_background(this._reload_sessions());
   }
-  /** The view tells whether the newest message is on the screen. Without a view, all that arrives counts as read. */
+  /** Called by the view: whether the newest message is on the screen. Without a view, all messages count as read. */
   @action set_at_newest(at_newest: boolean) {
     this.seen.follow(at_newest);
   }
@@ -239,7 +241,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @action _on_plan_refs(plans?: readonly PlanSummary[]) {
     this.room_plan_refs = Array.isArray(plans) ? plans : [];
   }
-  /** Only ever clears the record's mark; the screen's own look at it sets it. */
+  /** Clears the record's unread mark when no room has unread messages. The screen itself sets the mark. */
   private sync_record_unread() {
     if (this.anchor_kind !== 'record' || !this.record_id || this.sessions.some(({ unread }) => unread))
       return;
@@ -266,7 +268,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return { ...body, view_id, record_id };
   }
 
-  /** What could not be read leaves the list as it was, and `load_failed` says so. */
+  /** If the read fails, the list stays as it was and `load_failed` is set. */
   private async read_list(
     path: string,
     args: RequestArgs,
@@ -280,7 +282,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (is_current())
       runInAction(() => {
         this.loading_sessions = false;
-        // Of an open room, its own polls tell.
+        // With a room open, `load_failed` is about its messages, and its polls set it.
         if (!this.event_bus) this.load_failed = rooms instanceof Failure;
         if (!(rooms instanceof Failure)) take(read_rooms(rooms));
         if (!this.active_session_uuid) this.loading_session = false;
@@ -288,7 +290,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.sessions;
   }
 
-  /** The rooms of the anchor. One of them is active: the first, unless another has been chosen. */
+  /** Reads the rooms of the record or view, and opens the first one unless another is open. */
   load_sessions(): Promise<readonly ChatRoomSession[]> {
     if (!this.active_session_uuid && !this.rooms_read) this.loading_session = true;
     return this.read_list('/chat/rooms', this.list_params, rooms => {
@@ -306,7 +308,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     });
   }
 
-  /** The user's rooms. None becomes active by itself; an open one stays, unless the user is no longer in it. */
+  /** Reads the user's rooms, and opens none. An open room stays open, unless the user was removed from it. */
   load_inbox(archived = false): Promise<readonly ChatRoomSession[]> {
     this._inbox_archived = !!archived;
     return this.read_list('/chat/inbox', { archived: archived ? 1 : 0 }, rooms => {
@@ -316,7 +318,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
       if (has_left) in_background(this.look_for_room());
     });
   }
-  /** A room that is refused, or missing in its list, may have been put away elsewhere, or closed to the user. */
+  /**
+   * The open room can't be read or is missing in the list. Another device may have archived it, or the user was removed
+   * from it.
+   */
   private async look_for_room(): Promise<void> {
     const { active_session_uuid: room, connection } = this;
     if (this.anchor_kind !== 'standalone') await this.load_sessions();
@@ -327,7 +332,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     ) {
       tell_removal(connection);
       this.activate(null);
-      // The list still holds it, and its failed poll says nothing of the list.
+      // The list still shows the room, and `load_failed` is still about its messages.
       await this.load_inbox(!!this._inbox_archived);
     }
   }
@@ -339,7 +344,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   resume() {
     if (this.active_session_uuid && !this.event_bus) this.switch_session(this.active_session_uuid);
   }
-  /** After a failure. */
+  /** Tries again after a failed read. */
   async read_again(): Promise<void> {
     if (this.event_bus) await this.event_bus.flush();
     else await this._reload_sessions();
@@ -368,7 +373,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   ): Promise<unknown> {
     return plain_answer(await this.one_room(name, options.participant_ids));
   }
-  /** Who presses twice wants one room, as who writes while it is being made. */
+  /** Creates a single room, even if the user presses twice or writes a message while it is being created. */
   private one_room(name: string | null = null, participant_ids?: number[]) {
     this.new_room ??= this.make_room(name, participant_ids).finally(() => {
       this.new_room = undefined;
@@ -383,14 +388,14 @@ export class ChatRoomManager extends Conversation implements ChatController {
     const room = is_lost(answer) ? ((await this.find_made(name, known)) ?? answer) : answer;
     runInAction(() => (this.creating = false));
     if (room instanceof Failure) return room;
-    // A list that was asked for before doesn't know it.
+    // Drop the answer to an earlier request for the list: this room may be missing in it.
     this.loads();
     this.set_loading_sessions(false);
     this.prepend_session(room);
     this.activate(room.uuid);
     return room;
   }
-  /** It may have been made though no answer came: then the list holds one of its name that wasn't there before. */
+  /** After a lost answer, looks in the list for the new room: one with this name that wasn't there before. */
   private async find_made(name: string | null, known?: readonly ChatRoomSession[]) {
     const [path, args] =
       this._inbox_archived === null ? ['/chat/rooms', this.list_params] : ['/chat/inbox', { archived: 0 }];
@@ -405,7 +410,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return undefined;
   }
 
-  /** After a write: its answer may have been lost though it was done, so the list is read again in any case. */
+  /** Reads the list again after a write, even a failed one: the server may have done it though the answer was lost. */
   private async reload_after(answer: unknown): Promise<unknown> {
     if (!this.closed) await this._reload_sessions();
     return plain_answer(answer);
@@ -444,7 +449,10 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.send(text, { mentions: mentions ?? null, attachment_ids: attachment_ids ?? null });
   }
 
-  /** The stored message, or what the server answered instead; the message then waits or can be sent again. */
+  /**
+   * Gives the stored message or the failure. After a failure, the app sends the message again by itself or offers it to
+   * the user.
+   */
   async send(text: string, { mentions = null, attachment_ids }: SendOptions = {}): Promise<unknown> {
     const content = text.trim();
     if (!content) return undefined;
@@ -459,7 +467,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
       ...(context && { context }),
     };
     const entry = { id, db_id: null, kind: 'human', role: 'user', content, content_type: 'text' };
-    // As the server calls the author, where it does: their messages stand together.
+    // Takes the author's name from the user's earlier messages, if there are any, so that the view groups them
+    // together.
     const earlier = this.entries.findLast(({ role }) => role === 'user');
     const author_name = earlier ? earlier.author_name : own_name(this.connection);
     const echo = { ...entry, ...(author_name && { author_name }), timestamp, cursor_ts: timestamp };
@@ -500,7 +509,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     });
     return this.first_room;
   }
-  /** Somebody else may have begun to talk about the same since the rooms were read: one conversation is enough. */
+  /** Reads the rooms once more before creating one: a colleague may have created a room for the same record or view. */
   private async find_or_make_room(): Promise<string | undefined> {
     if (this.anchor_kind !== 'standalone' && !this.new_room) {
       const answer = await ask(this.connection, '/chat/rooms', this.list_params, is_rooms);
@@ -512,7 +521,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       const [found] = (this.sessions = read_rooms(answer));
       this.rooms_read = true;
       if (found && !this.active_session_uuid) {
-        // A list that was asked for before doesn't know it.
+        // Drop the answer to an earlier request for the list: this room may be missing in it.
         this.loads();
         this.set_loading_sessions(false);
         this.activate(found.uuid);
@@ -529,13 +538,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return upload_attachment(this, `${room_path(room)}/attachments`, file);
   }
 
-  /** What the screen shows goes along with messages that ask an agent. */
+  /** Describes what the screen shows, for agents that a message mentions. */
   _live_context(): Partial<LiveContext> | null {
     let context: Partial<LiveContext> | null = null;
     try {
       context = this.screen?.get_live_context?.() ?? null;
     } catch {
-      // The message matters more than its context.
+      // Send the message without its context.
     }
     const is_about_record = this.anchor_kind === 'record' && this.record_id;
     return is_about_record ? { ...context, active_record: this.record_id } : context;
@@ -548,7 +557,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return search_mentions(this.connection, query);
   }
 
-  /** A decision about a plan answers falsely, or with an `error`, when it was not delivered. */
+  /**
+   * Handles a press on an entry. If a decision about a plan was not delivered, the answer is falsy or has an `error`.
+   */
   async on_entry_click(click?: ChatEntryClick | null): Promise<unknown> {
     if (!click) return undefined;
     if (click.content_type === 'attachment')
@@ -559,7 +570,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (click.content_type === 'user_action') return tell_dead_action(this.connection);
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
   }
-  /** Agents in a room read only the messages that mention them. */
+  /** Agents in a room only read messages that mention them, so a question there can't be answered in its card. */
   private tell_how_to_answer() {
     const message = translated(
       this.connection.locale,
@@ -576,7 +587,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       const entry = this.entries.find(({ id }) => sameId(id, click.id));
       return !!entry && !is_pending(entry.status) && entry.status !== click.status;
     };
-    // Somebody else may have decided since the last poll.
+    // A colleague may have decided since the last poll.
     await this.event_bus?.flush();
     if (this.active_session_uuid !== uuid || was_decided()) return refusal;
     if (this.load_failed) {
@@ -588,7 +599,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (this.active_session_uuid !== uuid) return plain_answer(answer);
     await this.event_bus?.flush();
     if (!is_lost(answer)) return plain_answer(answer);
-    // The room tells whether it arrived.
+    // The answer was lost. The entry's status in the room tells whether the decision arrived.
     if (was_decided()) return { done: true };
     tell_failure(this, this.load_failed ? 'uncertain' : 'repeat');
     return plain_answer(answer);

@@ -4,13 +4,13 @@ import { ask } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { is_rooms } from '../reading';
 
-/** Which list of the inbox names the room. What could not be read says nothing. */
+/** Which list of the inbox has the room. "none" if neither has it, undefined if a list could not be read. */
 export async function place_in_inbox(
   connection: Connection,
   room: string,
 ): Promise<'active' | 'archived' | 'none' | undefined> {
   let is_sure = true;
-  // A room that is restored between the first two reads is in neither of them.
+  // The active rooms are read twice. A room that leaves the archive between the first two reads is in neither answer.
   for (const archived of [0, 1, 0]) {
     const list = await ask(connection, '/chat/inbox', { archived }, is_rooms);
     if (list instanceof Failure) is_sure = false;

@@ -11,23 +11,24 @@ import { room_key } from '../unsent/keys';
 import type { UnsentStore } from '../unsent/store';
 import type { OwnMessage, Written } from '../unsent/written';
 
-/** After so many milliseconds without an answer, a message counts as lost: those behind it wait. */
+/** Milliseconds until a message without an answer counts as lost. Short, because the next messages wait for it. */
 const patience = 20_000;
 
-/** A message on its way to a room. */
+/** A message for a room, with the body of its request. */
 export type RoomMessage = OwnMessage<RequestArgs>;
 
 const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/messages`;
 
 /**
- * Sends a person's messages, those of each room one after the other, so that they arrive in the order in which they
- * were written. One whose answer was lost is looked for in its room; when it isn't there it goes out again under the
- * same id, which the server stores once. This goes on after the conversation was closed, until the session ends.
+ * Sends a person's messages to their rooms. Within a room they go out one after another, to arrive in the order in
+ * which they were written. If an answer is lost, the message is looked for in the room. If it isn't there, it is sent
+ * again under the same id, which the server stores only once. All this continues after the view has closed, until the
+ * user signs out.
  */
 export class Outbox {
-  /** Rooms whose messages are on their way, each with what ends its pause. */
+  /** Rooms whose messages are being sent, each with a function that ends the current pause. */
   private readonly busy = new Map<string, () => void>();
-  /** Who waits for the first try. */
+  /** For each message, the callback that ends its `send` after the first attempt. */
   private readonly waiting = new Map<RoomMessage, (answer: unknown) => void>();
 
   constructor(private readonly store: UnsentStore) {}
@@ -35,15 +36,15 @@ export class Outbox {
   private written(room: string): Written {
     return this.store.in_conversation(room_key(room));
   }
-  /** The oldest that is to go out by itself. */
+  /** The oldest message that the app still has to send by itself. */
   private next(room: string): RoomMessage | undefined {
     const is_due = ({ status }: OwnMessage) => status === 'sending' || status === 'waiting';
     return this.written(room).messages.find(is_due) as RoomMessage | undefined;
   }
 
-  /** Answers as soon as the first try is over, or at once behind a message that still waits for the network. */
+  /** Resolves after the first attempt, or at once if an earlier message still waits for the network. */
   send(room: string, message: RoomMessage, clock: Clock): Promise<unknown> {
-    // The room may have been found, and its messages sent, before this one's turn came.
+    // While the room of this message was being looked for, another call may have sent it.
     if (message.status === 'sent') return Promise.resolve(message.entries[0]);
     const is_held_up = this.next(room)?.status === 'waiting';
     runInAction(() => (message.status = is_held_up ? 'waiting' : 'sending'));
@@ -53,7 +54,7 @@ export class Outbox {
     void this.work(room, clock);
     return answer;
   }
-  /** With what still waits in the room, at once: the server can be reached. */
+  /** Sends what waits in the room at once, because the server can be reached. */
   go_on(room: string, clock = real_clock) {
     this.busy.get(room)?.();
     void this.work(room, clock);
@@ -83,26 +84,30 @@ export class Outbox {
         this.answer(message, message.place ? { error: 'retry' } : message.entries[0]);
         continue;
       }
-      // It was refused for a session that is over, and its author is back already.
+      // The login had expired, and the same person has signed in again: send the message again.
       if (answer instanceof Failure && answer.kind === 'ended') continue;
       if (!is_lost(answer)) {
         pauses = 0;
         this.settle(message, answer);
       } else if (!is_first) {
-        // One lost answer alone is looked after at once.
+        // After the first lost answer, the next attempt begins at once. After that, the user is told, and the attempts
+        // pause.
         if (message.status === 'sending') tell_failure(this.store, 'unreachable');
         this.hold_up(room);
         await Promise.race([
           pause(clock, Math.min(2000 * 2 ** pauses++, 30_000), this.store.connection),
           new Promise<void>(resolve => this.busy.set(room, resolve)),
         ]);
-        // Nothing is looked for as the next person.
+        // During the pause, the next person may have signed in.
         if (is_session_over(this.store)) return;
       }
     }
   }
 
-  /** Nothing once the message has left the conversation: its room shows it, or is no more. */
+  /**
+   * Makes one attempt. Undefined if the message has left the conversation meanwhile: a poll has brought it, or the room
+   * was deleted.
+   */
   private async outcome(room: string, message: RoomMessage) {
     const written = this.written(room);
     const has_left = when(() => !written.messages.includes(message));
@@ -110,14 +115,14 @@ export class Outbox {
     has_left.cancel();
     return answer;
   }
-  /** From the second time on, it is looked for first. */
+  /** Sends the message. From the second attempt on, it first looks for it in the room. */
   private async attempt(room: string, message: RoomMessage): Promise<ConversationEntry | Failure> {
     const { store } = this;
     if (message.tries++) {
       const since = message.since ? { since: message.since } : {};
       const read = await ask(store.connection, path_of(room), since, is_messages);
       if (is_lost(read)) return read;
-      // Why a room can't be read, the answer to the message tells.
+      // If the server refuses this read, its answer to the message tells the reason.
       const found =
         !(read instanceof Failure) && read_entries(read.messages).find(({ id }) => id === message.id);
       if (found) return found;
@@ -135,7 +140,7 @@ export class Outbox {
       this.answer(message, { error: 'retry' });
     }
   }
-  /** The server's message takes the place of the one shown, also under another id. */
+  /** Sets the outcome of a message. The server's version replaces the one shown, and may have another id. */
   private settle(message: RoomMessage, answer: ConversationEntry | Failure) {
     runInAction(() => {
       if (answer instanceof Failure) message.status = 'failed';

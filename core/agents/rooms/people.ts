@@ -8,7 +8,7 @@ import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
 const is_list: Shape<ChatUser[]> = Array.isArray;
 
-/** Who has no name goes by their address. */
+/** Reads a list of people or agents. If one has no name, the mail address stands for it. */
 async function ask_named(
   connection: Connection,
   path: string,
@@ -24,17 +24,23 @@ async function ask_named(
 
 const me = ({ user_context }: Connection) => (user_context ? user_context.base_values : {});
 
-/** Servers may give every person's message the role "user". Whose it is, the name of its author tells. */
+/**
+ * Whether another person or an agent wrote the message. Some servers give the role "user" to the messages of all
+ * people, so the author's name is compared, too.
+ */
 export const is_from_others = ({ role, author_name }: ConversationEntry, connection: Connection) =>
   role !== 'user' || (!!author_name && author_name !== me(connection).name);
 
-/** By which name the reader's messages go, as far as the reader's own data tell. */
+/** The name of the signed-in user, if it is known. */
 export const own_name = (connection: Connection) => {
   const { name } = me(connection);
   return typeof name === 'string' && name ? name : undefined;
 };
 
-/** Tells the messages of colleagues: of those who take part, and of those who have joined since the room was read. */
+/**
+ * Makes a test for messages of colleagues. They are participants of the room, or have joined after the participants
+ * were read.
+ */
 export function tell_colleagues(
   rows: readonly ConversationEntry[],
   people: readonly ChatUser[] = [],
@@ -45,7 +51,8 @@ export function tell_colleagues(
   const others = new Set(
     people.filter(user => !is_reader(user) && !own.has(user.name)).map(({ name }) => name),
   );
-  // The reader may go by another name there: then only the role tells, unless it is the same for several people.
+  // The role "user" normally marks the signed-in user's own messages, even if this room has another name for that user.
+  // If all people have this role, the author's name decides.
   const authors = new Set(rows.flatMap(({ kind, author_name }) => (kind === 'human' && author_name) || []));
   const have_one_role =
     authors.size > 1 && rows.every(({ role, kind }) => role === 'user' || kind !== 'human');
@@ -55,7 +62,7 @@ export function tell_colleagues(
 
 const shown = new WeakMap<ConversationEntry, ConversationEntry>();
 
-/** A colleague's message as such, however the server calls it. */
+/** Gives a colleague's message the role and the kind that views expect. The same entry always gives the same object. */
 export function as_colleague(entry: ConversationEntry): ConversationEntry {
   if (entry.role !== 'user' && entry.kind === 'human') return entry;
   const known = shown.get(entry) ?? { ...entry, role: 'assistant', kind: 'human' };
@@ -63,11 +70,11 @@ export function as_colleague(entry: ConversationEntry): ConversationEntry {
   return known;
 }
 
-/** Nobody where the server could not be asked: `again` runs once it can. */
+/** Empty if the server can't be reached; `again` then runs once it can. */
 export const search_users = (connection: Connection, query: string, again?: Missing): Promise<ChatUser[]> =>
   ask_named(connection, '/chat/mention/users', { query: query.trim() }, again);
 
-/** Whom an "@" may mean: agents first. */
+/** The suggestions after an "@": agents first. */
 export async function search_mentions(connection: Connection, query: string): Promise<MentionSuggestion[]> {
   const text = query.trim().toLowerCase();
   const { user_context } = connection;

@@ -10,12 +10,12 @@ import { is_from_others } from './people';
 
 const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
 
-/** What the user has seen of the open room: the server is told when the newest message was on the screen. */
+/** Tracks whether the user has seen the newest message of the open room, and tells the server. */
 export class Seen {
-  /** Something has arrived that was not on the screen yet. */
+  /** A message has arrived that was not on the screen yet. */
   @observable accessor has_unseen = false;
   private at_newest = true;
-  /** The newest attempt to tell of each room. */
+  /** The latest call of `tell` for each room. Earlier calls stop trying. */
   private readonly attempts = new Map<string, object>();
 
   constructor(private readonly manager: ChatRoomManager) {}
@@ -27,12 +27,12 @@ export class Seen {
   arrived() {
     this.has_unseen = true;
   }
-  /** The view shows the newest message, or no longer. */
+  /** Called by the view when the newest message comes onto the screen or leaves it. */
   follow(at_newest: boolean) {
     this.at_newest = at_newest;
     this.settle();
   }
-  /** To be called once messages have been taken over. */
+  /** Marks the room as read if its newest message is on the screen. To be called after new messages were added. */
   settle() {
     const { active_session_uuid: room, loading_session } = this.manager;
     if (!room || loading_session || !this.has_unseen || !this.at_newest) return;
@@ -41,7 +41,10 @@ export class Seen {
     void this.tell(room);
   }
 
-  /** The server only knows "read until now": before it is told again, nothing new may have come. */
+  /**
+   * Tells the server that the user has read the room. The server marks everything up to that moment as read. So after a
+   * failure, it is only told again if no new message has come.
+   */
   async tell(room: string): Promise<void> {
     const { manager } = this;
     const attempt = {};

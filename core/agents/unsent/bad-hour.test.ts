@@ -10,14 +10,14 @@ import { fast_clock, texts } from '../testing';
 import { unsent_of } from './store';
 
 with_server();
-// What an app takes up when it starts has no view whose clock a test could set.
+// Messages that go out at the start of the app belong to no view whose clock the test could set.
 const { setTimer } = real_clock;
 real_clock.setTimer = fast_clock.setTimer;
 afterAll(() => {
   real_clock.setTimer = setTimer;
 });
 
-/** The same hour each time: numbers from 0 to 1. */
+/** Gives random numbers from 0 to 1, which are the same for the same seed. */
 function dice(seed: number) {
   let state = seed;
   return () => {
@@ -26,10 +26,10 @@ function dice(seed: number) {
   };
 }
 
-/** New for each test. */
+/** The storage of both phones, new for each test. */
 let device: MemoryStore;
 
-/** A person's phone, whose app may be ended at any moment. */
+/** A person's phone. Its app may be ended at any moment. */
 class Phone {
   room!: ChatRoomManager;
   agent!: StandaloneAgentManager;
@@ -61,7 +61,7 @@ class Phone {
 }
 
 test.each([1, 2, 3])(
-  'an hour on a bad network: each message once, in one order (%i)',
+  'after an hour on a bad network, both people have each message once, in the same order (%i)',
   async seed => {
     vi.spyOn(console, 'warn').mockImplementation(() => undefined);
     device = new MemoryStore();
@@ -111,7 +111,7 @@ test.each([1, 2, 3])(
         phone.room.switch_session(null);
         phone.room.switch_session(uuid);
       } else if (chance < 0.84) {
-        // Nobody ends an app in the very moment of a press.
+        // The last press needs a moment to be stored on the device.
         await new Promise(resolve => setTimeout(resolve, 5));
         phone.end();
         faults.clear();
@@ -139,7 +139,7 @@ test.each([1, 2, 3])(
       );
     }
 
-    // Of an agent, what did not arrive is still there to be sent.
+    // Prompts that did not reach the agent are still there to be sent again.
     for (const [place, phone] of phones.entries()) {
       phone.agent.dispose();
       phone.agent = new StandaloneAgentManager(phone.agent.agent!, phone.room.connection, {

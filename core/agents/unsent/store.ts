@@ -9,13 +9,13 @@ import { Outbox } from '../rooms/outbox';
 import { room_of, session_key } from './keys';
 import { type KeptWritten, Written } from './written';
 
-/** Letters that the device keeps for one person, and for one file: phones read no longer entries. */
+/** Limits in characters for the texts of one person, and for one file: phones can't read longer storage entries. */
 const longest_entry = 500_000;
 const longest_file = 1_000_000;
 
 /**
- * What one person has written on one server and hasn't arrived: kept on the device by conversation. It outlives the
- * view, the app's end, and a session that ends until the same person signs in again.
+ * The drafts and unsent messages of one person on one server, by conversation. They are stored on the device. They
+ * outlive the view and the app, and an expired login until the same person signs in again.
  */
 export class UnsentStore {
   readonly outbox = new Outbox(this);
@@ -26,7 +26,7 @@ export class UnsentStore {
   private readonly stored_files = new Set<string>();
   private writes: Promise<unknown> = Promise.resolve();
   readonly loaded: Promise<void>;
-  /** Until then the device knows more than this object. */
+  /** False until the stored texts were read: saving before that would overwrite them. */
   private may_save = false;
 
   constructor(
@@ -52,7 +52,10 @@ export class UnsentStore {
     }
     return written;
   }
-  /** Sends what an app that was ended, or an earlier session, has left. Agents are asked only by the user. */
+  /**
+   * Sends the messages to rooms that an earlier run of the app, or an expired login, has left unsent. Prompts to agents
+   * are only sent again by the user.
+   */
   go_on() {
     in_background(
       this.loaded.then(() => {
@@ -66,12 +69,12 @@ export class UnsentStore {
   get is_empty(): boolean {
     return [...this.conversations.values()].every(written => written.is_empty);
   }
-  /** The person gives it up. */
+  /** Deletes all drafts and unsent messages, after the user has agreed. */
   @action discard() {
     for (const written of this.conversations.values()) written.discard();
   }
 
-  /** As text: the newest conversations, as far as there is room. */
+  /** The JSON text to store. If there is too much, the oldest conversations are left out. */
   private get kept(): string {
     let left = longest_entry;
     const parts: string[] = [];
@@ -90,7 +93,7 @@ export class UnsentStore {
     const known = read_json(await this.read(this.entry));
     if (isRecord(known)) {
       for (const [key, part] of Object.entries(known)) {
-        // A conversation whose beginning was cut short has not begun.
+        // A part after "#" means that the app ended while the conversation was being created: it has not begun.
         const written = this.in_conversation(key.split('#')[0]);
         try {
           written.restore(part as KeptWritten, !!room_of(key));
@@ -103,7 +106,10 @@ export class UnsentStore {
     this.may_save = true;
     this.save();
   }
-  /** At once, so that nothing is lost with an app that is ended; what is typed during a write goes with the next. */
+  /**
+   * Stores all texts at once, as the app can be ended at any moment. What is typed during a write is stored by the next
+   * one.
+   */
   private save() {
     if (!this.may_save) return;
     this.writes = this.writes.then(async () => {
@@ -115,7 +121,7 @@ export class UnsentStore {
     });
   }
 
-  // Files that the server doesn't have yet lie in entries of their own: they are long, and don't change.
+  // Files that are not uploaded yet have storage entries of their own: they are long and never change.
   private get files() {
     return [...this.conversations.values()].flatMap(({ files }) => files);
   }
@@ -145,7 +151,7 @@ export class UnsentStore {
     }
   }
 
-  // A device without room for it still lets people write.
+  // If the device's storage is full or fails, the user can still write.
   private async read(name: string): Promise<string> {
     try {
       return (await this.storage.getItem(name)) || '';
@@ -164,13 +170,13 @@ export class UnsentStore {
 
 const store_of = one_for_each_person((connection, person) => new UnsentStore(connection, person));
 
-/** What the person who is signed in has written. */
+/** The store of the signed-in person. */
 export function unsent_of(connection: Connection): UnsentStore {
   const store = store_of(connection);
   return is_session_over(store) ? begin_in_session(store) : store;
 }
 
-/** Whether a prompt for this session was not sent, and waits for its author to send it again. */
+/** Whether a prompt of this session has failed and waits for the user to send it again. */
 export const has_unsent_prompt = (connection: Connection, session_uuid: string): boolean =>
   unsent_of(connection)
     .in_conversation(session_key(session_uuid))

@@ -35,12 +35,12 @@ async function agent_of(of: Connection, session_uuid?: string | null) {
   await made.start_session();
   return made;
 }
-/** What the store has written on the device by now. */
+/** Waits until the store has written everything to the device. */
 const stored = async (of: Connection) => {
   await unsent_of(of).loaded;
   await new Promise(resolve => setTimeout(resolve, 10));
 };
-/** It sends nothing more, and keeps nothing. */
+/** Ends the app: from now on it sends and stores nothing. */
 function end_app(of: Connection) {
   of.token = 'ended';
   of.storage.setItem = of.storage.removeItem = async () => true;
@@ -49,7 +49,7 @@ function end_app(of: Connection) {
 const posts = (path: RegExp) =>
   server.world.requests.filter(request => request.method === 'POST' && path.test(request.path)).length;
 
-test('what is written about a record waits in the inbox, too, and goes out once', async () => {
+test('an unsent message about a record also waits in the inbox, and goes out once', async () => {
   const about = rooms_of(connection, { kind: 'record', view_id: 21, record_id: 3 });
   await about.load_sessions();
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
@@ -64,7 +64,7 @@ test('what is written about a record waits in the inbox, too, and goes out once'
   expect(texts(inbox)).toEqual(['Who signs for this one?', 'I do']);
 });
 
-test('an app that was ended finds its drafts, files and messages again, under another person nothing', async () => {
+test('drafts, files and unsent messages return after a restart, but only for their author', async () => {
   const device = new MemoryStore();
   const phone = await signedIn(server.url, 'ana@example.com', device);
   const room = rooms_of(phone);
@@ -99,7 +99,7 @@ test('an app that was ended finds its drafts, files and messages again, under an
   expect([...device.entries.values()].join()).not.toContain('QQ==');
 });
 
-test('a server may number its messages, and know people without a name', async () => {
+test('messages with numbers as ids and people without a name are shown', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
   const body = { id: 77, db_id: 77, content: 'one', role: 'user', timestamp: '2026-03-10T10:00:00.000Z' };
@@ -114,7 +114,7 @@ test('a server may number its messages, and know people without a name', async (
   expect((await room.search_users('')).map(({ name }) => name)).toEqual(['x@example.com', 'Ben']);
 });
 
-test('the same words are another prompt; one that had arrived is neither offered nor hangs', async () => {
+test('a repeated text is a new prompt, and a failed prompt that had arrived is not sent twice', async () => {
   const agent = await agent_of(connection);
   await agent.submit('now');
   server.world.faults.add({ path: '*/run', drop: 'before', times: 1 });
@@ -125,7 +125,7 @@ test('the same words are another prompt; one that had arrived is neither offered
   await until(() => !agent.loading);
   expect(texts(agent).slice(1)).toEqual(['now', 'Done.', 'now', 'now', 'Done.']);
 
-  // It is shown as it arrived meanwhile, from wherever.
+  // The failed prompt arrives by another way. Sending it again finds it in the session.
   const session = server.world.agents.find({ id: 1 } as never, agent.session_uuid);
   server.world.agents.run(session, { user_prompt: 'now', client_msg_id: failed.id });
   await agent.resend_entry(failed);
@@ -134,7 +134,7 @@ test('the same words are another prompt; one that had arrived is neither offered
   expect(posts(/run$/)).toBe(3);
 });
 
-test('a prompt that waits for a worker is followed by the app that was started anew', async () => {
+test('after a restart of the app, the answer to a queued prompt still shows', async () => {
   const device = new MemoryStore();
   const rita = await signedIn(server.url, 'rita@example.com', device);
   const agent = await agent_of(rita);
@@ -154,7 +154,7 @@ test('a prompt that waits for a worker is followed by the app that was started a
   expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
 });
 
-test('"Stop" on a bad line leaves the prompt, also for whoever comes back', async () => {
+test('a prompt that was stopped before it arrived can be sent again, also after a restart', async () => {
   const agent = await agent_of(connection);
   await agent.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
@@ -171,7 +171,7 @@ test('"Stop" on a bad line leaves the prompt, also for whoever comes back', asyn
   expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
 });
 
-test('what the server refuses because the session has ended goes out, or is offered, in the next one', async () => {
+test('after an expired login, the message goes out by itself and the prompt can be sent again', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
   const agent = await agent_of(connection);
@@ -190,7 +190,7 @@ test('what the server refuses because the session has ended goes out, or is offe
   expect(later.entries.at(-1)).toMatchObject({ content: 'hello', delivery: 'failed' });
 });
 
-test('a message that is refused for the session before goes out in this one', async () => {
+test('a message that was refused for the former login goes out with the new one', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
   server.world.faults.add({ path: '*/messages', method: 'POST', delay: 300, status: 401, times: 1 });
@@ -203,7 +203,7 @@ test('a message that is refused for the session before goes out in this one', as
   expect(posts(/messages$/)).toBe(2);
 });
 
-test('a message that waits for the network is not looked for as the next person', async () => {
+test('a waiting message is not looked for after another user has signed in', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
   server.world.faults.add({ path: '*/messages', drop: 'before' });
@@ -211,7 +211,7 @@ test('a message that waits for the network is not looked for as the next person'
   room.dispose();
   const { token } = connection;
   connection.token = 'of somebody else';
-  // What was begun before may still be on its way to the server: what counts is what leaves from now on.
+  // Requests that were begun before the switch may still be sent, and don't count.
   await new Promise(resolve => setTimeout(resolve));
   const requests = vi.spyOn(globalThis, 'fetch');
   await new Promise(resolve => setTimeout(resolve, 300));
@@ -222,7 +222,7 @@ test('a message that waits for the network is not looked for as the next person'
   server.world.faults.clear();
 });
 
-test('what was typed into a question is kept on the device until it is answered, wherever that was', async () => {
+test('an unfinished answer to a question is stored until the question is answered anywhere', async () => {
   const device = new MemoryStore();
   const phone = await signedIn(server.url, 'ana@example.com', device);
   const agent = await agent_of(phone);
@@ -245,7 +245,7 @@ test('what was typed into a question is kept on the device until it is answered,
   expect(again.unsent.is_empty).toBe(true);
 });
 
-test('settings of a conversation that has not begun stay, and later ones reach the session', async () => {
+test('settings of a new conversation are kept, and later changes reach its session', async () => {
   const left = await agent_of(connection);
   await left.set_session_plan_mode(true);
   runInAction(() => (left.unsent.text = 'Half a th'));
@@ -256,7 +256,7 @@ test('settings of a conversation that has not begun stay, and later ones reach t
   server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
   const run = agent.submit('now');
   await until(() => posts(/sessions$/));
-  // Meanwhile another one begins: it is a conversation of its own.
+  // A conversation that is opened meanwhile is a new one.
   const other = await agent_of(connection);
   expect(texts(other)).toHaveLength(1);
   await Promise.all([agent.set_session_plan_mode(false), agent.set_session_team(2)]);
@@ -265,7 +265,7 @@ test('settings of a conversation that has not begun stay, and later ones reach t
   expect(texts(other)).toHaveLength(1);
 });
 
-test('signing out asks about messages that have not arrived', async () => {
+test('signing out asks about unsent messages', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
@@ -278,14 +278,14 @@ test('signing out asks about messages that have not arrived', async () => {
   expect(room.unsent.is_empty).toBe(true);
 });
 
-test('who writes while a chat is being made writes in that', async () => {
+test('a message that is written while a room is being created goes to that room', async () => {
   const about = rooms_of(connection, { kind: 'record', view_id: 21, record_id: 2 });
   await about.load_sessions();
   await Promise.all([about.create_session(), about.send('one')]);
   expect([posts(/rooms$/), texts(about)]).toEqual([1, ['one']]);
 });
 
-test('a room that was made or put away though no answer came is no error', async () => {
+test('a lost answer to creating or archiving a room shows no error', async () => {
   const inbox = rooms_of(connection);
   await inbox.load_inbox();
   server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'after', times: 1 });

@@ -6,7 +6,7 @@ import type { AgentTeam, ChatAttachment, ConversationEntry, MentionSuggestion, T
 
 export type Mention = Pick<MentionSuggestion, 'type' | 'id' | 'label'>;
 
-/** How a conversation that has not begun is to be worked on. */
+/** The settings that the user chose for a conversation that has not begun. */
 export interface Choices {
   team: AgentTeam | null;
   level: string | null;
@@ -14,15 +14,15 @@ export interface Choices {
   target_role: TargetRole | null;
 }
 
-/** What was begun in the card of a question or an approval. */
+/** An unfinished answer to a question or an approval. */
 export interface CardDraft {
   text: string;
-  /** Of a question with several steps: the one that shows, and what was answered before. */
+  /** For a question with several steps: the index of the current step. */
   place?: number;
   answers?: readonly (StepAnswer | undefined)[];
 }
 
-/** Longer texts are cut where the device keeps them. */
+/** Longer texts are cut when they are stored on the device. */
 const longest_text = 100_000;
 
 /** A file of the next message. */
@@ -30,18 +30,18 @@ export class DraftFile {
   /** Set once the server has it. */
   @observable accessor id: number | undefined;
   @observable accessor uploading = false;
-  /** Why the server doesn't have it. */
+  /** Why the upload failed. */
   @observable accessor error: string | undefined;
 
   constructor(
     readonly name: string,
     readonly type: string,
-    /** What is still to be uploaded. */
+    /** The content, until it is uploaded. */
     public source?: PickedFile,
     readonly key = client_id('file'),
   ) {}
 
-  /** Once more after a failure. It goes on when the conversation is left. */
+  /** Uploads the file, or tries again after a failure. Continues when the user leaves the conversation. */
   async upload(send: (file: PickedFile) => Promise<ChatAttachment>): Promise<void> {
     const { source } = this;
     if (!source || this.uploading) return;
@@ -62,32 +62,35 @@ export class DraftFile {
   }
 }
 
-/** A message or a prompt of one's own, until the server shows it. */
+/** A message or prompt that the user has sent, until the server shows it. */
 export class OwnMessage<Body extends object = object> {
   /**
-   * - `waiting`: no answer came; it is looked for and sent again by itself.
-   * - `failed`: it is offered to the user again.
+   * - `waiting`: no answer came. The app looks for the message and sends it again by itself.
+   * - `failed`: the user can send it again.
    * - `sent`: the server has it.
-   * - `stopped`: on its way, and nobody waits for it any more.
+   * - `stopped`: the user stopped it while its request was under way.
    */
   @observable accessor status: 'sending' | 'waiting' | 'failed' | 'sent' | 'stopped' = 'sending';
-  /** As it shows: its text, and its files. */
+  /** The entries that show it: one for the text, and one for each file. */
   @observableRef accessor entries: readonly ConversationEntry[];
-  /** What it was written in; nothing once the server shows it, or it was taken back. */
+  /** The conversation that holds it; undefined once the server shows it, or its text went back to the composer. */
   place: Written | undefined;
-  /** From the second time on, it may have arrived before. */
+  /** Number of attempts to send it. After the first, the server may already have it. */
   tries = 0;
 
   constructor(
-    /** The client id: sent again under it, it is no second message. */
+    /** The client id. It stays the same when the message is sent again, so the server stores it only once. */
     readonly id: string,
     readonly body: Body,
     entries: readonly ConversationEntry[],
-    /** What had been read of the conversation when it was written: it can only be found after that. */
+    /** Time of the newest event that had been read when the message was written. The server's copy is newer. */
     readonly since?: string | null,
-    /** When, by the device's clock. */
+    /** When it was written, by the device's clock. */
     readonly made = Date.now(),
-    /** What had been read of the conversation when its request was over: a stop that is told later stopped it, too. */
+    /**
+     * Time of the newest event that had been read when its request ended. A stop that is reported later has stopped
+     * this prompt, too.
+     */
     public heard?: string | null,
   ) {
     this.entries = entries;
@@ -98,12 +101,12 @@ export class OwnMessage<Body extends object = object> {
     const delivery = status === 'sent' || status === 'stopped' ? undefined : status;
     return this.entries.map((entry, index) => (delivery && !index ? { ...entry, delivery } : entry));
   }
-  /** Nothing has come of it: its author may send it again. */
+  /** The server never got it: the user may send it again. */
   @action give_up() {
     this.heard = undefined;
     this.status = 'failed';
   }
-  /** It has arrived, or its text belongs to the composer again. */
+  /** Removes it from its conversation: the server shows it, or its text went back to the composer. */
   @action drop() {
     const { place } = this;
     this.place = undefined;
@@ -111,7 +114,7 @@ export class OwnMessage<Body extends object = object> {
   }
 }
 
-/** What the device keeps of a `Written`. */
+/** What the device stores of a `Written`. */
 export interface KeptWritten {
   text?: string;
   mentions?: readonly Mention[];
@@ -121,18 +124,18 @@ export interface KeptWritten {
   messages?: Pick<OwnMessage, 'id' | 'status' | 'body' | 'entries' | 'since' | 'made' | 'heard'>[];
 }
 
-/** What a person has written in one conversation, and the server doesn't show yet. */
+/** The draft and the unsent messages of one conversation. */
 export class Written {
-  // The next message.
+  // The draft of the next message.
   @observable accessor text = '';
   @observableRef accessor mentions: readonly Mention[] = [];
   @observableRef accessor files: readonly DraftFile[] = [];
   @observableRef accessor choices: Choices | undefined;
-  /** By the ids of their entries. */
+  /** Unfinished answers, by the id of the question's entry. */
   @observableRef accessor cards: { readonly [entry: string]: CardDraft } = {};
   /** In the order in which they were written. */
   @observableRef accessor messages: readonly OwnMessage[] = [];
-  /** The prompt whose run was stopped last. */
+  /** Id of the prompt whose run was stopped last. */
   @observable accessor stopped: string | undefined;
 
   get is_empty(): boolean {
@@ -145,14 +148,14 @@ export class Written {
     );
   }
 
-  /** It may come from a conversation that has not begun. */
+  /** Adds a message. It leaves the conversation that held it before. */
   @action add(message: OwnMessage) {
     if (message.place === this) return;
     message.drop();
     message.place = this;
     this.messages = [...this.messages, message];
   }
-  /** The run of the newest prompt is over: what was sent is no longer waited for. */
+  /** Called when a run has ended: prompts that were sent before that are no longer waited for. */
   @action end(stopped = this.stopped) {
     this.stopped = stopped;
     for (const message of this.messages) if (message.status === 'sent') message.drop();
@@ -160,7 +163,10 @@ export class Written {
   failed(id?: string): OwnMessage | undefined {
     return this.messages.find(message => message.id === id && message.status === 'failed');
   }
-  /** The server shows these entries. */
+  /**
+   * Called with entries from the server: removes the messages that they show, and unfinished answers to closed
+   * questions.
+   */
   @action arrived(entries: readonly ConversationEntry[]) {
     for (const { id, status } of entries) if (id && this.cards[id] && !is_pending(status)) this.set_card(id);
     if (!this.messages.length) return;
@@ -169,7 +175,7 @@ export class Written {
       if (ids.has(message.id) || ids.has(message.entries[0]?.id)) message.drop();
   }
 
-  /** Without a draft, the question was answered. */
+  /** Keeps an unfinished answer. Without `draft`, removes it. */
   @action set_card(id: string, draft?: CardDraft) {
     const { [id]: _former, ...others } = this.cards;
     this.cards = draft?.text || draft?.answers ? { ...others, [id]: draft } : others;
@@ -177,7 +183,7 @@ export class Written {
   @action remove_file(file: DraftFile) {
     this.files = this.files.filter(other => other !== file);
   }
-  /** The draft goes out. */
+  /** Empties the draft and returns it to be sent. */
   @action take_draft(): Draft {
     const { text, mentions, files } = this;
     this.text = '';
@@ -185,7 +191,7 @@ export class Written {
     this.files = [];
     return { text, mentions, files };
   }
-  /** What was written in the meantime stays behind it. */
+  /** Restores a draft that was not sent. What the user has typed meanwhile follows it. */
   @action give_back({ text, mentions, files }: Draft) {
     this.text = [text, this.text].filter(part => part.trim()).join('\n');
     this.mentions = [...mentions, ...this.mentions];
@@ -196,7 +202,7 @@ export class Written {
     this.cards = {};
     for (const message of this.messages) message.drop();
   }
-  /** The conversation has begun, or was found: all that was written for it goes along. */
+  /** Moves everything from `other` to here. Used when a new conversation gets its session or room. */
   @action take_over(other: Written) {
     if (other === this) return;
     this.give_back(other.take_draft());
@@ -204,7 +210,10 @@ export class Written {
     other.choices = undefined;
     for (const message of other.messages) this.add(message);
   }
-  /** The other conversation is no more: what hasn't reached it is offered here, and goes out when its author says so. */
+  /**
+   * Moves the unsent messages of a deleted conversation to here. They count as failed, so that the user decides whether
+   * to send them.
+   */
   @action inherit(other: Written) {
     for (const message of other.messages) {
       if (message.status === 'sent') message.drop();
@@ -236,7 +245,10 @@ export class Written {
       }),
     };
   }
-  /** `goes_on`: rooms take up by themselves what was on its way; an agent is asked only by the user. */
+  /**
+   * Adds what was stored on the device. `goes_on`: the app sends unfinished messages again by itself, as in rooms.
+   * Prompts to agents wait for the user.
+   */
   @action restore(
     { text = '', mentions = [], files = [], choices, cards = {}, messages = [] }: KeptWritten,
     goes_on: boolean,
@@ -250,7 +262,7 @@ export class Written {
     this.give_back({ text, mentions, files: found });
     this.choices ??= choices;
     this.cards = { ...cards, ...this.cards };
-    // A room shows what it has got.
+    // Rooms show sent messages by themselves.
     const open = messages.filter(({ status }) => !goes_on || status !== 'sent');
     const earlier = open.map(({ id, status, body, entries, since, made, heard }) => {
       const message = new OwnMessage(id, body, entries, since, made, heard);
@@ -266,7 +278,10 @@ export class Written {
 
 export type Draft = Pick<Written, 'text' | 'mentions' | 'files'>;
 
-/** A transcript with what the server doesn't show yet: in its place where it has one, else at the end. */
+/**
+ * The transcript with the user's messages that the server doesn't show yet: in their place if they have one, else at
+ * the end.
+ */
 export function with_own(
   transcript: readonly ConversationEntry[],
   { messages }: Written,
