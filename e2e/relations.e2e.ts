@@ -58,7 +58,7 @@ journey('a customer created elsewhere can be chosen in a form that is open', asy
   expect([colours.length, new Set(colours).size]).toEqual([2, 2]);
 });
 
-journey('radio buttons of a relation show options that were created a moment ago', async ({ page, server }) => {
+journey('radio buttons of a relation show options created a moment ago', async ({ page, server }) => {
   const { db, designs } = server.world;
   designs.edit(31).fields.find(({ name }) => name === 'category')!.widget = 'link_radio_selection';
   const choices = page.getByRole('radiogroup', { name: 'Category' }).getByRole('radio');
