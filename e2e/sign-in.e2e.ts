@@ -27,7 +27,13 @@ journey('the user signs in, opens the menu and signs out again', async ({ page, 
   await page.getByText('Check provided user and password').waitFor();
   expect(await page.getByLabel('E-mail', { exact: true }).inputValue()).toBe(ana.email);
 
-  await enter(page, ana.email);
+  // Without a touch on the button: the keyboard's return key goes from field to field, and then signs in.
+  const password = page.getByLabel('Password', { exact: true });
+  await password.fill('');
+  await page.getByLabel('E-mail', { exact: true }).press('Enter');
+  await expect.poll(() => password.evaluate(it => it === document.activeElement)).toBe(true);
+  await page.keyboard.type('demo');
+  await page.keyboard.press('Enter');
   await the_bell(page).waitFor();
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByRole('heading', { name: 'Sales', exact: true }).waitFor();

@@ -77,6 +77,15 @@ export class Login {
     }
   }
 
+  /** The return key of a field: goes on to the next field that must be filled in, or else signs in. */
+  go_on() {
+    const { active_record: record, actions, visible_fields } = this.screen!;
+    if (!record) return;
+    const empty = visible_fields.find(field => field.required && !field.has_value(record));
+    if (empty) empty.set_focus(true);
+    else void actions.find(({ name }) => name === 'login')?.execute([record]);
+  }
+
   /** Signs in with what was typed. After a refusal the form stays as it is. */
   async getToken(records: readonly DataRecord[]): Promise<boolean> {
     const values = form_values(records);

@@ -26,7 +26,13 @@ const Form = observer(({ login }: { login: Login }) => {
     );
   if (!login.screen || !theme.ready)
     return <LoadingIndicator spinner spinner_color={built_in_theme.primary} style={styles.clear} />;
-  return <View_ screen={login.screen} hide_action_bar view_props={{ disableAnimation: true }} />;
+  return (
+    <View_
+      screen={login.screen}
+      hide_action_bar
+      view_props={{ disableAnimation: true, onSubmit: () => login.go_on() }}
+    />
+  );
 });
 
 /** The sign-in form as the server describes it. */

@@ -23,17 +23,18 @@ interface FormViewProps {
   enable_auto_scroll?: boolean;
   /** Above the fields of a screen that is not modal. */
   custom_header?: ReactElement;
+  /** What the return key of a text field does. Without it, the key closes the keyboard. */
+  onSubmit?(): void;
 }
 
-interface RowProps {
+interface RowProps extends Pick<FormViewProps, 'openCamera' | 'onSubmit'> {
   field: FieldModel;
   record: DataRecord;
   focus: FormFocus;
-  openCamera?: OpenCamera;
 }
 
 /** Watches the field alone: typing into one draws no other. */
-const FormRow = observer(({ field, record, focus, openCamera }: RowProps) => {
+const FormRow = observer(({ field, record, focus, ...form }: RowProps) => {
   const is_focused = useMemo(() => computed(() => focus.name === field.name), [focus, field]);
   if (!field.is_visible(record)) return null;
   return (
@@ -45,7 +46,7 @@ const FormRow = observer(({ field, record, focus, openCamera }: RowProps) => {
         focusedField={is_focused.get() ? field.name : undefined}
         setFocus={focus.setFocus}
         focusNextField={focus.focusNextField}
-        openCamera={openCamera}
+        {...form}
       />
     </View>
   );
@@ -59,7 +60,7 @@ function fields_of(screen: Screen): readonly FieldModel[] {
 
 /** The fields of one record, one below the other: for forms without a layout of their own. */
 export const FormView = observer((props: FormViewProps) => {
-  const { screen, openCamera, enable_auto_scroll = true, custom_header } = props;
+  const { screen, openCamera, enable_auto_scroll = true, custom_header, onSubmit } = props;
   const { colors } = useTokens();
   const focus = useMemo(() => new FormFocus(() => fields_of(screen)), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
@@ -101,7 +102,13 @@ export const FormView = observer((props: FormViewProps) => {
           }
           onLayout={keep_in_sight}
           render_row={field => (
-            <FormRow field={field} record={active_record} focus={focus} openCamera={openCamera} />
+            <FormRow
+              field={field}
+              record={active_record}
+              focus={focus}
+              openCamera={openCamera}
+              onSubmit={onSubmit}
+            />
           )}
         />
       ) : null}
