@@ -4,20 +4,20 @@ import { type AskOptions, ask, type Shape } from '../session/reading';
 import { is_session_over, type Owner } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
 
-/** What an editor shows in its own place for errors: the server's words, where it gave any. */
+/** The error text that an editor shows: the server's message, if it sent one. */
 export function reason_of({ kind, error }: Failure, otherwise: string): string {
   if (kind === 'unreachable') return 'Request failed';
   return kind === 'refused' && error !== kind ? error : otherwise;
 }
 
-/** What a path answers. Anything else throws, with the reason to show. */
+/** Returns an answer that has the expected shape. Otherwise throws an error with a message for the user. */
 export function expect_answer<T>(answer: unknown, fits: Shape<T>, otherwise: string): T {
   if (answer instanceof Failure) throw new Error(reason_of(answer, otherwise));
   if (fits(answer)) return answer;
   throw new Error(refusalOf(answer) || otherwise);
 }
 
-/** A read for a screen or a package, which may have waited for something: nothing is asked once its session is over. */
+/** Like `ask`, but sends nothing if the owner's session has ended. The caller may have waited for other work. */
 export async function read<T>(
   owner: Owner,
   path: string,

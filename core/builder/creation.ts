@@ -3,17 +3,19 @@ import { Failure, is_lost } from '../session/failures';
 import { is_number, list_of, object_with } from '../session/reading';
 import { read } from './answers';
 
-/** What the server answers to a creation. */
+/** The server's answer to a creation. */
 export const is_made = object_with<{ id: number; name?: string }>({ id: is_number });
 const is_rows = list_of(object_with<{ id: number }>({ id: is_number }));
 
 type Create = () => Promise<{ id: number } | Failure>;
 
-/** Creates the record of an editor by a path of its own, and once, however often somebody has to try. */
+/**
+ * Creates the record of an editor through a request of its own. Further attempts after a failure don't create it twice.
+ */
 export class Creation {
-  /** Made, but not opened yet. */
+  /** The id of a record that was created but could not be opened yet. */
   private waiting: number | null = null;
-  /** Records of the same name from before a creation whose answer never came. */
+  /** After a creation without an answer: the name, and the ids of records that had it before. */
   private lost: { name: string; known: readonly number[] } | null = null;
 
   constructor(private readonly screen: Screen) {}
@@ -23,7 +25,7 @@ export class Creation {
     this.lost = null;
   }
 
-  /** Throws when it was made, but can't be opened. */
+  /** Throws if the record was created but can't be opened. */
   async create_and_open(name: string, create: Create): Promise<number | Failure> {
     const id = this.waiting ?? (await this.create(name, create));
     if (id instanceof Failure) return id;
@@ -50,7 +52,7 @@ export class Creation {
     this.lost = null;
     return ids.find(id => !lost.known.includes(id));
   }
-  /** Whoever doesn't know them would take somebody else's record for the new one. */
+  /** The ids of the records with this name. A later lookup takes any other id for the new record. */
   private async ids_of(name: string): Promise<number[] | Failure> {
     const { id: view_id, model } = this.screen;
     const args = { view_id, fields: 'name', domain: JSON.stringify([['name', '=', name]]) };
@@ -59,7 +61,7 @@ export class Creation {
   }
 }
 
-/** Shows a record that is known to exist. */
+/** Shows a stored record. Throws if it can't be loaded. */
 export async function open_record(screen: Screen, id: number): Promise<void> {
   await screen
     .do_search({ current_search: [['id', '=', id]] }, false, { _skip_restore: true })

@@ -9,12 +9,12 @@ import { write } from '../session/writing';
 import { read, reason_of } from './answers';
 import { Tasks } from './tasks';
 
-/** A record by its id, or one that the server doesn't know yet. */
+/** The id of the edited record, or "new". */
 type Subject = number | 'new';
 
 /**
- * An editor that keeps a draft and saves it as a whole: other screens and the host see its edits as their own. Until
- * what is shown was read there is no draft of it: nothing to edit, and nothing to save. `discard` reads it again.
+ * An editor that loads a draft from the server and saves it as a whole. Its unsaved edits count like those of any other
+ * screen. Until the draft is loaded there is nothing to edit or to save.
  */
 export abstract class DraftEditorScreen<Payload> extends FormScreen {
   @observable accessor changes = 0;
@@ -22,22 +22,22 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
   @observable accessor saving = false;
   @observable accessor loadError: string | null = null;
   readonly tasks = new Tasks();
-  /** What the draft is of, or will be once it was read. */
+  /** The record whose draft is shown or being loaded. */
   @observableRef accessor subject: Subject | null = null;
-  /** The answer of the last save got lost. */
+  /** True if the last save got no answer. The server may have done it. */
   save_lost = false;
   private stop_following?: () => void;
 
-  /** What the server answers to a reading as to a save. */
+  /** Checks the answers to loads and saves, which have the same shape. */
   abstract readonly is_payload: Shape<Payload>;
-  /** Where the server gives a draft to edit. */
+  /** The request path that loads a record's draft. */
   abstract path_of(id: number): string;
-  /** Puts what the server has in the place of the draft. */
+  /** Replaces the draft by the server's data. */
   abstract _apply(payload: Payload): void;
   abstract clear_draft(): void;
-  /** Reads what the record that is shown now needs. */
+  /** Loads the draft of the record that is shown now. */
   abstract open(subject: Subject): Promise<void>;
-  /** What the save before this one has made is the draft's: it must not be made again. */
+  /** Called before a save is repeated whose answer was lost. What that save has created must not be created again. */
   abstract take_over_saved(now: Payload): void;
   abstract save(): Promise<boolean>;
   abstract discard(): Promise<void>;
@@ -50,7 +50,7 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
       return known_to_server(record.id) ? record.id : 'new';
     };
     const follow = (subject: Subject | null) => {
-      // A view that is set up anew takes no edits away.
+      // A reload of the view shows the same record again. Keep its edits.
       if (subject && !(subject === this.subject && this.dirty)) in_background(this.open(subject));
     };
     this.stop_following = reaction(shown, follow, { fireImmediately: true });
@@ -59,10 +59,10 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
     this.stop_following?.();
     this.tasks.forget();
   }
-  /** What was shown before is gone, whether the next one can be read or not. */
+  /** Clears the former draft even if the next one then fails to load: its edits must not go to another record. */
   @action turn_to(subject: Subject) {
     if (subject === this.subject) return;
-    // What is still on its way is of the former one.
+    // Answers that are still on their way belong to the former record, so drop them.
     this.tasks.begin('draft');
     this.subject = subject;
     this.changes = 0;
@@ -88,7 +88,7 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
     this.notifications.addSnack({ message, level, persistant: false });
   }
 
-  /** Answers whether the draft is the server's now. */
+  /** Loads a draft from the server. Returns false if that fails, or if another load has started. */
   async load_draft(subject: Subject, path: string, otherwise: string): Promise<boolean> {
     this.turn_to(subject);
     const is_latest = this.tasks.begin('draft');
@@ -110,14 +110,14 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
     this.save_lost = false;
   }
 
-  /** `body` is asked for at the last moment: what a lost save has made belongs to it. */
+  /** Saves the draft. `body` is called right before the request, because `take_over_saved` can change the draft. */
   async save_draft(id: number, path: string, body: () => object, done: string): Promise<boolean> {
     const is_latest = this.tasks.begin('draft');
     this.saving = true;
     try {
       if (this.save_lost) {
         const now = await read(this, this.path_of(id), {}, this.is_payload, { tell: true });
-        // The draft may have given way to another one, which is not to be saved here.
+        // The user may have turned to another record, whose draft must not be saved here.
         if (now instanceof Failure || !is_latest()) return false;
         runInAction(() => this.take_over_saved(now));
         this.save_lost = false;
@@ -128,7 +128,7 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
         return false;
       }
       if (is_latest()) runInAction(() => this.show_stored(payload));
-      // What was read meanwhile may be from before.
+      // The draft was loaded again during the save, and may be older than it. So load it once more.
       else if (this.subject === id) in_background(this.discard());
       this._snack(done, 'success');
       return true;

@@ -33,7 +33,7 @@ test.each<[what: string, view: number, type: (screen: any) => Promise<void>, sto
     sale,
   ],
   [
-    'the draft of a role',
+    'role settings',
     350,
     async (editor: RoleEditorScreen) => {
       await until(() => editor.role);
@@ -41,7 +41,7 @@ test.each<[what: string, view: number, type: (screen: any) => Promise<void>, sto
     },
     () => server.world.db.get('portal.role', 1)!.name,
   ],
-])('%s outlives a session that the server ends', async (_what, view, type, stored) => {
+])('unsaved %s can be saved after the server has ended the session', async (_what, view, type, stored) => {
   const group = new ScreenGroup(connection);
   const editor: Screen = await open_view(connection, view, view === 309 ? {} : search, {}, group);
   await type(editor);

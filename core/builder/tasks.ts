@@ -1,7 +1,8 @@
 import { latestOnly } from '../session/latest';
 
 /**
- * Which answers an editor still waits for: the newest of each kind, for the record that it shows now.
+ * Tells whether an editor still wants an answer. Not if it has sent a newer request of the same kind, or shows another
+ * record.
  *
  *     const is_wanted = this.tasks.begin('preview');
  *     const answer = await ...;
@@ -17,7 +18,7 @@ export class Tasks {
     const is_latest = newest();
     return () => kinds === this.kinds && is_latest();
   }
-  /** The editor turns to something else: nothing that was begun is waited for any more. */
+  /** Called when the editor shows something else: answers to earlier requests are no longer wanted. */
   forget() {
     this.kinds = new Map();
   }
@@ -25,5 +26,5 @@ export class Tasks {
 
 export const message_of = (error: unknown) => String((error as Error)?.message ?? error);
 
-/** Writes a failure that nobody needs to see to the log. */
+/** Logs a failure that the user need not see. */
 export const log = (operation: string) => (error: unknown) => console.error(operation, message_of(error));

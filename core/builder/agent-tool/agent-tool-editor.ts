@@ -3,7 +3,7 @@ import type { Record } from '../../records/record/record';
 import { CodeEditorScreen } from '../code/code-editor';
 import { is_new, type LinkId, link_id } from '../files/package';
 
-/** A tool for agents: a record that is always marked as custom, and the code it links to. */
+/** Edits a tool for agents: its record, which is always marked as custom, and the code that it links to. */
 export class AgentToolEditorScreen extends CodeEditorScreen {
   _disposeEnsureRecord?: () => void;
 
@@ -42,7 +42,10 @@ export class AgentToolEditorScreen extends CodeEditorScreen {
     if (!record || (record._changed.custom_tool && record.get_value('custom_tool') === true)) return;
     record.set_value('custom_tool', true);
   }
-  /** The mark alone is nothing that a person would lose. */
+  /**
+   * True for a new tool whose only change is the "custom" mark. The editor sets that mark itself, so there is nothing
+   * to lose.
+   */
   private get is_blank(): boolean {
     const record = this.active_record;
     return record && this.isNewTool ? Object.keys(record._changed).join() === 'custom_tool' : false;

@@ -22,7 +22,7 @@ async function merge_dialog(center: AppManagerScreen) {
   await center.applyUpdate(trading());
 }
 
-test('an app is staged, committed, pushed, updated with a conflict, and merged', async () => {
+test('an app can be staged, committed and pushed, and an update with a conflict can be merged', async () => {
   const center = await open_center();
   expect([center.selectedUuid, center.active_record && center.active_record.id, center.model]).toEqual([
     trading(),
@@ -69,7 +69,7 @@ test('an app is staged, committed, pushed, updated with a conflict, and merged',
   ]);
 });
 
-test("one app's late answers and dialogs never reach another", async () => {
+test('late answers and dialogs of one app never show in another', async () => {
   const center = await open_center();
   await merge_dialog(center);
   expect(center.acModal?.type).toBe('merge');
@@ -80,7 +80,7 @@ test("one app's late answers and dialogs never reach another", async () => {
   await late;
   expect([center.detail?.name, center.active_record && center.active_record.id]).toEqual(['Field visits', 3]);
 
-  // Applied for the one, answered while the other is shown.
+  // The update of one app is answered while the other app is shown.
   server.world.faults.add({ path: '*/apply_update', delay: 80, times: 1 });
   await center.selectApp(trading());
   const applied = center.applyUpdate(trading());
@@ -93,7 +93,7 @@ test("one app's late answers and dialogs never reach another", async () => {
   expect([center.acModal?.type, requests('/resolve')]).toEqual(['merge', []]);
 });
 
-test('what could not be read empties nothing', async () => {
+test('a failed load keeps the apps and details that are shown', async () => {
   const center = await open_center();
   const { apps, detail } = center;
   for (const fault of [{ error: 'Not now' }, { status: 500 }, { drop: true }, { html: '<h1>Sign in</h1>' }]) {
@@ -111,7 +111,7 @@ test('what could not be read empties nothing', async () => {
 });
 
 test.each([{ drop: 'after' as const }, { html: '<h1>Sign in</h1>', before: true }])(
-  'a step whose answer was lost is looked for: %j',
+  'after a lost answer the state of the app tells whether the installation succeeded: %j',
   async ({ before, ...fault }) => {
     const center = await open_center();
     server.world.faults.add({ path: '*/install', times: 1, ...fault });
@@ -124,7 +124,7 @@ test.each([{ drop: 'after' as const }, { html: '<h1>Sign in</h1>', before: true 
   },
 );
 
-test('the notes take along the message that is being saved', async () => {
+test('saving the notes does not overwrite a message that is still being saved', async () => {
   const center = await open_center();
   await center.startVcs(visits());
   await center.selectApp(visits());
@@ -136,7 +136,7 @@ test('the notes take along the message that is being saved', async () => {
   expect(app(2).draft).toMatchObject({ message: 'For the road', description: 'Works on phones' });
 });
 
-test('the texts of a commit are those that were typed last, saved or not', async () => {
+test('the commit dialog starts with the texts typed last, saved or not', async () => {
   const center = await open_center();
   await center.startVcs(visits());
   await center.selectApp(visits());
@@ -149,7 +149,7 @@ test('the texts of a commit are those that were typed last, saved or not', async
   expect(app(2).draft).toMatchObject({ message: 'For the road', description: 'Works on phones' });
 });
 
-test('a refused token ends its own session only', async () => {
+test('a late refusal of an old token does not end the next session', async () => {
   const center = await open_center();
   server.world.faults.add({ path: '*/push', status: 401, delay: 100, times: 1 });
   const pushed = center.push(trading());
@@ -160,7 +160,7 @@ test('a refused token ends its own session only', async () => {
   expect(connection.status).toBe(true);
 });
 
-test('records beyond the views are tried, added and removed', async () => {
+test('extra records of an app can be previewed, added and removed', async () => {
   const center = await open_center();
   expect(await center.previewExtra('nothing', [])).toEqual({ error: 'There is no model nothing' });
   expect(await center.addExtra(trading(), 'party', [])).toBe(true);
@@ -171,7 +171,7 @@ test('records beyond the views are tried, added and removed', async () => {
   expect(center.toast).toBe('Could not remove it: No such entry');
 });
 
-test('each toast has its own time', async () => {
+test('a new toast stays for its full time', async () => {
   const center = await open_center();
   vi.useFakeTimers();
   center.setToast('Done');
@@ -183,7 +183,7 @@ test('each toast has its own time', async () => {
   expect([center.toast, center.toastTone]).toEqual([null, null]);
 });
 
-test('what the agent is asked', () => {
+test('questions to the agent name the step or the findings', () => {
   expect([actionLabel('/a/merge_all/'), actionLabel('/a/start_vcs')]).toEqual([
     'merge all',
     'Prepare version 1',

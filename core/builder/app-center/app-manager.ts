@@ -30,7 +30,7 @@ export interface Completeness {
 const app_model = 'portal.role.template';
 const toast_time = { normal: 2600, error: 8000 };
 
-/** The server's apps: installed, versioned, and checked for what they ship. */
+/** The App Center: installs the server's apps, manages their versions, and checks whether they are complete. */
 export class AppManagerScreen extends Screen {
   @observableRef accessor apps: readonly AppSummary[] = [];
   @observable accessor appsLoading = false;
@@ -46,7 +46,7 @@ export class AppManagerScreen extends Screen {
   @observableRef accessor expandedVersions: { readonly [uuid: string]: boolean } = {};
   @observableRef accessor changelogDetails: { readonly [uuid: string]: 'loading' | readonly unknown[] } = {};
   @observableRef accessor completeness: Completeness | null = null;
-  /** The steps under way. */
+  /** Running steps, such as an installation. */
   @observableRef accessor running: readonly { label: string }[] = [];
   @observableRef accessor acModal:
     | { type: 'confirm_uninstall' }
@@ -58,11 +58,11 @@ export class AppManagerScreen extends Screen {
   private toast_timer?: ReturnType<typeof setTimeout>;
   @observableRef accessor lastError: FailedStep | null = null;
   @observableRef accessor agent_prompt_request: { text: string; at: number } | null = null;
-  /** What was last typed for a draft, while the server doesn't have it. */
+  /** The texts last typed for a draft version, until the server has saved them. */
   typed_texts: versions.DraftTexts | null = null;
-  /** The latest save of a draft's texts, with the app as it left it. */
+  /** The latest save of a draft's texts. It resolves to the app as the server returned it. */
   draft_saves: Promise<AppDetail | undefined> = Promise.resolve(undefined);
-  /** What waits for answers. */
+  /** Tells whether an answer is still wanted when it arrives. */
   readonly tasks = new Tasks();
 
   override start(): void {
@@ -83,7 +83,7 @@ export class AppManagerScreen extends Screen {
 
   // Reading
 
-  /** An object. Otherwise it throws what the server says. */
+  /** Returns the answered object, or throws an error with the server's message. */
   async read(path: string): Promise<Answer> {
     return expect_answer(await read(this, base_path + path, {}, is_done), is_done, '');
   }
@@ -124,7 +124,7 @@ export class AppManagerScreen extends Screen {
   }
   @action private turn_to(uuid: string) {
     if (uuid !== this.selectedUuid) {
-      // Dialogs and questions are about the app that is left.
+      // Open dialogs and prompts belong to the former app.
       this.show_detail(null);
       this.acModal = null;
       this.agent_prompt_request = null;
@@ -138,7 +138,7 @@ export class AppManagerScreen extends Screen {
     this.completeness = null;
   }
 
-  /** Answers the app that is shown, as the server has it now. */
+  /** Loads the selected app. Returns false if that fails, or if the user selects another app meanwhile. */
   async loadDetail(uuid: string): Promise<AppDetail | false> {
     if (uuid !== this.selectedUuid) return false;
     const is_latest = this.tasks.begin('detail');
@@ -160,9 +160,9 @@ export class AppManagerScreen extends Screen {
       if (is_latest()) this.detailLoading = false;
     }
   }
-  /** The screen's agent works on the app that is shown. */
+  /** Shows an app and makes its record the active one, because the agent works on the active record. */
   @action show_detail(detail: AppDetail | null): void {
-    // What is still on its way is older.
+    // Answers that are still on their way are older, so drop them.
     this.tasks.begin('detail');
     this.detailLoading = false;
     this.detail = detail;
@@ -200,7 +200,7 @@ export class AppManagerScreen extends Screen {
     this.changelogDetails = others;
   }
 
-  // Looks
+  // Tabs, dialogs and toasts
 
   setTab(name: string): void {
     this.activeTab = name;

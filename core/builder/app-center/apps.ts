@@ -8,14 +8,14 @@ export interface AppSummary {
 
 interface AppVersion {
   uuid: string;
-  /** "draft" while it is being prepared. */
+  /** "draft" until the version is committed. */
   state: string;
   message?: string;
   description?: string;
 }
 
 export interface AppDetail extends AppSummary {
-  /** Of the app's own record. */
+  /** The id of the app's record. */
   id?: number;
   name: string;
   versions?: AppVersion[];
@@ -24,16 +24,16 @@ export interface AppDetail extends AppSummary {
 
 export const is_app_list = list_of(object_with<AppSummary>({ uuid: is_text }));
 export const is_versions = list_of(object_with<AppVersion>({ uuid: is_text }));
-/** An app as it is read. */
+/** The answer to a request for one app. */
 export const is_app = object_with<AppDetail>({
   uuid: is_text,
   versions: optional(is_versions),
   sync: optional(object_with({})),
 });
-/** Steps that change an app may answer the app as it is now: then nothing is missing. */
+/** Steps may return the changed app. It is complete only if it has `sync`. */
 export const is_detail = (answer: unknown): answer is AppDetail => is_app(answer) && !!answer.sync;
 
-/** What the app ships without what it needs. */
+/** What an app needs but doesn't ship. */
 export interface CompletenessReport {
   findings?: { kind: string; name: string; evidence?: { where: string }[]; fix?: { text?: string } }[];
   hardcoded_ids?: { where: string }[];
@@ -63,13 +63,13 @@ const labels = new Map([
   ['extra_records', 'Add an extra record'],
 ]);
 
-/** What people call the step behind a path. */
+/** The label of the step that a request path stands for. */
 export function actionLabel(path: string): string {
   const step = path.split('/').filter(Boolean).at(-1) ?? '';
   return labels.get(step) ?? step.replaceAll('_', ' ');
 }
 
-/** What an agent is asked about a step that failed. */
+/** The question to the agent about a step that failed. */
 export function helpMessage(name: string, { action, error }: FailedStep): string {
   return [
     `The App Center action "${action || 'An App Center action'}" failed on the app "${name}" with:`,
@@ -84,7 +84,7 @@ export function helpMessage(name: string, { action, error }: FailedStep): string
 
 const max_named = 8;
 
-/** What an agent is asked about an app that may lack something. */
+/** The question to the agent about an app that may be incomplete. */
 export function completenessMessage(name: string, report: CompletenessReport): string {
   const { findings = [], hardcoded_ids = [], filter_bars = [] } = report;
   const lines = findings.slice(0, max_named).map(({ kind, name: what, evidence, fix }) => {

@@ -14,11 +14,11 @@ export interface CallResult {
   status?: number;
   body: unknown;
   error?: string;
-  /** Nobody knows whether the server did it. */
+  /** True if no answer came. The server may have done the step all the same. */
   lost?: boolean;
 }
 
-/** What the server said beside its refusal. */
+/** A failed step. `body` is the server's whole answer, which can hold more than the message. */
 export class StepFailed extends Error {
   constructor(
     message: string,
@@ -32,11 +32,11 @@ export const base_path = '/app_center/apps';
 const unreachable = 'Could not reach the server — try again';
 const failed = { ok: false, body: null };
 
-/** Hosts bring responses of their own. */
+/** Checks members instead of the class, because hosts can return responses of their own. */
 const is_response = (answer: unknown): answer is Pick<Response, 'status' | 'text'> =>
   isRecord(answer) && typeof answer.text === 'function';
 
-/** One request whose refusals are read, too: they describe the app as it is now. */
+/** Sends one request. The body of a refusal is read as well, because it can describe the app's current state. */
 export async function call(
   screen: AppManagerScreen,
   method: WriteMethod,
@@ -63,20 +63,20 @@ function read_answer(status: number, text: string): CallResult {
 }
 
 const message_in = (body: unknown) => (isRecord(body) && body.message ? String(body.message) : '');
-/** Refusals may tell the app as it is. */
+/** The app's current state, which a refusal can contain. */
 const app_in = (body: unknown) => (isRecord(body) ? body.app : undefined);
 
 export interface StepOptions {
   body?: object;
-  /** Shown when it worked. */
+  /** The toast after a success. */
   done?: string | null;
-  /** Shown while it runs. */
+  /** The text that shows while the step runs. */
   busy?: string | null;
-  /** Tells from the app, as it was and as it is, whether a step without a clear answer was done. */
+  /** Compares the app before and after a step whose answer was lost, and tells whether the step was done. */
   was_done?: (before: AppDetail, now: AppDetail) => boolean;
 }
 
-/** The way of every step that changes an app. Answers what the server said; throws when it failed, and has told so. */
+/** Runs a step that changes an app, and returns the server's answer. Shows a failure to the user, then throws it. */
 export async function take_step(
   screen: AppManagerScreen,
   path: string,
@@ -102,7 +102,7 @@ export async function take_step(
       result = { ok: true, body: now };
   }
   const error = result.error ?? '';
-  // The agent is asked about the app that is shown.
+  // `lastError` becomes a question to the agent, which works on the selected app.
   if (is_shown()) screen.lastError = result.ok ? null : { action: actionLabel(path), error };
   if (!result.ok) {
     screen.setToast(error, 'error');

@@ -8,14 +8,14 @@ import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, draft_of, is_detail, is_versions } from './apps';
 import { base_path, StepFailed, type StepOptions } from './steps';
 
-/** The server sends more, which the host shows as it comes. */
+/** The host gets all members that the server sends. */
 export interface Conflict {
   id: string | number;
   resolution?: unknown;
   [more: string]: unknown;
 }
 
-/** Dialogs belong to the app for which they were opened. */
+/** A dialog belongs to one app (`uuid`). The user may select another app while the dialog is open. */
 export interface FinalizeDialog {
   type: 'finalize';
   uuid: string;
@@ -30,7 +30,7 @@ export interface MergeDialog {
   resolutions: { [conflict: string]: unknown };
 }
 
-/** A step of one app. False when it failed, of which people have been told. */
+/** Runs a step for an app. Returns false if it failed; the user has seen why. */
 async function step(
   screen: AppManagerScreen,
   uuid: string,
@@ -88,15 +88,15 @@ export interface DraftTexts {
   description?: string;
 }
 
-/** The draft of an app with what was typed for it since. */
+/** The app's draft version, with the texts that the user has typed since it was loaded. */
 function typed_draft({ typed_texts }: AppManagerScreen, detail: AppDetail | undefined) {
   const draft = draft_of(detail);
   return { ...draft, ...(draft && typed_texts?.draft === draft.uuid && typed_texts) };
 }
 
 /**
- * The draft's message and notes go to the server one after the other: the notes take along the message that was saved
- * before them.
+ * Saves the message or the notes of a draft version. Saves run one after another, because a save of the notes sends the
+ * latest message with them.
  */
 export function save_draft(
   screen: AppManagerScreen,
@@ -134,7 +134,7 @@ export function open_finalize(screen: AppManagerScreen) {
   screen.acModal = { type: 'finalize', uuid: detail.uuid, push: true, ...texts };
 }
 
-/** Not the dialog of another app, nor one that was opened since. */
+/** Closes this dialog, unless another one has taken its place. */
 function close(screen: AppManagerScreen, { type, uuid }: FinalizeDialog | MergeDialog) {
   if (screen.acModal?.type === type && screen.acModal.uuid === uuid) screen.closeModal();
 }
@@ -185,7 +185,7 @@ const is_conflicts = list_of(object_with<Conflict>({ id: is_id }));
 const conflicts_in = (answer: unknown): Conflict[] =>
   isRecord(answer) && is_conflicts(answer.conflicts) ? answer.conflicts : [];
 
-/** Answers whether somebody has to choose. */
+/** Opens the merge dialog if the answer contains conflicts, and returns whether it does. */
 function ask_about(screen: AppManagerScreen, uuid: string, answer: unknown): boolean {
   const conflicts = conflicts_in(answer);
   if (!conflicts.length) return false;

@@ -14,7 +14,7 @@ async function type(editor: CodeEditorScreen, path: string, text: string) {
   editor.onCodeChange(text);
 }
 
-test('two files are edited, tested, committed and put back', async () => {
+test('two files can be edited, tested, committed and reverted', async () => {
   const editor = await open_sale();
   expect([editor.files, editor.folders, editor.openTabs, editor.modelContextName]).toEqual([
     ['helpers.py', 'methods.py', 'tests/test_methods.py'],
@@ -48,7 +48,7 @@ test('two files are edited, tested, committed and put back', async () => {
   expect(await editor.commitChanges('Nothing new')).toBe(true);
 });
 
-test('an empty file opens, also as it was then', async () => {
+test('an empty file opens, also at an earlier commit', async () => {
   sale().write('helpers.py', '', '');
   const editor = await open_sale();
   await editor.openFile('helpers.py');
@@ -58,7 +58,7 @@ test('an empty file opens, also as it was then', async () => {
   expect(editor.fileAtContent?.content).toBe('');
 });
 
-test('a save that fails keeps the file marked, and stops what needed it', async () => {
+test('a failed save keeps the file marked as changed, and stops the run that needed it', async () => {
   const editor = await open_sale();
   await type(editor, 'methods.py', 'typed');
   server.world.faults.add({ path: '*/file', method: 'PUT', body: { error: 'Locked' } });
@@ -82,7 +82,7 @@ test('a save that fails keeps the file marked, and stops what needed it', async 
   expect([editor.openTabs, editor.fileContents['methods.py']]).toEqual([['methods.py'], 'typed']);
 });
 
-test('what is typed during a save stays marked, and lands last', async () => {
+test('text typed during a save stays marked as changed, and is saved last', async () => {
   const editor = await open_sale();
   server.world.faults.add({ path: '*/file', method: 'PUT', delay: 60, times: 1 });
   editor.onCodeChange('first');
@@ -96,12 +96,12 @@ test('what is typed during a save stays marked, and lands last', async () => {
   expect([editor.dirtyFiles.size, sale().text('methods.py')]).toEqual([0, 'second']);
 });
 
-test('reloads of the record keep unsaved code; another record has its own', async () => {
+test('reloading the record keeps unsaved code, and another record shows its own code', async () => {
   const editor = await open_sale();
   editor.onCodeChange('mine');
   await editor.reload_data();
   await editor.reload_after_workflow();
-  // A refused reading looks like an empty answer.
+  // A refused load gives the screen no records.
   server.world.faults.add({ path: '/data/get', error: 'Not now' });
   await editor.reload_data();
   await editor.reload_after_workflow();
@@ -115,7 +115,7 @@ test('reloads of the record keep unsaved code; another record has its own', asyn
   ]);
 });
 
-test('a file that could not be read is not overwritten; one that is missing can be written', async () => {
+test('a file that failed to load is not overwritten, and a missing file can be created', async () => {
   const editor = await open_sale();
   server.world.faults.add({ path: '*/file', method: 'GET', status: 500, times: 1 });
   await type(editor, 'helpers.py', 'typed blindly');
@@ -131,9 +131,9 @@ test('a file that could not be read is not overwritten; one that is missing can 
   expect(code_of('portal-models', 3).text('methods.py')).toBe('new');
 });
 
-test('no file takes the place of another', async () => {
+test('creating or moving a file never overwrites another one', async () => {
   const editor = await open_sale();
-  // A colleague's, made since the list was read.
+  // Another user has created this file since the list was loaded.
   sale().write('notes/todo.py', 'theirs', '');
   expect(await editor.createFile(' \\notes\\todo.py')).toBe(false);
   expect(await editor.createFile('./helpers.py')).toBe(false);
@@ -161,7 +161,7 @@ test('no file takes the place of another', async () => {
   ]);
 });
 
-test('a change whose answer got lost is seen', async () => {
+test('moving, creating or deleting a file succeeds even if the answer is lost', async () => {
   const editor = await open_sale();
   await type(editor, 'helpers.py', 'unsaved');
   server.world.faults.add({ path: '*/file/move', drop: 'after' });
@@ -175,7 +175,7 @@ test('a change whose answer got lost is seen', async () => {
   expect(sale().files.has('helpers.py')).toBe(false);
 });
 
-test('uploads show in open tabs; a name leads nowhere else', async () => {
+test('uploads show in open tabs, and their names can not lead to another folder', async () => {
   const editor = await open_sale();
   const file = (name: string, text: string) => ({ name, readed: true, data: `data:;base64,${btoa(text)}` });
   await type(editor, 'helpers.py', 'older');
@@ -189,12 +189,12 @@ test('uploads show in open tabs; a name leads nowhere else', async () => {
   ]);
   await editor.saveAll();
   expect([sale().text('helpers.py'), sale().text('c.py')]).toEqual(['uploaded', 'c']);
-  // Nothing that was typed is lost for good.
+  // The snack's button restores the replaced text.
   connection.notifications.snack_queue.at(-1)!.runAction();
   expect(editor.fileContents['helpers.py']).toBe('older');
 });
 
-test("an agent's work shows at once, beside what the person has typed elsewhere", async () => {
+test('files that an agent has changed show at once, and unsaved text in other files stays', async () => {
   const editor = await open_sale();
   await type(editor, 'helpers.py', 'mine');
   await type(editor, 'methods.py', 'old thoughts');
@@ -213,7 +213,7 @@ test("an agent's work shows at once, beside what the person has typed elsewhere"
   expect(sale().text('helpers.py')).toBe('mine');
 });
 
-test('a tab that is closed keeps its text, which is not saved with the others', async () => {
+test('a closed tab keeps its unsaved text, which is not saved with the other files', async () => {
   const editor = await open_sale();
   await type(editor, 'helpers.py', 'half a thought');
   editor.closeTab('helpers.py');
@@ -228,7 +228,7 @@ test('a tab that is closed keeps its text, which is not saved with the others', 
   expect([editor.fileContents['helpers.py'], editor.is_dirty]).toEqual(['RATE = 21\n', false]);
 });
 
-test('a save does not outlive the session in which it was asked for', async () => {
+test('a save that still waits when its session ends is dropped', async () => {
   const editor = await open_sale();
   server.world.faults.add({ path: '*/file', method: 'PUT', delay: 50, times: 1 });
   editor.onCodeChange('one');
@@ -242,7 +242,7 @@ test('a save does not outlive the session in which it was asked for', async () =
   expect([await second, sale().text('methods.py')]).toEqual([false, 'one']);
 });
 
-test("typed code is saved in the session that the same person has renewed, and in nobody else's", async () => {
+test('unsaved code can be saved in a renewed session, but not in that of another user', async () => {
   const editor = await open_sale();
   const sign_in = async (name: string) => {
     connection.logout();

@@ -17,22 +17,22 @@ import { devWorkspacePath } from '../workspace/roots';
 import { with_history } from './history';
 import * as running from './running';
 
-/** One package with the tabs in which its files are open. Another package gets another one. */
+/** A code package and the open tabs of its files. Each package gets a new object. */
 interface OpenPackage {
   copy: WorkingCopy;
   tabs: Tabs;
 }
 
 interface TaskTools {
-  /** Has the server make something of the files. It throws the reason to show. */
+  /** Sends the files' package a POST request. Throws an error with a message for the user. */
   make<T>(path: string, keys: RequestArgs, fits: Shape<T>, otherwise: string): Promise<T>;
-  /** Changes what the screen shows, while somebody still waits for it. */
+  /** Changes the screen, unless the result is no longer wanted. */
   show(change: () => void): void;
 }
 
 const of_models = ['portal.model', 'portal.view'];
 
-/** A record's form beside the code that belongs to it. */
+/** A record's form, with an editor for the code that belongs to the record. */
 export class CodeEditorScreen extends with_history(FormScreen) {
   @observableRef accessor shown: OpenPackage = this.open_package(null);
   private readonly put_aside = new PutAside(this.notifications);
@@ -80,7 +80,10 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   @computed get transformerId(): LinkId {
     return this._resolvePackageRecordId();
   }
-  /** Null for a record without a package. Unset while nobody knows: a record that is being read again stays shown. */
+  /**
+   * Where the package's requests go; null for a record without a package. Undefined while no record is loaded: the
+   * former package then stays on the screen.
+   */
   @computed get package_path(): string | null | undefined {
     if (!this.initialized || !this.active_record) return undefined;
     const id = this.transformerId;
@@ -108,7 +111,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     this._resetEditorState();
     this.schedule_load();
   }
-  /** What still runs goes on for its own package, and its answers end there. */
+  /** Running requests go on for the former package, but their answers no longer change this screen. */
   @action _resetEditorState(): void {
     this.tasks.forget();
     this.put_aside.clear();
@@ -128,13 +131,13 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     this.modelContextLoaded = false;
   }
 
-  /** An agent has changed the package. Saves that are asked for from now on wait until its texts are here. */
+  /** Called when an agent has changed the package. Later saves wait until the changed files are loaded. */
   @action scheduleResetAndLoadFiles(): void {
     if (!this.agent_was_here) in_background(this.shown.copy.reread(true));
     this.agent_was_here = true;
     this.schedule_load();
   }
-  /** Whatever asks for it in one go is answered by one reading. What people have typed stays. */
+  /** Loads the package again, once for all calls of the same moment. Unsaved text stays. */
   private schedule_load() {
     if (this._resetLoadScheduled) return;
     this._resetLoadScheduled = true;
@@ -148,12 +151,13 @@ export class CodeEditorScreen extends with_history(FormScreen) {
       this.load_more();
     });
   }
-  /** For editors that show more of a package than its files. */
+  /** Overridden by editors that show more of a package than its files. */
   protected load_more(): void {}
 
   /**
-   * A request whose result the screen shows, with its busy flag and its error text. The files go to the server first.
-   * What comes for another package, or after a newer request of the same kind, is dropped.
+   * Runs a request whose result the screen shows. Saves the files first. `busy` and `error` name the members that hold
+   * the busy flag and the error text. The result is dropped if the user turns to another package, or if a newer request
+   * of this kind starts.
    */
   protected async task(
     kind: string,
@@ -181,12 +185,12 @@ export class CodeEditorScreen extends with_history(FormScreen) {
       set(busy, false);
     }
   }
-  /** After a run that may have changed the record. What people have typed stays. */
+  /** Loads the record again after a run that may have changed it. Unsaved edits stay. */
   protected async reload_record(operation: string): Promise<void> {
     if (this.active_record)
       await this.active_record.reload_values({ keep_changes: true }).catch(log(operation));
   }
-  /** To the package that is shown when it is called, for hosts. */
+  /** For hosts: sends a request for the package that is shown. */
   transformerRequest(method: string, path: string, keys: object = {}): Promise<unknown> {
     return this.shown.copy.pkg.request(method, path, keys);
   }
@@ -206,7 +210,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     return this.shown.tabs.active;
   }
   @computed get fileContents(): { readonly [path: string]: string } {
-    // A file may be named like a member that every object has.
+    // No prototype, because a file may be named "constructor".
     return Object.assign(Object.create(null), Object.fromEntries(this.shown.copy.texts));
   }
   @computed get binaryFiles(): { readonly [path: string]: BinaryFileInfo } {
@@ -224,7 +228,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   get uploading(): boolean {
     return this.shown.copy.uploading;
   }
-  /** False while a file is being read, and for one that could not be: typing there is not taken. */
+  /** False until the file is loaded. Until then, typed text is ignored. */
   canEdit(path: string | null): boolean {
     return path !== null && this.shown.copy.can_edit(path);
   }
@@ -247,7 +251,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   openFile(path: string): Promise<void> {
     return open_in(this.shown, path);
   }
-  /** The text stays, unsaved: who opens the file again finds it, marked as changed. */
+  /** Closes a tab but keeps its unsaved text, which shows when the file is opened again. */
   @action closeTab(path: string, event?: { stopPropagation?(): void }): void {
     event?.stopPropagation?.();
     this.shown.tabs.close(path);
@@ -294,7 +298,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     if (last) await open_in(place, last);
     return { ok, failed };
   }
-  /** Not for a package that was left meanwhile. */
+  /** Loads the list of files, unless the user has turned to another package. */
   private async load_files_of({ copy }: OpenPackage) {
     if (copy === this.shown.copy) await this.loadFiles();
   }
@@ -304,16 +308,16 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   saveFile(path: string): Promise<boolean> {
     return this.shown.copy.save(path);
   }
-  /** Answers whether all could be saved. */
+  /** Returns whether all files were saved. */
   async saveAll(): Promise<boolean> {
     return !(await this.save_first());
   }
-  /** For what needs the files on the server: why it can't go on, or nothing. */
+  /** Saves all files, for work that needs them on the server. Returns an error text if that fails. */
   async save_first(): Promise<string | undefined> {
     const failed = await this.shown.copy.save_all();
     return failed.length ? `Could not save ${failed.join(', ')}` : undefined;
   }
-  /** The same, where nothing else on the screen tells. */
+  /** Saves all files, and shows a failure in a snack. */
   async save_files(): Promise<boolean> {
     const failure = await this.save_first();
     if (failure) this.notify(failure, 'error');
@@ -347,7 +351,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
       if (!(await this.save_files())) return false;
       const saved = await save.executeCreateUpdate([record]);
       if (!saved) return false;
-      // Not what is typed while the answers are on their way.
+      // Keep what the user has typed since the save began.
       await saved[0]?.reload_values({ keep_changes: true }).catch(log('CodeEditorScreen.saveRecord reload'));
       this.schedule_load();
       return saved;
@@ -375,7 +379,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     this.modelBrowserOpen = !this.modelBrowserOpen;
     if (this.modelBrowserOpen && !this.modelContextLoaded) in_background(this.loadModelContext());
   }
-  /** Of the model that the package belongs to. False where it could not be read. */
+  /** The name of the model that the package belongs to; false if it can't be loaded. */
   protected async read_model_name(): Promise<string | false> {
     const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_done);
     return !(answer instanceof Failure) && String(answer.model_name || '');

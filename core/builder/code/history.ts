@@ -7,7 +7,7 @@ import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
 import type { RunOutput } from './running';
 
-/** The server sends more, which the host shows as it comes. */
+/** The host gets all members that the server sends. */
 export interface Commit {
   sha: string;
   [more: string]: unknown;
@@ -20,13 +20,13 @@ const is_history = object_with_list<{ commits: Commit[]; has_uncommitted?: unkno
 const has_diff = (answer: unknown): answer is { diff: unknown } => is_done(answer) && 'diff' in answer;
 const has_content = object_with_text<{ content: string }>('content');
 
-// biome-ignore lint/suspicious/noExplicitAny: the compiler asks it of classes that extend a given one
+// biome-ignore lint/suspicious/noExplicitAny: TypeScript requires any[] for the base class of a mixin
 type AnyScreen = abstract new (...args: any[]) => Screen;
 
-/** What every editor of code has beside the files: the commits of one package at a time, and a file as it was then. */
+/** Adds the history of a code package to a screen: its commits, their diffs, and files as they were at a commit. */
 export function with_history<Base extends AnyScreen>(Base: Base) {
   abstract class ScreenWithHistory extends Base {
-    /** What waits for answers. */
+    /** Tells whether an answer is still wanted when it arrives. */
     readonly tasks = new Tasks();
     @observableRef accessor output: RunOutput | null = null;
     @observable accessor loading = false;
@@ -42,7 +42,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
     @observable accessor fileAtLoading = false;
     @observableRef accessor diffMode: string | null = null;
 
-    /** Whose commits are listed. */
+    /** The package whose commits are listed. */
     abstract get history_copy(): WorkingCopy | null;
     abstract loadHistory(): Promise<void>;
 
@@ -59,7 +59,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
       this.fileAtContent = null;
     }
 
-    /** Until they are here, the commits that were listed before stay. */
+    /** Loads a package's commits. The former list stays until they arrive. */
     async read_history({ pkg }: WorkingCopy, before_shown?: () => void): Promise<void> {
       const is_wanted = this.tasks.begin('history');
       this.historyLoading = true;
@@ -86,12 +86,12 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
       if (!is_wanted()) return;
       runInAction(() => {
         this.commitDetailLoading = false;
-        // The person may have closed it.
+        // The user may have closed the commit meanwhile.
         const is_selected = this.selectedCommit === sha;
         if (is_selected && !(answer instanceof Failure)) this.commitDetail = { sha, diff: answer.diff };
       });
     }
-    /** `shown_as` is the file's name on the screen. */
+    /** Loads a file as it was at a commit. `shown_as` is its name on the screen. */
     async read_file_at({ pkg }: WorkingCopy, sha: string, path: string, shown_as = path): Promise<void> {
       const is_wanted = this.tasks.begin('file at commit');
       runInAction(() => {
@@ -107,7 +107,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
       });
     }
 
-    /** `forget` drops what was typed and not saved, at the moment at which the package changes. */
+    /** Reverts a package to a commit. `forget` drops unsaved text, and is called only once the server has reverted. */
     async revert_package(
       copy: WorkingCopy,
       sha: string,
@@ -123,7 +123,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
           runInAction(forget);
           return true;
         });
-        // Without a clear answer it may have been done: older texts must not go back.
+        // The server may have reverted the package all the same. Load the files, so that no older text is saved.
         if (!is_reverted) await copy.reread(true);
         await look_again(is_reverted);
         return is_reverted;
@@ -135,7 +135,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
       }
     }
 
-    /** Runs a commit under its message, unless that is blank. */
+    /** Calls `work` with the commit's message. Returns false if the message is blank or the commit fails. */
     async commit_as<T>(given: string | undefined, work: (message: string) => Promise<T>): Promise<T | false> {
       const message = String(given ?? '').trim();
       if (!message) return false;
@@ -150,7 +150,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
         if (is_wanted()) this.committing = false;
       }
     }
-    /** Of what the server holds. Saves that are under way are part of it. */
+    /** Commits the files as the server has them, after running saves have ended. */
     commit_package(copy: WorkingCopy, given: string | undefined): Promise<boolean> {
       return this.commit_as(given, async message => {
         const answer = await copy.as_a_whole(() => copy.pkg.write('POST', '/commit', { message }));

@@ -9,14 +9,14 @@ import type { CodeEditorScreen } from './code-editor';
 with_server();
 
 const paths = ['methods.py', 'helpers.py', 'new.py'];
-/** Each text tells where it belongs and when it was written. */
+/** The texts of this test look like "1/methods.py #7": package, file, and a counter. */
 const number_of = (text: string) => Number(text.split('#')[1] ?? 0);
 
 test.each(Array.from({ length: 25 }, (_, seed) => seed))(
-  'in whatever order people work on slow packages, each keeps its own newest text: %i',
+  'random edits, saves and reloads on a slow connection lose no text and mix up no packages, seed %i',
   async seed => {
     const dice = new Dice(seed);
-    // Lost answers are logged.
+    // Lost answers log errors.
     vi.spyOn(console, 'error').mockImplementation(() => {});
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const editor = await open_editor<CodeEditorScreen>(300, 1);
@@ -28,7 +28,7 @@ test.each(Array.from({ length: 25 }, (_, seed) => seed))(
       written.push(`${id}/${given[0]} ${this.text(String(given[0]))}`);
       return answer;
     });
-    /** What the editor said was saved, by file. */
+    /** The highest counter that the editor has reported as saved, by file. */
     const saved = new Map<string, number>();
     let count = 0;
     const place = () => editor.shown.copy.pkg.path!.replace('/portal-models/', '');
@@ -39,7 +39,7 @@ test.each(Array.from({ length: 25 }, (_, seed) => seed))(
 
     for (let step = 0; step < 60; step++) {
       const slow = { path: '/portal-models/*', delay: dice.number(1, 25), times: 1 };
-      // A lost answer of a write, at most: what the server holds can be looked up then.
+      // Only saves lose their answers, because the editor can then look up what the server has.
       const lost = { ...slow, method: 'PUT', drop: 'after' as const };
       if (dice.chance(0.5)) server.world.faults.add(dice.chance(0.15) ? lost : slow);
       const path = dice.pick(paths);

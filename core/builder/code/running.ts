@@ -13,7 +13,7 @@ interface TestResult {
   error?: unknown;
   [more: string]: unknown;
 }
-/** What a run or the tests put out. The host shows more of it than is named here. */
+/** The output of a run or of tests. The host gets all members that the server sends. */
 export interface RunOutput {
   success?: boolean;
   error?: unknown;
@@ -23,12 +23,12 @@ export interface RunOutput {
   [more: string]: unknown;
 }
 
-/** Who shows what a run put out. */
+/** The screen that shows the output. */
 interface Runner {
   readonly tasks: Tasks;
   output: RunOutput | null;
   loading: boolean;
-  /** Saves the files: why it can't go on, or nothing. */
+  /** Saves the files, and returns an error text if that fails. */
   save_first(): Promise<string | undefined>;
 }
 
@@ -36,7 +36,7 @@ export async function run_tests(screen: Runner, pkg: CodePackage): Promise<void>
   await run(screen, pkg, '/test', {}, { isTestResult: true });
 }
 
-/** What runs is what the server has: the files go there first. */
+/** Runs the code on the server, which uses its own copy of the files. So they are saved first. */
 export async function run(
   screen: Runner,
   pkg: CodePackage,

@@ -21,7 +21,7 @@ async function open_new(title = 'Turnover') {
 const shown = (editor: ComputedViewEditorScreen) => editor.active_record as Record;
 const made = () => server.world.db.all('portal.computed.view');
 
-test('a view is created, its missing fields are added, and it shows its rows', async () => {
+test('a new computed view gets a field for each key of its data, and shows its rows', async () => {
   const editor = await open_new();
   expect([await editor.runCode(), requests('/run')]).toEqual([false, []]);
   const id = await editor.saveView();
@@ -58,7 +58,7 @@ test('a view is created, its missing fields are added, and it shows its rows', a
   ]);
 });
 
-test('the palette stands beside the view in design mode', async () => {
+test('the "fields" tab switches the preview to design mode', async () => {
   const editor = await open_new();
   await editor.saveView();
   await until(() => editor.previewScreen);
@@ -88,7 +88,7 @@ test('a view that was created but could not be opened is not created again', asy
   expect(shown(editor)._changed).toEqual({ title: true });
 });
 
-test('a view whose creation was cut off is found, not made twice; a refusal says why', async () => {
+test('a view is not created twice if the first answer is lost, and a refusal shows its reason', async () => {
   const editor = await open_new();
   server.world.faults.add({ path: '*/new_computed_view', drop: 'after', times: 1 });
   expect(await editor.saveView()).toBe(false);
@@ -104,7 +104,7 @@ test('a view whose creation was cut off is found, not made twice; a refusal says
   ]);
 });
 
-test('code that fails tells where, and a run needs its files on the server', async () => {
+test('a run shows the error of the code, and does not start if a file can not be saved', async () => {
   const editor = await open_new();
   await editor.saveView();
   await until(() => editor.canEdit('main.py'));

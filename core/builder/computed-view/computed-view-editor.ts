@@ -18,7 +18,7 @@ import { create_view } from './creation';
 import * as fields from './fields';
 import { open_settings } from './settings';
 
-/** Keys that no field shows, fields that no key feeds, and hints, as the latest run found them. */
+/** How the rows of the latest run fit the view: keys without a field, fields without a key, and hints about types. */
 export interface FieldContract {
   keys_without_field?: { key: string; inferred?: string }[];
   fields_without_key?: { field: string }[];
@@ -30,7 +30,7 @@ const is_contract = object_with<FieldContract>({
   type_hints: optional(list_of(is_anything)),
 });
 
-/** The host shows more of it than is named here. */
+/** The result of a run. The host gets all members that the server sends. */
 interface DataRun {
   success?: boolean;
   error?: unknown;
@@ -41,7 +41,7 @@ interface DataRun {
 
 const is_texts = list_of(is_text);
 
-/** A view whose rows come from a function: its code, its settings, and the view itself, live. */
+/** Edits a computed view, whose rows come from a function: its code, its settings, and a live preview. */
 export class ComputedViewEditorScreen extends CodeEditorScreen {
   @observable accessor leftTab = 'settings';
   @observable accessor centerView = 'code';
@@ -131,7 +131,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     super._resetEditorState();
     this.leave_other_view();
   }
-  /** What is shown of the view that is still edited stays. */
+  /** Clears the preview and the results of the former view. Does nothing if the preview shows the edited view. */
   @action private leave_other_view() {
     const shown = this.previewScreen;
     if (shown && sameId(shown.view.id, this._editedViewId)) return;
@@ -168,7 +168,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
       editor.config.set_left_toolbar?.(editor.default_left_toolbar, { origin_screen: preview }, []);
   }
 
-  // The view itself
+  // The view
 
   async saveView(): Promise<number | Record[] | false> {
     return this.isNewView ? this.createView() : this.saveRecord();
@@ -239,7 +239,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   clearRunResult(): void {
     this.runResult = null;
   }
-  /** The queries that the preview sends for its own rows, as texts. */
+  /** The queries with which the preview loads its rows. */
   _previewQueries(): { data_query?: unknown; count_query?: unknown } {
     const data = this.previewScreen?.data;
     if (!data) return {};
@@ -249,7 +249,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
       ...(count && { count_query: this.connection.serializeQueryArgs(count) }),
     };
   }
-  /** Runs the function on a sample of what the preview asks for. */
+  /** Runs the view's function for a sample of the preview's rows. */
   async runDataFunction(): Promise<DataRun | false> {
     const id = this._editedViewId;
     if (id === null) return false;
@@ -281,7 +281,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
     return fields.add_for_key(this, this.previewScreen, key, type);
   }
   async addAllMissingFields(): Promise<void> {
-    // Another view may be opened meanwhile: these keys are not its own.
+    // The user may open another view meanwhile, and these keys don't belong to that one.
     const { previewScreen: preview } = this;
     for (const { key, inferred } of [...this.missingKeys]) {
       if (this.previewScreen !== preview) return;

@@ -10,8 +10,9 @@ import type { ComputedViewEditorScreen } from './computed-view-editor';
 
 const is_view = object_with<{ id: number }>({ id: is_number });
 
-/** What earlier tries to create a record's view have left on the server. */
+/** Views that were created but could not be opened yet. */
 const created = new WeakMap<Record, number>();
+/** For creations without an answer: a search that finds the view, if the server has created it. */
 const unanswered = new WeakMap<Record, Clause[]>();
 
 export async function create_view(editor: ComputedViewEditorScreen): Promise<number | false> {
@@ -26,7 +27,7 @@ export async function create_view(editor: ComputedViewEditorScreen): Promise<num
     const id = created.get(record) ?? (await find_lost(record)) ?? (await post(editor, record));
     if (!id) return false;
     created.set(record, id);
-    // The view is there. When it can't be opened now, the next try opens it and makes no other.
+    // The view exists now. If it can't be opened, the next attempt opens it instead of creating another.
     const is_shown = editor.active_record === record;
     if (is_shown) await editor._bindCreatedView(id);
     const view = editor.active_record;

@@ -6,7 +6,7 @@ import type { ComputedViewEditorScreen } from './computed-view-editor';
 const patience = 4000;
 const step = 40;
 
-/** A form's record comes a moment after the form. */
+/** Waits for a form's record, which loads after the form. Returns null if it takes too long. */
 export async function edition_record(form: Screen): Promise<Record | null> {
   for (let waited = 0; ; waited += step) {
     const record = form.active_record;
@@ -16,7 +16,7 @@ export async function edition_record(form: Screen): Promise<Record | null> {
   }
 }
 
-/** "total_amount" as "Total Amount". */
+/** Turns "total_amount" into "Total Amount". */
 export const title_of = (key: string) =>
   key
     .split('_')

@@ -3,7 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { log } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
 
-/** Opens the form of the view's settings over the preview. Its save changes the preview as well. */
+/** Opens the form of the view's settings over the preview. Saving it reloads the preview. */
 export function open_settings(editor: ComputedViewEditorScreen): Screen | false {
   const { previewScreen: preview, viewSettingsWizard: wizard } = editor;
   if (!preview?.editor || !wizard) return false;

@@ -5,7 +5,7 @@ import { type CustomViewEditorScreen, preview_views } from './custom-view-editor
 
 with_server();
 
-/** Holds the bundles as a browser host does, without running them. */
+/** Stands in for the browser host's store of bundles. It doesn't run them. */
 class Bundles {
   readonly kept = new Map<string, { hash: string; js: string }>();
   get(key: string, channel = 'published') {
@@ -33,13 +33,13 @@ async function open_cards() {
 }
 const cards = () => code_of('custom-view', 1);
 
-test('views of a package come in every form', () => {
+test('the views of a package are read in every form that the server sends', () => {
   const views = [7, [8, null], [9, 'Orders'], { id: 10, title: 'Board' }, { title: 'no id' }, null, 'text'];
   expect(preview_views(views).map(({ label }) => label)).toEqual(['View 7', 'View 8', 'Orders', 'Board']);
   expect(preview_views('7')).toEqual([]);
 });
 
-test('a view is built, tried on real records, and published', async () => {
+test('a custom view can be built, previewed with real records, and published', async () => {
   const editor = await open_cards();
   expect(editor.publishState).toBe('never_published');
   await editor.preview();
@@ -70,7 +70,7 @@ test('a view is built, tried on real records, and published', async () => {
   expect([await editor.publish(), cards().extra.published.js.includes('cards')]).toEqual([false, true]);
 });
 
-test('what was typed since the last build is published, and once', async () => {
+test('publishing includes text typed since the last build, and happens only once', async () => {
   const editor = await open_cards();
   await editor.createPreviewView('Cards');
   server.world.faults.add({ path: '*/preview', delay: 60, times: 1 });
@@ -83,7 +83,7 @@ test('what was typed since the last build is published, and once', async () => {
   expect(cards().extra.published.js).toContain('typed last');
 });
 
-test('nothing counts as published without an answer, nor a build whose files were not saved', async () => {
+test('publishing fails without an answer, and does not start if a file can not be saved', async () => {
   const editor = await open_cards();
   server.world.faults.add({ path: '*/publish', status: 504, times: 1 });
   expect([await editor.publish(), editor.publishing]).toEqual([false, false]);
@@ -95,7 +95,7 @@ test('nothing counts as published without an answer, nor a build whose files wer
   expect([requests('/preview').length, requests('/publish').length]).toEqual([builds, 1]);
 });
 
-test('a build of a package that was left shows nothing in the next one', async () => {
+test('a late build does not show after the user has turned to another package', async () => {
   server.world.db.insert('portal.custom.view', {
     name: 'Other',
     key: 'other',

@@ -17,7 +17,7 @@ interface PreviewView {
   id: ViewId;
   label: string;
 }
-/** Which builds of the component the server holds. */
+/** The builds of the component that the server has. */
 interface BundleMeta {
   published_hash?: string | null;
   preview_hash?: string | null;
@@ -26,7 +26,7 @@ interface BundleMeta {
 const is_bundle_meta = object_with<BundleMeta>({});
 const is_made = object_with<{ id: ViewId }>({ id: is_id });
 
-/** Lists of views come as ids, as pairs of id and name, or as objects. */
+/** Reads a list of views. The server sends each view as an id, as a pair of id and name, or as an object. */
 export function preview_views(views: unknown): PreviewView[] {
   if (!Array.isArray(views)) return [];
   return views.flatMap((view: unknown) => {
@@ -40,11 +40,11 @@ function described(view: unknown): { id?: unknown; label?: unknown } {
   return { id: view.id, label: view.rec_name || view.title || view.name };
 }
 
-/** The source of a view's component: built and tried here, then published for every view that uses it. */
+/** Edits the component of a custom view. It is built and previewed here, then published for all views that use it. */
 export class CustomViewEditorScreen extends CodeEditorScreen {
   readonly canRun = false;
   @observable accessor centerView = 'code';
-  /** Whatever the last build answered: the host shows it as a whole. */
+  /** The answer to the last build. The host shows all of it. */
   @observableRef accessor buildResult: unknown = null;
   @observable accessor building = false;
   @observable accessor publishing = false;
@@ -89,7 +89,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
   get availablePreviewViews(): PreviewView[] {
     return preview_views(this.value_of('views'));
   }
-  /** Its views are drawn from the preview build, all others from the published one. */
+  /** Screens of this group use the preview build of the component. All others use the published one. */
   get previewScreenGroup(): ScreenGroup {
     if (!this._previewScreenGroup) {
       this._previewScreenGroup = this.group.createGroup(this.connection, true);
@@ -108,7 +108,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     this.publishing = false;
     this.publishConfirmOpen = false;
     this.centerView = 'code';
-    // These name views and records of the package that was left.
+    // The selected view and record belong to the former package.
     this.previewView = null;
     this.previewRecordId = '';
   }
@@ -150,7 +150,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     if (key && this.group.custom_views) this.group.custom_views.invalidate(key);
   }
 
-  /** Builds what is in the editor, and shows it. */
+  /** Saves and builds the code, then shows the preview. */
   async preview({ force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (this.building) return this.buildResult;
     this.running_build = this.build(force);
@@ -213,24 +213,24 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
     });
   }
 
-  /** Publishes what is in the editor now. */
+  /** Builds the current code and publishes that build. */
   async publish(message = ''): Promise<unknown> {
     if (this.publishing) return false;
     const { pkg } = this.shown.copy;
     const is_wanted = this.tasks.begin('publish');
     this.publishing = true;
     try {
-      // That one may lack what was typed last.
+      // The running build may lack the latest text, so wait for it and build again.
       if (this.building) await this.running_build;
       const result = is_wanted() && (await this.preview());
-      // The person may have turned to another package while this one was built.
+      // The user may have turned to another package during the build.
       if (!is_wanted() || !is_done(result) || result.status !== 'ok') return false;
       return await this.publish_build(pkg, message, is_wanted);
     } finally {
       if (is_wanted()) this.publishing = false;
     }
   }
-  /** Nothing but a clear answer counts as published. */
+  /** Publishes the latest build. Returns false unless the server confirms it. */
   private async publish_build(pkg: CodePackage, message: string, is_wanted: () => boolean): Promise<unknown> {
     try {
       const answer = await pkg.write('POST', '/publish', { message });
@@ -239,7 +239,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
         await this.loadBundleMeta();
       }
       if (!is_done(answer)) {
-        // Other failures have been told.
+        // The user already knows of a `Failure`.
         if (!(answer instanceof Failure)) this.notify(refusalOf(answer), 'error');
         return false;
       }
@@ -265,7 +265,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       if (!is_wanted()) return answered;
       await this.reload_record(`${label} reload`);
       if (!is_wanted()) return answered;
-      // It may have been made although its answer got lost.
+      // If the answer was lost, the reloaded record tells whether there is a new view.
       const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
       const id = is_done(answer) ? answered : made?.id;
       if (!id) {

@@ -3,7 +3,7 @@ import type { Navigate, SearchState, ViewDefinition } from '../../screens/types'
 import { add_screen } from '../../session/add-screen';
 import type { ScreenGroup } from '../../session/screen-group';
 
-/** A real screen of the view that is being made, in the editor's own group. */
+/** Opens the edited view as a real screen, in a group of the editor's own. */
 export function make_preview(
   group: ScreenGroup,
   view: ViewDefinition,

@@ -10,15 +10,15 @@ import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
 import { read } from '../answers';
 
-/** An answer whose members the host shows as they come, or that the reader looks at one by one. */
+/** An answered object whose members are not checked yet. */
 export type Answer = Record<string, unknown>;
 
-/** Did the server do it? Any `error` is a failure, and so is whatever is no object. */
+/** A successful answer is an object without an `error`. */
 export const is_done = description((answer): answer is Answer => isRecord(answer) && !answer.error);
 
-/** The address of one package of code on the server. What a person began there ends with their session. */
+/** Sends the requests for one code package. They end with the session in which the package was opened. */
 export class CodePackage implements Owner {
-  /** `path` is the kind's prefix and the package's id; null where the record has no package yet. */
+  /** `path` is a prefix and the package's id, such as "/package/3". It is null if the record has no package yet. */
   constructor(
     readonly connection: Connection,
     readonly path: string | null,
@@ -34,7 +34,7 @@ export class CodePackage implements Owner {
   ): Promise<T | Failure> {
     return this.path ? read(this, this.path + endpoint, args, fits, options) : nowhere();
   }
-  /** Answers what the server says, its refusals too: editors have places of their own for them. */
+  /** Returns refusals as well, because editors show them in places of their own. */
   async write(
     method: WriteMethod,
     endpoint: string,
@@ -45,14 +45,14 @@ export class CodePackage implements Owner {
       ? write(this, method, this.path + endpoint, body, isRecord, { patience: long_patience, ...options })
       : nowhere();
   }
-  /** The same for what may put out nothing at all. */
+  /** Runs code. Unlike `write`, it accepts an empty answer: a run may have no output. */
   async run(endpoint: string, body: RequestArgs): Promise<Answer | null | Failure> {
     const options = { if_lost: 'uncertain', patience: long_patience } as const;
     return this.path
       ? write(this, 'POST', this.path + endpoint, body, or_null(isRecord), options)
       : nowhere();
   }
-  /** The plain answer of `dispatch`, for hosts. */
+  /** For hosts: returns the unchecked answer. */
   async request(method: string, endpoint: string, keys: object): Promise<unknown> {
     if (!this.path) throw new Error(no_record);
     if (is_session_over(this)) throw new Error('The session has ended');
@@ -75,7 +75,7 @@ const nowhere = () => new Failure('refused', no_record);
 
 export type LinkId = number | string | null;
 
-/** The id in the value of a link field, however the link is written. */
+/** The id in a link field's value, which can be an id, a text, a pair or an object. */
 export function link_id(value: unknown): LinkId {
   if (typeof value === 'string') {
     const id = Number.parseInt(value, 10);
@@ -85,5 +85,5 @@ export function link_id(value: unknown): LinkId {
   return is_id(id) ? id : null;
 }
 
-/** A record that the server does not know yet owns no code. */
+/** An unsaved record has no code on the server. */
 export const is_new = (record: DataRecord | false) => !record || !known_to_server(record.id);

@@ -11,7 +11,7 @@ const paths = ['methods.py', 'helpers.py', 'tests/test_methods.py'];
 const stored = (path: string) => code_of('portal-models', 1).text(path);
 
 test.each(Array.from({ length: 12 }, (_, seed) => seed))(
-  'two editors of a package show what the server has, and no older text goes over a newer one: %i',
+  'two editors of one package never overwrite newer text, and end with the text of the server, seed %i',
   async seed => {
     const dice = new Dice(seed);
     vi.spyOn(console, 'error').mockImplementation(() => {});

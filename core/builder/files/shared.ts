@@ -4,13 +4,10 @@ import type { CodePackage } from './package';
 import { Turns } from './turns';
 import type { WorkingCopy } from './working-copy';
 
-/**
- * What all who edit one package have in common: its own editor, the workspace, and those who left it while their
- * writes are still on their way.
- */
+/** What all editors of one package share: its own editor, the workspace, and closed editors whose saves still run. */
 class SharedPackage {
   readonly turns = new Turns();
-  /** Editors come and go without a word. */
+  /** Weak references, because editors don't report when they are closed. */
   private readonly copies = new Set<WeakRef<WorkingCopy>>();
 
   add(copy: WorkingCopy) {

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 
-/** Which files are open, in the order of opening, and which one is shown. */
+/** The open files, in the order in which they were opened, and the active one. */
 export class Tabs {
   @observableRef accessor open: readonly string[] = [];
   @observable accessor active: string | null = null;

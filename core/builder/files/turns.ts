@@ -4,12 +4,12 @@ const settled = (work: Promise<unknown>) =>
     () => {},
   );
 
-/** Requests that touch the same file go one after another; others don't wait for each other. */
+/** Queues requests by file. Those for the same file run one after another; others don't wait. */
 export class Turns {
   private readonly last = new Map<string, Promise<void>>();
   private last_of_all: Promise<void> = Promise.resolve();
 
-  /** Work on some files. It takes its place at once, however late it begins. */
+  /** Queues work on some files. Its place in the queue is fixed at once. */
   take<T>(paths: readonly string[], work: () => Promise<T>): Promise<T> {
     const before = [this.last_of_all, ...paths.map(path => this.last.get(path))];
     const mine = Promise.all(before).then(work);
@@ -18,7 +18,10 @@ export class Turns {
     return mine;
   }
 
-  /** One after another. All take their places now: what is asked for later comes later, whichever file it is. */
+  /**
+   * Queues several works that run one after another. Their places are fixed at once, so later requests for any of these
+   * files wait.
+   */
   take_in_row<T>(row: readonly { path: string; work: () => Promise<T> }[]): Promise<T[]> {
     let former: Promise<unknown> = Promise.resolve();
     const all = row.map(({ path, work }) => {
@@ -30,7 +33,7 @@ export class Turns {
     return Promise.all(all);
   }
 
-  /** Work on the package as a whole: after all that was asked before, ahead of all that comes later. */
+  /** Queues work on the whole package: after all earlier requests and before all later ones. */
   take_all<T>(work: () => Promise<T>): Promise<T> {
     const mine = Promise.all([this.last_of_all, ...this.last.values()]).then(work);
     this.last_of_all = settled(mine);

@@ -38,11 +38,11 @@ export interface UploadOutcome {
   failed: string[];
 }
 
-/** Who shows the files. Called together with the change itself. */
+/** Called when files change, so that the editor's tabs and messages follow. */
 export interface FilesView {
   moved(from: string, to: string): void;
   removed(path: string): void;
-  /** The server's text has taken the place of what was typed and not saved. */
+  /** The server's text has replaced the unsaved text `typed`. */
   replaced(path: string, typed: string): void;
   /** The server says whether the package's methods can be loaded. */
   status?(status: string): void;
@@ -50,7 +50,7 @@ export interface FilesView {
 
 const is_listing = object_with_list<{ files: FileEntry[]; dirs?: FileEntry[] }>('files');
 
-/** A text, or the description of what is none. */
+/** A file's text, or a description of a binary file. */
 const has_text = object_with_text<Answer>('content');
 const is_file = (answer: unknown): answer is Answer =>
   is_done(answer) && (answer.binary === true || has_text(answer));
@@ -61,19 +61,19 @@ const has_place = (entries: readonly FileEntry[], path: string) => {
 };
 
 /**
- * The files of one package while they are edited. All that it begins belongs to that package: an editor that turns
- * to another one takes a new working copy, and late answers end here. Others who edit the same package have copies of
- * their own, which learn what this one reads and writes: older texts must not go over newer ones.
+ * The files of one package while they are edited. An editor that turns to another package creates a new working copy,
+ * so late answers can't reach the wrong package. Several editors of one package have a working copy each. These copies
+ * tell each other what they load and save, so that older text never overwrites newer text.
  */
 export class WorkingCopy {
   @observableRef accessor listing: Listing = { files: [], folders: [] };
-  /** Why the last list could not be read, in the server's words. */
+  /** The server's message if the last list could not be loaded. */
   list_error = '';
   @observable accessor methods_status = 'ok';
-  /** As read, or as edited since. */
+  /** The text of each file, with unsaved edits. */
   readonly texts = observable.map<string, string>(undefined, { deep: false });
   readonly binaries = observable.map<string, BinaryFileInfo>(undefined, { deep: false });
-  /** Edited since they were saved, in the order of their first edit. */
+  /** Open files with unsaved edits, in the order of the first edit. */
   readonly dirty = observable.set<string>(undefined, { deep: false });
   /** Open files that the package does not have yet. */
   readonly missing = observable.set<string>(undefined, { deep: false });
@@ -81,9 +81,12 @@ export class WorkingCopy {
   @observable private accessor uploads = 0;
   private readonly shared: ReturnType<typeof shared_package>;
   private readonly listings = latestOnly();
-  /** The texts that the server may hold: more than one after a save whose answer got lost. */
+  /** The texts that the server may have for each file: more than one after a save without an answer. */
   private readonly stored = new Map<string, string[]>();
-  /** How often a file's text gave way to another one than its editor's. */
+  /**
+   * Counts how often a file's text was replaced by anything but an edit. A waiting save uses it to notice that its text
+   * is outdated.
+   */
   private readonly replaced = new Map<string, number>();
   private readonly renamed = new Set<string>();
 
@@ -97,7 +100,7 @@ export class WorkingCopy {
   private get turns() {
     return this.shared.turns;
   }
-  /** The other copies that have this file, open or put away. */
+  /** The working copies of other editors that have loaded this file, too. */
   private others_with(path: string): WorkingCopy[] {
     return this.shared.others_than(this).filter(copy => copy.has(path));
   }
@@ -114,14 +117,14 @@ export class WorkingCopy {
   @computed get uploading(): boolean {
     return this.uploads > 0;
   }
-  /** A file that could not be read must not be replaced by what is typed into its empty editor. */
+  /** False for a file that failed to load: text typed into its empty editor must not overwrite it. */
   can_edit(path: string): boolean {
     return this.texts.has(path) || this.missing.has(path);
   }
 
   // Reading
 
-  /** The newest list, or false when there was none. */
+  /** Loads the list of files. Returns false if that fails. */
   async list(): Promise<Listing | false> {
     if (!this.exists) return false;
     const is_latest = this.listings();
@@ -146,7 +149,7 @@ export class WorkingCopy {
     this.view.status?.(this.methods_status);
   }
 
-  /** Reads a file unless its text is here already. */
+  /** Loads a file, unless it is loaded already. */
   open(path: string): Promise<void> {
     return this.turns.take([path], async () => {
       if (!this.texts.has(path) && !this.binaries.has(path)) await this.read(path, true, { tell: true });
@@ -154,8 +157,8 @@ export class WorkingCopy {
   }
 
   /**
-   * Reads the open files again. What was typed and not saved stays, unless `theirs_first`: then somebody has
-   * worked on the files for this person, and a file that both changed takes the server's text.
+   * Loads the open files again. Unsaved text stays, unless `theirs_first` is set. Then an agent or a revert has changed
+   * the files, and the server's text wins.
    */
   async reread(theirs_first = false): Promise<void> {
     const others = theirs_first ? this.shared.others_than(this) : [];
@@ -183,7 +186,7 @@ export class WorkingCopy {
     if (answer.binary === true) this.take_binary(path, answer);
     else this.take_text(path, String(answer.content ?? ''), theirs_first);
   }
-  /** A file that could not be read may be gone. */
+  /** Called when a file failed to load. It may have been deleted, so look for it in the list. */
   private async look_for(path: string, { kind }: Failure): Promise<void> {
     if (kind === 'unreachable' || kind === 'ended' || this.is_changed(path)) return;
     const listing = await this.list();
@@ -223,7 +226,7 @@ export class WorkingCopy {
 
   // Editing and saving
 
-  /** Answers false where typing could destroy what nobody has read. */
+  /** Returns false if the file isn't loaded: a save would overwrite text that the user has never seen. */
   @action edit(path: string, text: string): boolean {
     if (!this.can_edit(path)) return false;
     this.texts.set(path, text);
@@ -231,14 +234,14 @@ export class WorkingCopy {
     return true;
   }
 
-  /** Whether the text is another one than the server is known to have. */
+  /** Whether the text may differ from the server's. */
   private is_changed(path: string): boolean {
     const text = this.texts.get(path);
     if (text === undefined) return false;
     const stored = this.stored.get(path);
     return this.dirty.has(path) || stored?.length !== 1 || stored[0] !== text;
   }
-  /** Nobody looks at the file any more. Its text is kept, and is not saved with the others. */
+  /** Called when the file's tab is closed. Its unsaved text stays, but `save_all` skips it. */
   put_away(path: string) {
     this.dirty.delete(path);
   }
@@ -252,8 +255,8 @@ export class WorkingCopy {
   }
 
   /**
-   * Answers whether the server has the text as it was when this was asked. What is typed meanwhile stays marked. Text
-   * that the server's own has replaced while the save waited is not sent.
+   * Saves the text as it is now, and returns whether the server has it. Later edits stay marked as unsaved. If the
+   * server's text replaces this one before the save starts, nothing is sent.
    */
   save(path: string): Promise<boolean> {
     return this.turns.take([path], this.saving_of(path));
@@ -281,7 +284,7 @@ export class WorkingCopy {
     };
   }
 
-  /** Answers the files that could not be saved. */
+  /** Returns the files that could not be saved. */
   async save_all(): Promise<string[]> {
     const paths = [...this.dirty];
     const row = paths.map(path => ({ path, work: this.saving_of(path, true) }));
@@ -298,7 +301,7 @@ export class WorkingCopy {
     return is_done(await this.write('PUT', '/file', body));
   }
 
-  // The tree. A write without a clear answer may have been done all the same: the list tells.
+  // Creating, moving and deleting. If the answer is lost, the list of files tells whether it was done.
 
   create(path: string): Promise<boolean> {
     return this.change_tree(
@@ -317,7 +320,7 @@ export class WorkingCopy {
       after => has_place(after.folders, path),
     );
   }
-  /** Into another folder, under the same name. */
+  /** Moves a file to another folder. Its name stays. */
   async move(from: string, folder: string): Promise<boolean> {
     const to = path_in(normalize_path(folder), name_of(from));
     if (to === from) return true;
@@ -339,7 +342,7 @@ export class WorkingCopy {
       after => !has_place(after.files, path),
       () => {
         this.remove(path);
-        // What somebody has typed there can be saved as a new file.
+        // Other editors keep unsaved text of the deleted file. It can be saved as a new file.
         for (const copy of this.others_with(path)) if (!copy.is_changed(path)) copy.note_gone(path);
       },
     );
@@ -354,7 +357,7 @@ export class WorkingCopy {
   ): Promise<boolean> {
     if (!this.exists || !paths[0]) return Promise.resolve(false);
     return this.turns.take(paths, async () => {
-      // Somebody else may have made a file there since the list was read.
+      // Another user may have created a file at this path since the list was loaded.
       const before = is_free_for && (await this.list());
       if (is_free_for && !(before && is_free_for(before))) return false;
       const answer = await this.write(...request, { if_lost: 'caller' });
@@ -389,19 +392,22 @@ export class WorkingCopy {
     this.forget(path);
     this.view.removed(path);
   }
-  /** The next look at the file reads it again. */
+  /** Drops a file's text, so that it is loaded again when it is opened. */
   @action forget(path: string) {
     this.replaced.set(path, (this.replaced.get(path) ?? 0) + 1);
     for (const kept of [this.texts, this.binaries, this.dirty, this.missing, this.stored]) kept.delete(path);
   }
-  /** The package has become another version of itself. */
+  /** Called when the package was reverted: all texts are outdated. */
   @action forget_texts() {
     this.listing = { ...this.listing, files: [] };
     for (const path of [...this.texts.keys(), ...this.missing]) this.forget(path);
     for (const copy of this.shared.others_than(this))
       for (const path of copy.known) in_background(copy.renew(path));
   }
-  /** The server has another text now, whether it can be read or not: the older one must not go back there. */
+  /**
+   * Called when the server's text has changed. Drops the old text first, so that it can't be saved again if the load
+   * fails.
+   */
   private async renew(path: string): Promise<void> {
     const was_there = !this.missing.has(path);
     this.give_up(path);
@@ -413,7 +419,7 @@ export class WorkingCopy {
     this.forget(path);
     if (typed !== undefined) this.view.replaced(path, typed);
   }
-  /** Back to what the server has, in closed files as well. */
+  /** Discards unsaved text, also in closed files, and loads the open ones again. */
   async discard(): Promise<void> {
     const open = [...this.dirty];
     runInAction(() => {
@@ -422,7 +428,7 @@ export class WorkingCopy {
     await Promise.all(open.map(path => this.open(path)));
   }
 
-  /** One after another. A file that is open shows what was uploaded, unless somebody has typed there since. */
+  /** Uploads files one after another. An open file shows its new content, unless the user has edited it meanwhile. */
   async upload(files: readonly GivenFile[], folder: string): Promise<UploadOutcome & { last: string }> {
     this.uploads++;
     const row = files.flatMap(file => {
@@ -454,14 +460,14 @@ export class WorkingCopy {
     const is_typed_since = () => this.is_changed(path) && this.texts.get(path) !== before;
     if (is_written && !is_typed_since()) this.give_up(path);
     if (is_written) for (const copy of this.others_with(path)) in_background(copy.renew(path));
-    // Without a clear answer the server may have it all the same.
+    // The server may have the file although the upload seemed to fail. So load it in any case.
     const answer = is_open && (await this.ask(path));
     if (answer && !is_typed_since()) await this.take(path, answer, true);
     else if (is_done(answer) && typeof answer.content === 'string') this.stored.set(path, [answer.content]);
     return is_written;
   }
 
-  /** Work on the package as a whole, such as a commit: after the writes that were asked before. */
+  /** Runs work on the whole package, such as a commit, after all earlier writes. */
   as_a_whole<T>(work: () => Promise<T>): Promise<T> {
     return this.turns.take_all(work);
   }

@@ -17,11 +17,11 @@ test.each([
   ['assets', 'data/a.bin', "{{ read_asset('@house/data/a.bin') }}"],
   ['assets', 'logo.png', "{{ asset('@house/logo.png') }}"],
   ['css', null, '@house'],
-])('how a template refers to a file of a package: %s %s', (kind, path, snippet) => {
+])('the template snippet for a file of a package: %s %s', (kind, path, snippet) => {
   expect(reference_for('house', kind, path)).toBe(snippet);
 });
 
-test('styles are previewed as typed; a package of code has no preview', async () => {
+test('the preview shows typed styles, and a package of code has none', async () => {
   const editor = await open_editor<PackageEditorScreen>(305, 2);
   expect([editor._mainFilename, editor.previewCandidates]).toEqual(['styles.css', ['styles.css']]);
   editor.onCodeChange('h1 { color: red }');

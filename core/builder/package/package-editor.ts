@@ -28,7 +28,7 @@ const is_preview = object_with<{ html?: string; pdf?: string }>({
   pdf: optional(is_text),
 });
 
-/** A package that other code, reports and templates make use of. */
+/** Edits a package of code, styles, templates or files that reports and other code can use. */
 export class PackageEditorScreen extends CodeEditorScreen {
   @observable accessor centerView = 'code';
   @observable accessor previewFormat = 'html';

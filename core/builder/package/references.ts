@@ -1,4 +1,4 @@
-/** What a template writes to use a file of a package: the first rule that fits. */
+/** The snippet with which a template uses a file of a package. */
 export function reference_for(import_name: string, kind: string, path?: string | null): string {
   const name = import_name || '<import_name>';
   if (!path) return `@${name}`;

@@ -15,11 +15,11 @@ test.each([
   ['[1, 2,3]', [1, 2, 3]],
   ['7 x 12abc', [7, 12]],
   ['', []],
-])('record ids: %j', (text, ids) => {
+])('reads record ids from the text %j', (text, ids) => {
   expect(parse_ids(text)).toEqual(ids);
 });
 
-test('a report is previewed as it is typed, in its language', async () => {
+test('the preview of a report shows the typed text in the chosen language', async () => {
   const editor = await open_letter();
   await editor.setCenterView('preview');
   expect([editor.previewIds, requests('/run').length]).toEqual(['[1, 2]', 0]);
@@ -46,7 +46,7 @@ test('a report is previewed as it is typed, in its language', async () => {
   expect([editor.previewError, editor.previewLoading]).toEqual(['Could not save report.html', false]);
 });
 
-test("a workbook is downloaded once, at the end of an agent's turn", async () => {
+test('a spreadsheet is downloaded once, when the agent has finished its turn', async () => {
   const editor = await open_editor<ReportEditorScreen>(306, 2);
   const link: any = { click: vi.fn(), remove: vi.fn() };
   vi.stubGlobal('document', { createElement: () => link, body: { appendChild: () => {} } });
@@ -61,7 +61,7 @@ test("a workbook is downloaded once, at the end of an agent's turn", async () =>
   expect(atob(link.href.split(',')[1])).toMatch(/^PK/);
 });
 
-test('sections are added, moved and taken out; what fails is kept', async () => {
+test('sections can be added, moved and removed, and a change that failed to save stays', async () => {
   const editor = await open_letter();
   await editor.addSectionFiles('pre', [file('a.pdf'), file('x/b.pdf'), file('c.pdf')]);
   await editor.addSection('post', file('a.pdf', 'another'));
@@ -97,7 +97,7 @@ test('sections are added, moved and taken out; what fails is kept', async () => 
   ]);
 });
 
-test('lists that could not be read are not replaced', async () => {
+test('sections and translations that failed to load are not overwritten', async () => {
   const editor = await open_letter();
   await editor.addSectionFiles('pre', [file('a.pdf')]);
   await turn_to(editor, 2);
@@ -115,7 +115,7 @@ test('lists that could not be read are not replaced', async () => {
   expect(letter().extra.sections.pre).toEqual([{ file: 'a.pdf' }, { file: 'b.pdf' }]);
 });
 
-test('translations that could not be saved stay, with the reason; another report has its own', async () => {
+test('translations that failed to save stay, with the reason, and do not show in another report', async () => {
   const editor = await open_letter();
   await editor.loadTranslations();
   await editor.addLanguage('fr');
@@ -141,7 +141,7 @@ test('translations that could not be saved stay, with the reason; another report
   expect([editor.translationsDirty, editor.translationDraft, editor.is_dirty]).toEqual([false, {}, false]);
 });
 
-test('what could not be saved is not published', async () => {
+test('a report is not published if a file can not be saved', async () => {
   const editor = await open_letter();
   editor.onCodeChange('new');
   await editor.loadTranslations();

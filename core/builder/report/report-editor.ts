@@ -13,7 +13,7 @@ import { message_of } from '../tasks';
 import { ReportSections, type SectionList, type Sections } from './sections';
 import { ReportTranslations } from './translations';
 
-/** Record ids as people list them: "[1, 2]", "7 x 12abc". */
+/** Reads the record ids in a typed text, such as "[1, 2]" or "7 x 12abc". */
 export function parse_ids(text: string): number[] {
   const pieces = text.replace(/[[\]]/g, ' ').split(/[\s,]+/);
   return pieces.map(piece => Number.parseInt(piece, 10)).filter(id => !Number.isNaN(id));
@@ -40,10 +40,10 @@ export class ReportEditorScreen extends CodeEditorScreen {
   @observable accessor pdfPreviewError: string | null = null;
   @observable accessor xlsxPreviewLoading = false;
   @observable accessor xlsxPreviewError: string | null = null;
-  /** A workbook is downloaded once, when the agent has finished its turn. */
+  /** True while a spreadsheet waits for the end of the agent's turn. It is downloaded once, at that time. */
   @observable accessor xlsxExportPending = false;
   @observable accessor publishing = false;
-  /** Both belong to the package that is shown. */
+  /** The sections and translations of the package that is shown. */
   @observableRef private accessor section_lists = new ReportSections(this.shown.copy);
   @observableRef private accessor texts = new ReportTranslations(this.shown.copy);
 
@@ -90,7 +90,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
   override get has_drafts(): boolean {
     return this.texts.is_dirty || this.section_lists.is_unsaved || super.has_drafts;
   }
-  /** Previews and what is published show them, too. */
+  /** Also saves sections and translations, because previews and published reports contain them. */
   override async save_first(): Promise<string | undefined> {
     const { texts, section_lists: lists } = this;
     if (texts.is_dirty && !(await texts.save())) return `Could not save the translations: ${texts.error}`;
@@ -182,7 +182,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
     const { pkg } = this.shown.copy;
     const failed = 'Publish to Tryton failed.';
     try {
-      // What is published must be what the person sees.
+      // Save first, so that the published report is the one on the screen.
       if (!(await this.saveRecord())) return this.notify(failed, 'error');
       const answer = await pkg.write('POST', '/publish_to_tryton', {}, { if_lost: 'uncertain' });
       if (is_lost(answer)) return;

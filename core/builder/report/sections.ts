@@ -25,13 +25,13 @@ const is_sections = object_with<Partial<Sections>>({
   available: optional(list_of(is_text)),
 });
 
-/** The files that go before and after a report's own text. */
+/** The files that are attached before ("pre") and after ("post") a report's own text. */
 export class ReportSections {
   @observableRef accessor lists: Sections = { pre: [], post: [], available: [] };
   @observable accessor loading = false;
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
-  /** The lists were changed here, and the server has not taken them. */
+  /** True if the lists have changes that the server hasn't saved. */
   @observable accessor is_unsaved = false;
 
   private is_read = false;
@@ -46,7 +46,7 @@ export class ReportSections {
       const answer = expect_answer(asked, is_sections, 'Load failed');
       const [pre, post, available] = [answer.pre ?? [], answer.post ?? [], answer.available ?? []];
       runInAction(() => {
-        // What could not be saved stays, with its reason.
+        // Keep changes that failed to save, with their error text.
         this.lists = this.is_unsaved ? { ...this.lists, available } : { pre, post, available };
         this.is_read = true;
       });
@@ -57,7 +57,7 @@ export class ReportSections {
     }
   }
 
-  /** The server's lists are replaced as a whole: nobody changes them before they were read. */
+  /** A save replaces the server's lists as a whole, so they must be loaded before the first change. */
   private async change(work: () => Promise<void>): Promise<void> {
     if (!this.is_read) await this.load();
     if (!this.is_read) return;
@@ -76,7 +76,7 @@ export class ReportSections {
     }
     await this.load();
   }
-  /** The server gets the lists in the order in which they were changed. */
+  /** Saves the lists. Several saves run in the order of the changes. */
   private async write(): Promise<void> {
     const { lists } = this;
     const names = (entries: readonly SectionEntry[]) => entries.map(({ file }) => ({ file }));
@@ -112,7 +112,7 @@ export class ReportSections {
   }
   private async upload(file: GivenFile, name: string): Promise<void> {
     const path = `sections/${name}`;
-    // Somebody else may have brought one of that name since.
+    // Another user may have uploaded a file with this name since the lists were loaded.
     const listing = await this.copy.list();
     if (listing && listing.files.some(entry => path_of(entry) === path)) return;
     const content = await common.readFile(file, 'data_url').catch(() => {
@@ -135,7 +135,9 @@ export class ReportSections {
     });
   }
 
-  /** The slot is a gap of the target list as it is now: 0 before the first entry. */
+  /**
+   * Moves an entry to a gap of the target list. `slot` counts the gaps before the move: 0 is before the first entry.
+   */
   async move(from: SectionList, position: number, to: SectionList, slot?: number): Promise<void> {
     const entry = this.lists[from][position];
     if (!entry) return;

@@ -21,7 +21,7 @@ const is_translations = description(
   object_with<Partial<Translations>>({ locales: optional(list_of(is_text)) }),
 );
 
-/** A report's texts in other languages. What was typed stays until the server has it. */
+/** A report's texts in other languages. Typed translations stay until the server has saved them. */
 export class ReportTranslations {
   @observableRef accessor stored: Translations = nothing;
   @observableRef private accessor typed: { readonly [locale: string]: Catalogue } = {};
@@ -40,7 +40,7 @@ export class ReportTranslations {
   @computed get is_dirty(): boolean {
     return Object.values(this.typed).some(texts => Object.keys(texts).length > 0);
   }
-  /** A catalogue is saved as a whole: nothing is taken before the server's was read. */
+  /** A save replaces all texts of a language, so edits are ignored until the stored ones are loaded. */
   @action set(locale: string, source: string, text: string) {
     if (this.stored === nothing) return;
     this.typed = { ...this.typed, [locale]: { ...this.typed[locale], [source]: text } };

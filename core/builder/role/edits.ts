@@ -1,7 +1,10 @@
 import type { RoleEditorScreen, RoleLinkedView } from './role-editor';
 import { type FlatNode, type NodeId, type Position, type RoleView, roleTree, type Tree } from './role-tree';
 
-/** Edits of a role's draft. None is taken while it is being read or saved, and only what has an effect counts. */
+/**
+ * Edits of a role's draft. They are ignored while the role loads or saves. Edits that change nothing don't make it
+ * unsaved.
+ */
 
 export interface NewItem {
   kind: string;
@@ -14,7 +17,7 @@ export function set_role_value(editor: RoleEditorScreen, name: string, value: un
   editor._touch();
 }
 
-/** Answers whether the menu is another one now. */
+/** Replaces the menu, and returns whether that changed anything. */
 export function change_menu(editor: RoleEditorScreen, menu: Tree): boolean {
   if (editor.locked || menu === editor.menu) return false;
   editor.menu = menu;
@@ -98,7 +101,10 @@ export function drop_new(
   return node.id;
 }
 
-/** The entry keeps the id of the line, so that the server moves the line and makes no second one. */
+/**
+ * Moves a supporting line into the menu. The entry keeps the line's id, so that the server doesn't create a second
+ * line.
+ */
 export function promote(
   editor: RoleEditorScreen,
   line_id: number,

@@ -17,7 +17,7 @@ import { type Answer, is_done } from '../files/package';
 import type { RoleEditorScreen, ViewPickerState } from './role-editor';
 import type { NodeId, RoleView } from './role-tree';
 
-/** What stands around the menu: suggestions, icons, the view picker, the access matrix and the preview. */
+/** The panes beside the role's menu: suggestions, icons, the view picker, the access matrix and the preview. */
 
 /** Views that may be missing in the menu. */
 export interface Suggestions {
@@ -28,7 +28,7 @@ export interface Icons {
   records?: readonly unknown[];
   bundled?: readonly unknown[];
 }
-/** The menu as one user gets it. The host shows more of it than is named here. */
+/** The menu as one user sees it. The host gets all members that the server sends. */
 export interface MenuPreview {
   user?: { id: number | string } | null;
   [name: string]: unknown;
@@ -45,12 +45,12 @@ const page_size = 50;
 const filter_delay = 250;
 
 interface Reading {
-  /** The flag that is set meanwhile. */
+  /** The editor's flag that is true during the load. */
   busy?: 'matrixLoading' | 'previewLoading';
   args?: object;
 }
 
-/** Reads something of the role. Only the newest answer counts, and none of a role that was left. */
+/** Loads something for the role. The answer is dropped if a newer request has started, or if another role is shown. */
 async function read_of_role<T>(
   editor: RoleEditorScreen,
   path: string,
@@ -84,7 +84,7 @@ export async function load_icons(editor: RoleEditorScreen): Promise<void> {
     editor.icons = { records: icons.records ?? [], bundled: icons.bundled ?? [] };
 }
 
-/** At most once for each view, also when it fails. */
+/** Loads a view's fields or actions. Each view is tried once, even if that fails. */
 export async function load_of_view(
   editor: RoleEditorScreen,
   name: 'viewFields' | 'viewActions',
@@ -166,7 +166,7 @@ export function toggle_picked(editor: RoleEditorScreen, view: RoleView) {
 
 export function add_picked(editor: RoleEditorScreen): NodeId[] {
   const { picker } = editor;
-  // Nothing can be added now: what was ticked stays.
+  // The role is loading or saving. Keep the picked views.
   if (!picker || editor.locked) return [];
   const target = editor.addTargetNode;
   const placed = picker.selected.flatMap(view => {
@@ -203,7 +203,7 @@ export async function set_matrix_level(
     editor._snack('Save or discard your menu changes first');
     return;
   }
-  // A matrix that is being read now doesn't know of this.
+  // A running load of the matrix may lack this change, so drop its answer.
   const is_latest = editor.tasks.begin('matrix');
   editor.matrixLoading = false;
   const matrix = await write(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_done);

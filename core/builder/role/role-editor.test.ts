@@ -33,7 +33,7 @@ test('new entries in a new group are saved at their place, and stay selected', a
   ]);
 });
 
-test('a view stands in the menu once; a line that grants it is moved there', async () => {
+test('a view can be in the menu only once, and adding it moves its supporting line there', async () => {
   const editor = await open(1);
   expect(editor.dropNew({ kind: 'view', view: { id: 1, name: 'Sales' } }, null, 'after')).toBeNull();
   expect([snackTexts(connection), editor.selectedId, editor.dirty]).toEqual([
@@ -64,7 +64,7 @@ test('linked views are granted and revoked with the save', async () => {
   expect(states()).toEqual(['granted', 'missing', 'granted']);
 });
 
-test('a save whose answer was lost makes no entry twice', async () => {
+test('saving again after a lost answer creates no duplicate entries', async () => {
   const editor = await open(1);
   const group = editor.dropNew({ kind: 'category' }, null, 'after')!;
   editor.dropNew({ kind: 'heading' }, group, 'inside');
@@ -109,7 +109,7 @@ test('a role that was created but could not be opened is not created again', asy
   await until(() => editor.roleId === id, 'its editor');
 });
 
-test('a creation whose answer was lost is looked for', async () => {
+test('a role is not created twice if the first answer is lost', async () => {
   const editor = await open();
   editor.setNewRoleValue('name', 'Sales');
   server.world.faults.add({ path: '/role/new', drop: 'after', times: 1 });
@@ -118,7 +118,7 @@ test('a creation whose answer was lost is looked for', async () => {
   expect(server.world.db.all('portal.role')).toHaveLength(3);
 });
 
-test("a creation that can't tell the new role from an older one of its name is not begun", async () => {
+test('no role is created while older roles of its name can not be looked up', async () => {
   const editor = await open();
   editor.setNewRoleValue('name', 'Sales');
   server.world.faults.add({ path: '*/search_read', status: 500, times: 1 });
@@ -127,7 +127,7 @@ test("a creation that can't tell the new role from an older one of its name is n
   expect(await editor.createRole()).toBe(3);
 });
 
-test('a fixed role is not saved, and a failed load keeps what is there', async () => {
+test('a read-only role is not saved, and a failed reload keeps its draft', async () => {
   const editor = await open(2);
   editor.setRoleValue('name', 'Stock');
   expect([editor.readonlyRole, await editor.save(), requests('/editor', 'POST')]).toEqual([true, false, []]);
@@ -141,7 +141,7 @@ test('a fixed role is not saved, and a failed load keeps what is there', async (
   expect([editor.roleDraft.name, editor.dirty]).toEqual(['Warehouse', false]);
 });
 
-test('a role that could not be read has no draft: the one before it stays as it is', async () => {
+test('edits after a failed load do not end up in the role that was shown before', async () => {
   const editor = await open(1);
   editor.setRoleValue('name', 'Sellers');
   server.world.faults.add({ path: '/role/2/editor', status: 500, times: 1 });
@@ -159,7 +159,7 @@ test('a role that could not be read has no draft: the one before it stays as it 
   expect([editor.isNewRole, editor.role, await editor.save()]).toEqual([true, null, false]);
 });
 
-test('the picker asks once for what was typed in one go, and adds what was ticked', async () => {
+test('the view picker sends one request for quick typing, and adds the picked views', async () => {
   const editor = await open(1);
   editor.openPicker(1);
   await until(() => !editor.picker!.loading);

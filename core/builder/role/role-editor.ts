@@ -26,7 +26,7 @@ export interface Role {
   readonly?: boolean;
   [name: string]: unknown;
 }
-/** A view that the role may open although its menu doesn't have it. */
+/** Lets the role open a view that isn't in its menu. */
 export interface RoleSupportingLine {
   id: number;
   view: RoleView | null;
@@ -45,13 +45,13 @@ export interface ViewPickerState {
   results: readonly RoleView[];
   total: number;
   loading: boolean;
-  /** In the order in which they were ticked. */
+  /** In the order in which they were picked. */
   selected: readonly RoleView[];
 }
 
-/** What one role may see and open. Everything is a draft until it is saved as a whole. */
+/** Edits what a role may see and open: its menu, and its access to other views. */
 export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload> {
-  // The draft. Lists and objects are replaced, never changed in place.
+  // The draft. Its lists and objects are replaced, never changed in place.
   @observableRef accessor role: Role | null = null;
   @observableRef accessor roleDraft: { readonly [name: string]: unknown } = {};
   @observableRef accessor menu: Tree = [];
@@ -63,7 +63,7 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   @observable accessor selectedId: NodeId | null = null;
   @observableRef accessor collapsed: Collapsed = {};
   @observable accessor addTarget: NodeId | null = null;
-  /** What the server had when it was last read. */
+  /** The server's answer to the last load or save. */
   stored: Partial<saving.RoleEditorPayload> = {};
 
   // A new role
@@ -100,7 +100,7 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   @computed get busy(): boolean {
     return this.saving || this.loading;
   }
-  /** Nothing can be changed now. */
+  /** True while the role can't be edited: it is loading, saving, or not loaded. */
   @computed get locked(): boolean {
     return this.busy || !this.role;
   }

@@ -1,10 +1,10 @@
-/** A number once the server has the entry, a text before. */
+/** A number for saved entries, a text for new ones. */
 export type NodeId = number | string;
 export type Position = 'before' | 'after' | 'inside';
 
 export interface RoleFieldRule {
   field: string;
-  /** No rule when empty, else "1" or "0". */
+  /** "1" or "0"; empty if the role has no rule. */
   visible: string;
   readonly: string;
   required: string;
@@ -17,7 +17,7 @@ export interface RoleView {
   [name: string]: unknown;
 }
 
-/** An entry of a role's menu. The server has them in a flat list, each with its parent and its place. */
+/** An entry of a role's menu. The server sends a flat list, in which `parent` and `sequence` tell an entry's place. */
 export interface FlatNode {
   id: NodeId;
   type: string;
@@ -34,7 +34,9 @@ export interface FlatNode {
 export interface RoleMenuNode extends FlatNode {
   children: Tree;
 }
-/** Never changed in place: what an edit leaves alone is shared, and an edit without effect answers the same list. */
+/**
+ * Immutable: an edit returns a new tree that shares its unchanged parts. An edit without effect returns the same tree.
+ */
 export type Tree = readonly RoleMenuNode[];
 
 export interface Place {
@@ -71,7 +73,10 @@ function buildTree(entries?: readonly FlatNode[] | null): Tree {
   return top;
 }
 
-/** A list that nobody has touched stays as it is numbered: other entries may hang on it. */
+/**
+ * Whether a list is still in the order of its sequence numbers. Then they are kept, because the server may sort other
+ * entries by them, too.
+ */
 const keepsSequences = (list: Tree, parent: NodeId | null): boolean =>
   list.every(
     (node, at) =>
@@ -113,7 +118,10 @@ function is_shown(node: RoleMenuNode): boolean {
   return canNest(node) && hasMenuContent(node);
 }
 
-/** "heading": a group that the menu shows as a mere title. "trailing": nothing comes below it. */
+/**
+ * Notes for the editor. "heading": the menu shows this group only as a title. "trailing": this title has nothing below
+ * it.
+ */
 function menuNotes(tree: Tree): Map<NodeId, string[]> {
   const notes = new Map<NodeId, string[]>();
   const note = ({ id }: RoleMenuNode, text: string) => notes.set(id, [...(notes.get(id) ?? []), text]);
@@ -156,7 +164,7 @@ const updateNode = (tree: Tree, id: unknown, patch: Patch): Tree =>
     return { ...node, ...(typeof patch === 'function' ? patch(node) : patch) };
   });
 
-/** Puts others in the place of one node. */
+/** Replaces a node by those that `put` returns. */
 function replace(tree: Tree, id: unknown, put: (node: RoleMenuNode) => Tree): Tree {
   const at = tree.findIndex(node => node.id === id);
   if (at >= 0) return [...tree.slice(0, at), ...put(tree[at]), ...tree.slice(at + 1)];
@@ -168,7 +176,7 @@ function replace(tree: Tree, id: unknown, put: (node: RoleMenuNode) => Tree): Tr
   return tree;
 }
 
-/** What was in it takes its place. */
+/** Removes a node. Its children take its place. */
 const removeNode = (tree: Tree, id: unknown): Tree => replace(tree, id, ({ children }) => children);
 const detach = (tree: Tree, id: unknown): Tree => replace(tree, id, () => []);
 
@@ -219,7 +227,7 @@ function visibleRows(tree: Tree, collapsed: Collapsed = {}, depth = 0): MenuRow[
   ]);
 }
 
-/** Where a drop goes, by how far down the target's row the pointer is. */
+/** Where a dropped entry goes. `fraction` tells how far down the target's row the pointer is, from 0 to 1. */
 function dropPosition(target: FlatNode, fraction: number): Position {
   if (canNest(target) && fraction > 0.3 && fraction < 0.7) return 'inside';
   return fraction < 0.5 ? 'before' : 'after';
@@ -264,7 +272,7 @@ function setFieldRule(
   return is_empty ? copy.filter(each => each !== rule) : copy;
 }
 
-/** A role's menu as a tree, for the editor and for the host that draws it. */
+/** Functions for a role's menu, for the editor and for the host that draws it. */
 export const roleTree = {
   newId,
   isNew,

@@ -23,11 +23,11 @@ export interface RoleEditorPayload {
   nodes?: FlatNode[];
   supporting?: RoleSupportingLine[];
   linked?: { [key: string]: RoleLinkedView };
-  /** Of a save: the ids that new entries have got. */
+  /** In the answer to a save: the ids of new entries, by their temporary ids. */
   saved?: { ids?: { [temporary_id: string]: number } };
 }
 
-/** What a save sends. */
+/** The body of a save. */
 export interface RoleDraft {
   role: { readonly [name: string]: unknown };
   nodes: FlatNode[];
@@ -55,7 +55,7 @@ export async function load(editor: RoleEditorScreen, given?: number): Promise<vo
   if (editor.mode === 'preview') in_background(editor.loadPreview());
 }
 
-/** Without a role there is nothing to edit. */
+/** Shows the server's data as the draft. An empty payload clears the editor. */
 export function apply(editor: RoleEditorScreen, payload: Partial<RoleEditorPayload>) {
   const { role = null, nodes, supporting, linked, saved } = payload;
   if (role?.id !== editor.roleId) editor.previewUser = null;
@@ -71,7 +71,7 @@ export function apply(editor: RoleEditorScreen, payload: Partial<RoleEditorPaylo
   editor.grants = [];
   editor.revokes = [];
   editor.changes = 0;
-  // They are read again when somebody looks at them.
+  // The matrix and the preview are loaded again when they are shown.
   editor.matrix = null;
   editor.previewData = null;
   const selected = saved?.ids?.[String(editor.selectedId)] ?? editor.selectedId;
@@ -95,7 +95,10 @@ export async function save(editor: RoleEditorScreen): Promise<boolean> {
   return editor.save_draft(id, editor.path_of(id), () => body_of(editor), 'Role saved');
 }
 
-/** Finds the entries that a lost save has made, and leaves out what it has done. */
+/**
+ * Called when the last save got no answer. Gives new entries the ids that this save has created, and drops the
+ * deletions, grants and revocations that it has done.
+ */
 export function take_over_saved(editor: RoleEditorScreen, now: RoleEditorPayload): void {
   const known = new Set((editor.stored.nodes ?? []).map(node => node.id));
   const free = (now.nodes ?? []).filter(node => !known.has(node.id));

@@ -7,7 +7,7 @@ import type { ScenarioEditorScreen } from './scenario-editor';
 
 with_server('rita@example.com');
 
-test('a scenario runs, and its runs can be looked at again', async () => {
+test('a scenario can be run, and the results of earlier runs can be shown again', async () => {
   const editor = await open_editor<ScenarioEditorScreen>(304, 1);
   editor.onCodeChange("def test_sale():\n    assert 'nowhere' in read('gone.py')\n");
   const output = await editor.runScenario();
@@ -19,7 +19,7 @@ test('a scenario runs, and its runs can be looked at again', async () => {
   expect(editor.output).toMatchObject({ summary: '0 of 1 passed', tests: [{ result: 'error' }] });
 });
 
-test('a new tool of an agent is marked as custom, and gets its code with its first save', async () => {
+test('a new agent tool is marked as custom, and gets its code with the first save', async () => {
   const editor = await open_view<AgentToolEditorScreen>(connection, 303);
   const record = () => editor.active_record as Record;
   await until(() => record()._changed.custom_tool);

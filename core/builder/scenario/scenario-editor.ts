@@ -20,7 +20,7 @@ const has_runs = object_with_list<{ runs: ScenarioRun[] }>('runs', list_of(objec
 export class ScenarioEditorScreen extends CodeEditorScreen {
   @observableRef accessor runs: readonly ScenarioRun[] = [];
   @observable accessor runsLoading = false;
-  /** Null until the server has said whether it is one. */
+  /** Whether the server is a test environment. Scenarios run only there. Null until the server has answered. */
   @observable accessor testEnvironment: boolean | null = null;
 
   override get _urlPrefix(): string {
@@ -73,7 +73,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
     await this.loadRuns();
     return this.output;
   }
-  /** Shows the results of an earlier run as if it had just ended. */
+  /** Shows the results of an earlier run like those of a new one. */
   @action showRunResults(run?: ScenarioRun | null): void {
     if (!run) return;
     const results = Array.isArray(run.results) ? run.results : [];

@@ -1,6 +1,6 @@
 import type { Level, TeamConfig } from './team-config';
 
-/** What one agent gets, and where it comes from. */
+/** The model, effort and iterations that one agent gets, and the settings that they come from. */
 export interface TeamPreviewRow {
   agent: number;
   model_name?: string;

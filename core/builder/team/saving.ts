@@ -20,7 +20,7 @@ export interface TeamEditorPayload {
   agents?: TeamAgent[];
   tenant?: TenantDefault | null;
 }
-/** Which team new sessions start on. */
+/** The team that new sessions start with. */
 export interface TenantDefault {
   configured?: number | null;
   [name: string]: unknown;
@@ -59,7 +59,7 @@ export function apply(editor: TeamEditorScreen, { team, models, agents, tenant }
   editor.previewAgent = editor.draft.lines.find(({ agent }) => agent)?.agent ?? null;
 }
 
-/** It tells of another team, and so does one that is on its way. */
+/** Clears the preview when another team is shown, and drops the answer of a running one. */
 export function forget_preview(editor: TeamEditorScreen) {
   editor.tasks.begin('preview');
   editor.preview = null;
@@ -88,7 +88,7 @@ export async function save(editor: TeamEditorScreen): Promise<boolean> {
   return editor.save_draft(id, `/ai/teams/${id}/save`, body, 'Team saved');
 }
 
-/** From here on the draft is the new team's, whether it can be opened or not: the next save changes that team. */
+/** Creates the team. The draft then belongs to it even if it can't be opened, so the next save changes it. */
 async function create(editor: TeamEditorScreen): Promise<boolean> {
   const draft = editor.draft!;
   const is_shown = editor.tasks.begin('draft');
@@ -99,13 +99,13 @@ async function create(editor: TeamEditorScreen): Promise<boolean> {
     );
     if (id instanceof Failure) return false;
     editor._snack('Team created', 'success');
-    // The person has turned to another team.
+    // The user has turned to another team.
     if (!is_shown()) return true;
     runInAction(() => {
       editor.subject = id;
       editor.draft = { ...draft, id };
       editor.changes = 0;
-      // Nobody knows the ids of its lines yet.
+      // The ids of the new team's lines are unknown. With `save_lost` the next save looks them up.
       editor.save_lost = true;
     });
     await open_record(editor, id).catch(error => editor._snack(message_of(error), 'error'));
@@ -115,7 +115,7 @@ async function create(editor: TeamEditorScreen): Promise<boolean> {
   }
 }
 
-/** Lines that a lost save has made are found by their agents. */
+/** Called when the last save got no answer. Lines that it has created are recognised by their agents. */
 export function take_over_saved(editor: TeamEditorScreen, { team }: TeamEditorPayload): void {
   const now = fromPayload(team);
   const draft = editor.draft!;

@@ -22,7 +22,7 @@ const agents = [
   { id: 6 },
 ];
 
-test('a team is cleaned when it comes, and goes back without the keys of the editor', () => {
+test('invalid settings of a loaded team are dropped, and keys of the editor are not sent', () => {
   expect([team.efforts, team.tiers]).toEqual([
     { 5: { low: 'high' }, 7: {} },
     { light: 1, standard: null, deep: 3 },
@@ -33,7 +33,7 @@ test('a team is cleaned when it comes, and goes back without the keys of the edi
   expect([sent.extra, '_k' in sent.lines[0], sent.lines[0].effort]).toEqual([true, false, { high: 'none' }]);
 });
 
-test('models are listed as long as something uses them', () => {
+test('lists all models that a team uses', () => {
   expect(config.modelsUsed(team)).toEqual([3, 1, 2, 5, 7]);
   const cleared = config.setMapCell(team, 5, 'low', '');
   expect(config.modelsUsed(cleared)).toEqual([3, 1, 2, 7]);
@@ -41,7 +41,7 @@ test('models are listed as long as something uses them', () => {
   expect(config.setTier(team, 'deep', 0).tiers.deep).toBeNull();
 });
 
-test('lines find their agents by id, then by key', () => {
+test('lines are matched to agents by id, then by key', () => {
   const { withLine, waiting, framework, custom } = config.agentGroups(team, agents);
   expect(withLine.map(({ agent }) => agent.id)).toEqual([1, 2]);
   expect([waiting.length, framework.map(({ id }) => id), custom.map(({ id }) => id)]).toEqual([

@@ -6,14 +6,14 @@ const efforts = new Set<unknown>(['default', 'none', 'low', 'medium', 'high']);
 
 export type Level = (typeof levels)[number];
 export type Tier = (typeof tiers)[number];
-/** What a model or an agent gets at each level of a session; nothing where it has no setting. */
+/** The effort of a model or an agent at each level of a session. Levels without a setting are missing. */
 type EffortMap = { readonly [level in Level]?: string };
 
-/** What one agent gets in place of the team's own settings, as the server has it. */
+/** The settings of one agent that replace those of its team, as the server stores them. */
 interface StoredLine {
   id?: number | null;
   agent?: number | null;
-  /** Finds the agent where its id doesn't. */
+  /** Identifies the agent if its id doesn't. */
   agent_key?: string | null;
   model?: number | null;
   effort?: EffortMap | null;
@@ -22,11 +22,11 @@ interface StoredLine {
 }
 export interface TeamLine extends StoredLine {
   effort: EffortMap;
-  /** Known to the editor alone. */
+  /** Identifies the line inside the editor. It isn't sent to the server. */
   _k: string;
 }
 
-/** Which models and efforts the agents of a session get, as the server has it. */
+/** The models and efforts for the agents of a session, as the server stores them. */
 export interface StoredTeam {
   id?: number | null;
   name: string;
@@ -38,7 +38,7 @@ export interface StoredTeam {
   lines?: readonly StoredLine[] | null;
   [name: string]: unknown;
 }
-/** Edits answer a new one and leave the given one alone. */
+/** A team in the editor. It is immutable: edits return a new one. */
 export interface TeamConfig extends StoredTeam {
   tiers: { readonly [tier in Tier]: number | null };
   efforts: { readonly [model_id: string]: EffortMap };
@@ -48,12 +48,12 @@ export interface TeamConfig extends StoredTeam {
 export interface TeamAgent {
   id: number;
   key?: string | null;
-  /** Of the framework; the others are custom ones. */
+  /** True for agents of the framework, false for custom ones. */
   base?: boolean;
   members?: number[];
   [name: string]: unknown;
 }
-/** Lists of the host give ids as texts. */
+/** The host's select boxes give ids as text. */
 export type ModelId = number | string | null | undefined;
 export interface TeamModel {
   id: number;
@@ -179,7 +179,7 @@ export const inheritedLineEffort = (draft: TeamConfig, line: TeamLine, level: Le
 
 export interface AgentGroups {
   withLine: { line: TeamLine; agent: TeamAgent }[];
-  /** Lines whose agent isn't there (yet). */
+  /** Lines whose agent doesn't exist on this server (yet). */
   waiting: { line: TeamLine; agent: null }[];
   framework: TeamAgent[];
   custom: TeamAgent[];
@@ -205,7 +205,7 @@ export function agentGroups({ lines }: TeamConfig, agents: readonly TeamAgent[])
   return groups;
 }
 
-/** The agents that a root may hand work to, level by level. */
+/** The root agent and those that it can delegate work to, `depth` levels down. */
 export function graphAgents(agents: readonly TeamAgent[], root: number, depth = 3): TeamAgent[] {
   const by_id = new Map(agents.map(agent => [agent.id, agent]));
   const seen = new Set<number>();

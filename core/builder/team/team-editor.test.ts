@@ -16,7 +16,7 @@ async function open(id?: number): Promise<TeamEditorScreen> {
 }
 const teams = () => server.world.db.all('agent.team');
 
-test('a team is edited with its preview beside', async () => {
+test('edits of a team show in its preview', async () => {
   const editor = await open(1);
   expect([editor.selectedPreview!.model_name, editor.canSave]).toEqual(['Large', false]);
   expect(editor.explain(editor.selectedPreview)).toEqual([
@@ -42,7 +42,7 @@ test('a team is edited with its preview beside', async () => {
   expect([editor.dirty, editor.level, teams()[0]!.lines[0].model]).toEqual([false, 'high', 1]);
 });
 
-test('only agents that matter are previewed, until all are asked for', async () => {
+test('the preview lists custom agents without a line only on request', async () => {
   const editor = await open(1);
   const shown = () => editor.previewRows.map(({ agent }) => agent);
   expect(shown()).toEqual([11, 12]);
@@ -76,7 +76,7 @@ test('a team that was created but could not be opened is not created again', asy
   expect(requests('/ai/teams/new')).toHaveLength(1);
 });
 
-test('a new team opens once it is created; a copy and the default for new sessions follow', async () => {
+test('a new team opens after its creation, and can become the default team and be duplicated', async () => {
   const editor = await open();
   editor.setField('name', 'Night shift');
   await until(() => editor.canSave);
@@ -97,7 +97,7 @@ test('a new team opens once it is created; a copy and the default for new sessio
   expect(editor.draft!.name).toBe('Night shift (Copy)');
 });
 
-test('of two loads the later one counts', async () => {
+test('the later of two loads wins', async () => {
   const editor = await open(1);
   server.world.faults.add({ path: '/ai/teams/1/editor', delay: 60, times: 1 });
   const late = editor.loadTeam(1);
@@ -109,7 +109,7 @@ test('of two loads the later one counts', async () => {
   expect(editor.loadError).toBe('Could not start a new team.');
 });
 
-test('after a lost save, no other team is saved in the place of the one that was left', async () => {
+test('repeating a lost save does not save the team that was opened meanwhile', async () => {
   const editor = await open(1);
   editor.setField('name', 'Renamed');
   server.world.faults.add({ path: '/ai/teams/1/save', drop: 'before', times: 1 });
@@ -124,7 +124,7 @@ test('after a lost save, no other team is saved in the place of the one that was
   ]);
 });
 
-test('a new team that could not be begun does not go into the team before it', async () => {
+test('edits after a failed start of a new team do not end up in the team that was shown before', async () => {
   const editor = await open(1);
   const { name } = teams()[0]!;
   server.world.faults.add({ path: '/ai/teams/blank', status: 500, times: 1 });
@@ -141,7 +141,7 @@ test('a new team that could not be begun does not go into the team before it', a
   expect([editor.isNewTeam, editor.locked, editor.preview]).toEqual([true, false, null]);
 });
 
-test('a team that is created while another one is opened stays apart from it', async () => {
+test('a late answer to the creation of a team does not change the team that was opened meanwhile', async () => {
   const editor = await open();
   editor.setField('name', 'Night shift');
   await until(() => editor.canSave);

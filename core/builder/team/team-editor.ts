@@ -24,17 +24,17 @@ interface ModelRow {
 
 const preview_delay = 300;
 
-/** One team of agents as a draft, with what the server makes of it beside. */
+/** Edits a team of agents, beside the server's preview of the settings that each agent gets. */
 export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload> {
   @observableRef accessor draft: TeamConfig | null = null;
   @observableRef accessor models: readonly TeamModel[] = [];
   @observableRef accessor agents: readonly TeamAgent[] = [];
-  /** Which team new sessions start on. */
+  /** The team that new sessions start with. */
   @observableRef accessor tenant: saving.TenantDefault | null = null;
   @observable accessor working = false;
   @observableRef accessor preview: TeamPreview | null = null;
   @observable accessor previewLoading = false;
-  /** Null for the team's own. */
+  /** Null for the team's default level. */
   @observable accessor previewLevel: Level | null = null;
   @observable accessor previewTier = '';
   @observable accessor previewAgent: number | null = null;
@@ -211,7 +211,7 @@ export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload
     this.edit(draft => config.setLineEffort(draft, key, level, effort));
   }
 
-  // What the server makes of the draft
+  // The preview
   runPreview(): Promise<void> {
     return saving.run_preview(this);
   }
@@ -238,7 +238,7 @@ export class TeamEditorScreen extends DraftEditorScreen<saving.TeamEditorPayload
     return this.draft ? config.inheritedLineEffort(this.draft, line, level) : level;
   }
 
-  // Lines for all agents that one of them may hand work to
+  // Adding lines for all agents that one agent can delegate work to
   @action openGraph(): void {
     const leaders = this.agents.filter(({ members }) => members?.length);
     const root = leaders.find(({ key }) => key === 'app_building_orchestrator') ?? leaders[0];

@@ -12,7 +12,7 @@ export interface PlanVerification {
   result?: unknown;
   [name: string]: unknown;
 }
-/** All that a plan holds. The host draws more of it than is named here. */
+/** An agent's plan. The host gets all members that the server sends. */
 export interface PlanContent {
   status?: string;
   verifications?: PlanVerification[];
@@ -26,7 +26,7 @@ const is_verified = object_with<{ status?: unknown; result?: unknown }>({});
 
 const poll_interval = 10_000;
 
-/** A plan of an agent, read again as long as somebody works on it. */
+/** Shows an agent's plan, and polls it while it is in progress. */
 export class AgentPlanViewerScreen extends ViewerScreen {
   @observableRef accessor planContent: PlanContent | null = null;
   @observable accessor currentPlanId: number | string | null = null;
@@ -49,7 +49,7 @@ export class AgentPlanViewerScreen extends ViewerScreen {
     this.stop_following?.();
     this.rest();
   }
-  /** Nothing more is asked, and what is on its way asks nothing again. */
+  /** Stops polling. The answer of a running request is dropped. */
   private rest() {
     this.stop_timer();
     this.tasks.forget();
@@ -103,7 +103,7 @@ export class AgentPlanViewerScreen extends ViewerScreen {
         each.id === verification_id ? { ...each, status: answer.status, result: answer.result } : each,
       );
       this.planContent = { ...plan, verifications };
-      // A poll that was asked before doesn't know of it.
+      // A running poll may lack this change, so drop its answer.
       this.tasks.forget();
       this.contentLoading = false;
       this.schedule();

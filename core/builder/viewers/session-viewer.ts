@@ -8,7 +8,7 @@ import { object_with, optional } from '../../session/reading';
 import { read } from '../answers';
 import { ViewerScreen, viewed_record } from './shown';
 
-/** All that an agent's session holds. The host draws more of it than is named here. */
+/** An agent's session. The host gets all members that the server sends. */
 export interface SessionContent {
   parsed?: ConversationEntry[];
   session?: AgentSessionRecord;
@@ -21,7 +21,7 @@ const is_content = object_with<SessionContent>({
 const path_of = (uuid: string) => `/ai/sessions/${uuid}/content`;
 const uuid_of = (record: Record | null) => String(record?.get_value('uuid') || '') || null;
 
-/** A session of an agent, to be read. */
+/** Shows an agent's session. */
 export class AgentSessionViewerScreen extends ViewerScreen {
   @observableRef accessor sessionContent: SessionContent | null = null;
   @observable accessor presentationMode = 'parsed';
@@ -51,7 +51,7 @@ export class AgentSessionViewerScreen extends ViewerScreen {
     const uuid = given ?? this.currentUuid;
     if (!uuid) return;
     runInAction(() => {
-      // What another session said must not stand under this one's name.
+      // Don't show the former session's content while this one loads.
       if (uuid !== this.currentUuid) this.sessionContent = null;
       this.currentUuid = uuid;
     });
@@ -77,7 +77,7 @@ export class AgentSessionViewerScreen extends ViewerScreen {
       onError: message => this.notifications.addSnack({ message }),
     });
   };
-  /** Of any session, such as one that this one has handed work to. */
+  /** Loads any session, such as one that this session has started. */
   readonly fetchContent = async (uuid: string): Promise<SessionContent | null> => {
     const content = await read(this, path_of(uuid), {}, is_content);
     return content instanceof Failure ? null : content;

@@ -12,19 +12,22 @@ import { Tasks } from '../tasks';
 export const is_open = (screen: Screen): boolean =>
   !is_session_over(screen) && is_kept(screen) && is_in_sight(screen);
 
-/** The saved record that a viewer is about; null until the viewer is ready, for a new record, and once it is closed. */
+/**
+ * The saved record that a viewer shows. Null until the viewer is ready, for a new record, and once the viewer is
+ * closed.
+ */
 export function viewed_record(screen: Screen) {
   const record = screen.initialized && is_open(screen) && screen.active_record;
   return record && known_to_server(record.id) ? record : null;
 }
 
-/** A form that shows what an agent has made, beside the record that stands for it. */
+/** A form that shows an agent's session or plan, beside the record that stands for it. */
 export abstract class ViewerScreen extends FormScreen {
   @observable accessor contentLoading = false;
   @observable accessor contentError: string | null = null;
   protected readonly tasks = new Tasks();
 
-  /** What could not be read again stays, with the reason. */
+  /** Loads what the viewer shows. If a reload fails, the former content stays, with an error text. */
   protected async load_content<T>(
     path: string,
     fits: Shape<T>,

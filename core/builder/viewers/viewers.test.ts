@@ -23,7 +23,7 @@ function make_session(prompt: string): string {
 }
 const plan_row = () => server.world.db.all('agent.plan')[0]!;
 
-test('a session shows what was said, and its plan', async () => {
+test('the viewer shows the conversation of a session, and opens its plan', async () => {
   const [first, second] = [make_session('hello'), make_session('again')];
   const viewer = await open_view<AgentSessionViewerScreen>(connection, 352, of(1));
   await until(() => viewer.sessionContent, 'the session');
@@ -33,7 +33,7 @@ test('a session shows what was said, and its plan', async () => {
   await until(() => plan.active_record);
   expect(plan.active_record.id).toBe(1);
 
-  // The answer for the session that was left comes last.
+  // The answer for the former session arrives last.
   server.world.faults.add({ path: `/ai/sessions/${first}/content`, delay: 60, times: 1 });
   const late = viewer.refresh();
   await viewer.loadContent(second);
@@ -46,7 +46,7 @@ test('a session shows what was said, and its plan', async () => {
   expect(await viewer.fetchSession(first)).toEqual({ conversation: [] });
 });
 
-test('a plan is read again while somebody works on it, and never once it was closed', async () => {
+test('a plan in progress is polled until its viewer is closed', async () => {
   make_session('plan');
   plan_row().verifications = [
     { id: 1, status: 'open', title: 'Stock' },
@@ -75,7 +75,7 @@ test('a plan is read again while somebody works on it, and never once it was clo
   expect(asked()).toBe(settled);
 });
 
-test('a plan that is done is read once, and a new record not at all', async () => {
+test('a completed plan is not polled, and nothing is loaded for a new record', async () => {
   make_session('plan');
   plan_row().status = 'completed';
   const viewer = await open_view<AgentPlanViewerScreen>(connection, 353, of(1));

@@ -16,7 +16,7 @@ export interface Size {
   height: number;
 }
 
-/** A row of the workflow's states as the host draws it. Positions inside a loop are relative to the loop. */
+/** A state of the workflow, as the host draws it. Positions inside a loop are relative to the loop. */
 export interface DiagramNode extends Partial<Size> {
   id: string;
   type: string;
@@ -33,7 +33,7 @@ export interface DiagramNode extends Partial<Size> {
     [name: string]: unknown;
   };
   style?: Style;
-  /** The loop that the node lies in. */
+  /** The id of the loop that contains the node. */
   parentId?: string;
   extent?: 'parent';
   selected?: boolean;
@@ -64,7 +64,7 @@ export interface DiagramEdge {
   };
 }
 
-/** Where in the diagram a new node comes to stand. */
+/** The position of the first node. */
 export const first_place: Point = { x: 100, y: 300 };
 const loop_size: Size = { width: 560, height: 320 };
 const margin = 40;
@@ -77,7 +77,7 @@ export function text_in(row: Row, name: string): string | null {
   return typeof value === 'string' ? value : null;
 }
 
-/** What a node of an action shows of its kind. */
+/** The kind of action that a node runs, with the icon and name to show. */
 export function action_of(row: Row): { node_type?: unknown; icon?: unknown; rec_name?: unknown } | null {
   const action = row.get_value('integration.');
   return isRecord(action) ? action : null;
@@ -94,7 +94,10 @@ export function attributes_of(row: Row, name = 'extended_attributes'): Answer {
   return isRecord(value) ? value : {};
 }
 
-/** Only what is new counts as a change: somebody else may have moved the other nodes. */
+/**
+ * Writes attributes only if they differ. Another user may have moved the node, which must not be undone by an unchanged
+ * position.
+ */
 export function write_attributes(row: Row, values: Answer) {
   const before = attributes_of(row);
   const after = { ...before, ...values };
@@ -120,7 +123,7 @@ export function size_of(node: DiagramNode): Size {
   return sizes.get(node.type) ?? { width: 170, height: 72 };
 }
 
-/** What a loop must measure to hold the nodes in it. It only grows. */
+/** The size that a loop needs for its nodes. It never shrinks. */
 export function fitting_size(nodes: readonly DiagramNode[], loop: DiagramNode): Size {
   const { width, height } = size_of_loop(loop);
   const contents = contents_of(nodes, loop.id);
@@ -139,7 +142,7 @@ export const find_node = (nodes: readonly DiagramNode[], id: unknown) =>
 export const contents_of = (nodes: readonly DiagramNode[], loop_id: string) =>
   nodes.filter(({ parentId }) => parentId === loop_id);
 
-/** The loops around a node, the innermost first. One that names itself further out ends the row. */
+/** The loops around a node, innermost first. Stops when stored loops contain each other. */
 export function loops_around(nodes: readonly DiagramNode[], { id, parentId }: DiagramNode): DiagramNode[] {
   const loops: DiagramNode[] = [];
   const seen = new Set([id]);
@@ -181,7 +184,9 @@ export interface Crossing {
   other: DiagramNode | undefined;
 }
 
-/** Transitions that would lead into or out of a loop once the node lies in `loop_id`, or at the top level. */
+/**
+ * The transitions that would cross the border of a loop if the node moved into the loop `loop_id`, or to the top level.
+ */
 export function crossings(
   nodes: readonly DiagramNode[],
   edges: readonly DiagramEdge[],

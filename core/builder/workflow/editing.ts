@@ -31,7 +31,7 @@ import {
 import { is_placed } from './rows';
 import type { ActionTypeDefinition, WorkflowEditorScreen } from './workflow-editor';
 
-/** What the host's diagram gives when two nodes are joined. */
+/** Two nodes that the user has joined in the host's diagram. */
 export interface Connection {
   source: string;
   target: string;
@@ -47,7 +47,7 @@ const tell = (editor: WorkflowEditorScreen, message: string) =>
 
 // Loading
 
-/** The rows of the record that is shown now. Those that were not saved yet come along. */
+/** Loads the states and transitions of the workflow that is shown now. Unsaved ones are kept. */
 export function load_rows(editor: WorkflowEditorScreen) {
   const record = editor.active_record;
   if (!record) return;
@@ -60,13 +60,13 @@ export function load_rows(editor: WorkflowEditorScreen) {
         in_background(field.reload(record));
       else if (list.initialized && !list.data.loading) begin(editor, list);
     };
-    // A save reads its record once more, and its lists by themselves.
+    // After a save the same record loads again, but its lists load by themselves.
     if (field.current_record === record && field.screen) follow(field.screen);
     else field.initialize(record, true, (_record: Row, list: Screen) => follow(list), true);
   }
 }
 
-/** A workflow begins with a node. One whose nodes could not be read has some already. */
+/** Gives a new workflow its first node. A list that failed to load is empty as well, but must not get one. */
 function begin(editor: WorkflowEditorScreen, list: Screen) {
   const { records, load_failure } = list.data;
   if (list !== editor.nodes_field?.list_screen || records.length || load_failure) return;
@@ -184,7 +184,7 @@ export function end_drag(editor: WorkflowEditorScreen, id: number | string) {
   if (node.parentId) editor._resize_for_each_to_fit(node.parentId);
 }
 
-/** Puts a node into a loop, or with null at the top level. */
+/** Moves a node into a loop, or to the top level if `loop` is null. */
 function place(
   editor: WorkflowEditorScreen,
   { id, data }: DiagramNode,
@@ -234,10 +234,11 @@ export function ask_to_delete_node(editor: WorkflowEditorScreen, node: DiagramNo
   ask(editor, message, () => delete_node(editor, node));
 }
 
-/** The node goes first: where the server keeps it, its transitions stay as well. */
+/** Deletes the node before its transitions, because they must stay if the server refuses. */
 async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
   const row = data.record;
-  // A save that is on its way may bring transitions to the node that is gone by then.
+  // A save without an answer yet may have stored new transitions of this node. Find them first, or they would be left
+  // over.
   if (editor.active_record && !(await find_lost_rows(editor.active_record))) return;
   const node = editor.nodes.find(({ data }) => data.record === row || data.record.id === row.id);
   if (!node) return;
@@ -253,7 +254,7 @@ async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) 
   editor.follow_rows();
 }
 
-/** The server may have deleted them with their node. */
+/** Deletes a node's transitions, unless the server has deleted them with the node. */
 async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly Row[]) {
   const field = editor.transitions_field;
   const list = field?.screen?.data;
@@ -284,7 +285,7 @@ const set_text_if_new = (row: Row, name: string, text: string | null = null) => 
   if (text_in(row, name) !== text) row.set_value(name, text);
 };
 
-/** Its rows keep what people read of a node, so that its form shows it. */
+/** Writes a node's label and key to its row, so that the node's form shows them. */
 function write_node(editor: WorkflowEditorScreen, { data }: DiagramNode) {
   set_text_if_new(data.record, editor.nodes_rec_name, data.label);
   set_text_if_new(data.record, 'key', data.node_key);
@@ -304,7 +305,7 @@ function write_edge({ record, source, target, sourceHandle, targetHandle }: Diag
   set_if_new(record, 'source', Number(source));
   set_if_new(record, 'target', Number(target));
   const stored = attributes_of(record);
-  // Those of a transition that was never drawn by hand go without saying.
+  // The default handles are not stored, unless the transition has stored ones already.
   const handles = { sourceHandle, targetHandle };
   const is_usual = sourceHandle === 'right_source' && targetHandle === 'left_target';
   if (!is_usual || stored.sourceHandle || stored.targetHandle) write_attributes(record, handles);

@@ -16,7 +16,7 @@ import type { WorkflowEditorScreen } from './workflow-editor';
 
 const is_rows = list_of(isRecord);
 
-/** As browsers tell of it. On a phone, presses have no element. */
+/** A click in a browser. On a phone the event has no such target. */
 export interface PressEvent {
   target?: { getBoundingClientRect?(): { left: number; top: number } } | null;
 }
@@ -25,7 +25,7 @@ export interface Place {
   top: number;
 }
 
-/** Beside what was pressed. */
+/** The position beside the clicked element. */
 function beside(event: PressEvent | false): Place | undefined {
   const box = event && event.target?.getBoundingClientRect?.();
   return box ? { left: box.left + 30, top: box.top / 2 } : undefined;
@@ -37,7 +37,7 @@ function settings_id(row: Row): number | null {
   return id ? Number(id) : null;
 }
 
-/** Opens a row's form. Deleting the row there is the editor's business, as more than the row goes with it. */
+/** Opens a row's form. Its delete button calls `delete_row`, because a node is deleted with its transitions. */
 function open_popup(
   editor: WorkflowEditorScreen,
   field: One2ManyField | undefined,
@@ -79,17 +79,19 @@ export function open_node(editor: WorkflowEditorScreen, row: Row, event: PressEv
   });
 }
 
-/** The settings of an action are a record of their own, in a view that the kind of action names. */
+/**
+ * Opens the settings of a node's action. They are a record of their own, in a view that depends on the kind of action.
+ */
 export async function open_settings(editor: WorkflowEditorScreen, row: Row): Promise<void> {
   const view_id = settings_view_of(row);
   if (!view_id) return;
   const id = settings_id(row);
-  // A copy of a node names the same settings. Who changes them gets settings of their own.
+  // A duplicated node shares the settings of the original. Editing them must create new ones.
   const is_shared = (editor.nodes_field?.getRecords() ?? []).some(
     other => other !== row && other.get_value('integration_record') === row.get_value('integration_record'),
   );
   const copied = is_shared && id ? await read_settings(editor, view_id, id) : undefined;
-  // Blank settings would take the place of those that could not be read.
+  // Saving a blank form would replace settings that failed to load.
   if (copied instanceof Failure) return;
   const search: Domain = id && !is_shared ? [['id', '=', id]] : [];
   const open = new Action(
@@ -139,20 +141,23 @@ async function read_settings({ connection }: WorkflowEditorScreen, view_id: View
 }
 
 function copy_settings(form: Screen, blank: Row, stored: { readonly [name: string]: unknown }) {
-  // Rows of a list belong to the settings that have them.
+  // Leave out lists, because their rows belong to the original settings.
   const lists = form.fields.filter(is_one2many).map(({ name }) => name);
   const values = Object.entries(stored).filter(([name]) => name !== 'id' && !lists.includes(name));
   blank.take_values(Object.fromEntries(values));
 }
 
-/** The workflow may have been saved or read again while the dialog was open. */
+/**
+ * Links the node to its saved settings. A save or reload of the workflow may have replaced `row` while the dialog was
+ * open.
+ */
 function note_settings(editor: WorkflowEditorScreen, row: Row, { group, id }: Row) {
   const rows = editor.nodes_field?.getRecords() ?? [];
   const current = rows.find(each => each === row || each.id === row.id) ?? row;
   if (group) current.set_value('integration_record', `${group.model},${id}`);
 }
 
-/** What the steps before this one hand on, for the settings to refer to. */
+/** Loads the values that earlier steps provide, so that the settings can refer to them. */
 async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row) {
   const view_id = editor.nodes_field?.view_form?.id;
   if (!view_id || !known_to_server(row.id)) return;

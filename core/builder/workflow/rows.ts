@@ -15,11 +15,11 @@ import {
 } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
-/** The diagram follows the rows of the workflow: whatever changes them, a form, a save or a reload, is seen in it. */
+/** Updates the diagram when the workflow's rows change, be it by a form, a save or a reload. */
 
 const step = 300;
 
-/** Where nodes are drawn to which nobody has given a place. */
+/** Where nodes without a stored position are drawn. */
 const drawn_places = new WeakMap<Row, Point>();
 
 function place_of(row: Row, index: number): Point {
@@ -29,7 +29,7 @@ function place_of(row: Row, index: number): Point {
   drawn_places.set(row, place);
   return place;
 }
-/** Whether somebody has put the node where it is now. */
+/** Whether the user has placed the node. Other positions aren't saved. */
 export function is_placed({ position, data: { record } }: DiagramNode): boolean {
   const drawn = drawn_places.get(record);
   return !drawn || drawn.x !== position.x || drawn.y !== position.y || !!attributes_of(record).position;
@@ -105,7 +105,7 @@ function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
   return legends;
 }
 
-/** How each row looked when it was last drawn. */
+/** The values of each row when it was last drawn. */
 const drawn = new WeakMap<Row, string>();
 
 const columns = {
@@ -135,7 +135,7 @@ const rows_of = (editor: WorkflowEditorScreen) => ({
   links: editor.transitions_field?.getRecords() ?? [],
 });
 
-/** Changes whenever the diagram has to. */
+/** A value that changes whenever the diagram must be updated. */
 export function signature(editor: WorkflowEditorScreen): unknown[] {
   const { states, links } = rows_of(editor);
   return [
@@ -154,7 +154,7 @@ export function follow_rows(editor: WorkflowEditorScreen) {
   });
 }
 
-/** A save has given rows their ids. What leads to them goes on to do so. */
+/** A save gives new rows their final ids. Updates the loops and transitions that refer to them. */
 function take_new_ids(editor: WorkflowEditorScreen, states: readonly Row[], links: readonly Row[]) {
   const ids = new Map<number, number>();
   for (const { id, data } of editor.nodes)
@@ -188,7 +188,7 @@ function follow_states(editor: WorkflowEditorScreen, rows: readonly Row[]) {
   if (differ(nodes, editor.nodes)) editor.set_nodes(parent_first(nodes));
 }
 
-/** What the host knows of a node stays: where it has just been dragged, that it is selected. */
+/** Updates a node from its row. The position and the selection stay, because only the host knows the latest ones. */
 function redrawn(former: DiagramNode, node: DiagramNode): DiagramNode {
   const { parentId: _parent, extent: _extent, ...kept } = former;
   if (former.type !== node.type) return { ...node, position: former.position, selected: former.selected };

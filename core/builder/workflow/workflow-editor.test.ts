@@ -11,7 +11,7 @@ import type { WorkflowEditorScreen } from './workflow-editor';
 
 with_server();
 
-/** The seeded workflow, or a new one. */
+/** Opens a stored workflow, or a new one without an id. */
 async function open(id?: number): Promise<WorkflowEditorScreen> {
   const search = id ? { current_search: [['id', '=', id]] } : {};
   const group = new ScreenGroup(connection);
@@ -47,7 +47,7 @@ const save = async (editor: WorkflowEditorScreen) => {
   return saved;
 };
 
-/** What a person sees: names in place of ids. */
+/** The diagram as the user sees it, with labels instead of ids. */
 function drawing(editor: WorkflowEditorScreen) {
   const label = (id?: string) => editor.nodes.find(node => node.id === id)?.data.label;
   return {
@@ -63,7 +63,7 @@ function drawing(editor: WorkflowEditorScreen) {
   };
 }
 
-/** Start → Late ones (Ask → Remind) */
+/** A new workflow: Start → For Each (New Decision Node → Commit) */
 async function with_loop() {
   const editor = await open();
   (editor.active_record as Row).set_value('name', 'Remind');
@@ -77,7 +77,7 @@ async function with_loop() {
   return editor;
 }
 
-test('a workflow with a loop is drawn from nothing, saved and read again', async () => {
+test('a new workflow with a loop looks the same after a save and a reload', async () => {
   const editor = await with_loop();
   const before = drawing(editor);
   expect(before).toEqual({
@@ -101,7 +101,7 @@ test('a workflow with a loop is drawn from nothing, saved and read again', async
   expect(drawing(again)).toEqual(before);
 });
 
-test('new rows keep their ids when the list is built again, and what leads to them after a save', async () => {
+test('transitions stay connected when the lists are rebuilt, and when a save gives new nodes their ids', async () => {
   const editor = await with_loop();
   const before = drawing(editor);
   editor.nodes_field!.initialize(editor.active_record as Row, true);
@@ -110,7 +110,7 @@ test('new rows keep their ids when the list is built again, and what leads to th
   expect(new Set(editor.nodes.map(({ id }) => id)).size).toBe(5);
   expect(drawing(editor).edges).toEqual(before.edges);
 
-  // The rows can't be read again after this save: the diagram goes on with those that it has.
+  // The rows can't be loaded again after this save, so the diagram keeps those that it has.
   server.world.faults.add({ path: '/data/get', status: 500, body: {} });
   expect(await save(editor)).toBeTruthy();
   expect(drawing(editor).edges).toEqual(before.edges);
@@ -125,7 +125,7 @@ test('new rows keep their ids when the list is built again, and what leads to th
   ]);
 });
 
-test('a save whose answer was lost draws nothing twice', async () => {
+test('saving again after a lost answer creates no duplicate nodes', async () => {
   const editor = await open(1);
   editor.add_for_each_node();
   select(editor, 'For Each');
@@ -154,7 +154,7 @@ test('a save whose answer was lost draws nothing twice', async () => {
   ]);
 });
 
-test('a transition is deleted from its form after a question', async () => {
+test('deleting a transition in its form asks for confirmation', async () => {
   const editor = await with_loop();
   await save(editor);
   const target = { getBoundingClientRect: () => ({ left: 10, top: 80 }) };
@@ -169,7 +169,7 @@ test('a transition is deleted from its form after a question', async () => {
   ]);
 });
 
-test('what was changed in the form of a node is kept', async () => {
+test('changes in the form of a node show in the diagram and are saved', async () => {
   const editor = await with_loop();
   await save(editor);
   editor.open_node_form(false, find(editor, 'Commit').data.record);
@@ -185,7 +185,7 @@ test('what was changed in the form of a node is kept', async () => {
   expect(server.world.db.all('portal.workflow.state').map(({ name }) => name)).toContain('Book it');
 });
 
-test('a node goes with its transitions; what lay in a loop stays where it was seen', async () => {
+test('deleting a loop deletes its transitions and leaves its nodes where they were', async () => {
   const editor = await with_loop();
   await save(editor);
   server.world.faults.add({ path: '/data/delete', status: 400, error: 'In use', times: 1 });
@@ -209,7 +209,7 @@ test('a node goes with its transitions; what lay in a loop stays where it was se
   expect(server.world.db.all('portal.workflow.transition')).toHaveLength(2);
 });
 
-test('transitions stay on their side of a loop', async () => {
+test('transitions can not cross the border of a loop', async () => {
   const editor = await with_loop();
   join(editor, 'Start', 'Commit');
   expect(snackTexts(connection)).toEqual(['Transitions cannot cross a for-each loop boundary.']);
@@ -241,7 +241,7 @@ test('transitions stay on their side of a loop', async () => {
   editor.move_node_to_loop(find(editor, 'For Each'), find(editor, 'For Each'));
 });
 
-test('a loop grows around what is in it, and never shrinks', async () => {
+test('a loop grows to hold its nodes, and never shrinks', async () => {
   const editor = await with_loop();
   select(editor, 'For Each');
   editor.add_decision_node();
@@ -255,7 +255,7 @@ test('a loop grows around what is in it, and never shrinks', async () => {
   expect(find(editor, 'For Each').width).toBe(690);
 });
 
-test('actions come from the kinds that the server lists, and have settings of their own', async () => {
+test('nodes can be added for the actions that the server lists, each with its own settings', async () => {
   const editor = await with_loop();
   await editor.load_action_types();
   await until(() => editor.action_categories.length);
@@ -284,7 +284,7 @@ test('actions come from the kinds that the server lists, and have settings of th
   expect(editor.current_modals).toEqual([]);
 });
 
-test('who changes the settings of a copied action leaves the original as it is', async () => {
+test('changing the settings of a duplicated action keeps those of the original', async () => {
   const editor = await with_loop();
   await editor.load_action_types();
   editor.add_action_node(editor.action_types[0]);
@@ -299,7 +299,7 @@ test('who changes the settings of a copied action leaves the original as it is',
   await settled(form);
   const settings = () => form.active_record as Row;
   await until(() => form.active_record && form.default_save_action, 'the copy');
-  // A quick person could save blank settings otherwise, or lose what they have typed.
+  // The form must hold the copied settings as soon as it can be saved.
   expect(settings().get_value('subject')).toBe('A reminder');
   settings().set_value('subject', 'Another');
   await form.default_save_action!.execute([settings()]);
@@ -310,7 +310,7 @@ test('who changes the settings of a copied action leaves the original as it is',
   ]);
 });
 
-test('a save gives no place to nodes that nobody has put anywhere', async () => {
+test('a save stores positions only of nodes that the user has moved', async () => {
   const editor = await open(1);
   const places = () =>
     server.world.db.all('portal.workflow.state').map(row => row.extended_attributes ?? null);
@@ -328,15 +328,15 @@ test('a save gives no place to nodes that nobody has put anywhere', async () => 
   );
 });
 
-test('a node whose kind of action has no settings opens as the others do', async () => {
+test('an action without settings opens in the normal form of a node', async () => {
   const editor = await with_loop();
   editor.add_action_node({ id: 99, name: 'Wait' });
   editor.open_node_form(false, find(editor, 'Wait').data.record);
   expect((editor.current_modals[0] as Screen | undefined)?.modal_target).toBe('popup');
 });
 
-test('a workflow whose nodes could not be read gets no second beginning', async () => {
-  // The workflow itself comes, its states don't.
+test('a workflow whose nodes failed to load gets no second start node', async () => {
+  // The workflow loads, but its states don't.
   server.world.faults.add({ path: '/data/get', delay: 1, times: 1 });
   server.world.faults.add({ path: '/data/get', status: 500, body: {} });
   const search = { current_search: [['id', '=', 1]] };
@@ -352,7 +352,7 @@ test('a workflow whose nodes could not be read gets no second beginning', async 
 test.each([
   [['child', 'loop'], { child: 'loop' }, ['loop', 'child']],
   [['a', 'b', 'c'], { a: 'b', b: 'a' }, ['b', 'a', 'c']],
-])('loops stand before what is in them: %s', async (ids, parents, sorted) => {
+])('loops are sorted before the nodes in them: %s', async (ids, parents, sorted) => {
   const editor = await open(1);
   const nodes = ids.map(id => ({ id, parentId: (parents as any)[id] }) as DiagramNode);
   expect(editor._sort_nodes_parent_first(nodes).map(({ id }) => id)).toEqual(sorted);

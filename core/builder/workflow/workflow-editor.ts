@@ -25,7 +25,7 @@ import * as forms from './forms';
 import * as menu from './menu';
 import * as rows from './rows';
 
-/** One kind of action, as the server lists them. */
+/** A kind of action from the server's list. */
 export interface ActionTypeDefinition {
   id: number;
   name?: string;
@@ -33,7 +33,7 @@ export interface ActionTypeDefinition {
   /** The view that edits the settings of such an action. */
   edition_view?: ViewId;
   icon?: { id: number | string } | null;
-  /** Triggers stand outside of loops. */
+  /** "trigger" for actions that start the workflow. These can't be inside a loop. */
   node_type?: string;
   key?: string;
 }
@@ -42,8 +42,8 @@ const is_list = list_of(is_anything);
 const is_action_types = list_of(object_with<ActionTypeDefinition>({ id: is_number }));
 
 /**
- * A workflow as a diagram: its states are the nodes, its transitions the edges. A loop is a node that holds others.
- * Everything stays on the rows of the workflow until it is saved.
+ * Edits a workflow as a diagram: its states are the nodes, its transitions the edges, and a loop is a node that
+ * contains others. Edits stay on the workflow's rows until it is saved.
  */
 export class WorkflowEditorScreen extends FormScreen {
   readonly nodes_fname = 'states';
@@ -51,7 +51,7 @@ export class WorkflowEditorScreen extends FormScreen {
   readonly nodes_rec_name = 'name';
   readonly nodes_rec_color = 'color';
 
-  /** Replaced as a whole, as are the nodes in it. Loops stand before what is in them. */
+  /** Immutable, like the nodes in it. A loop precedes the nodes that it contains. */
   @observableRef accessor nodes: readonly DiagramNode[] = [];
   @observableRef accessor transitions: readonly DiagramEdge[] = [];
   @observable accessor current_view = 'workflow';
@@ -201,7 +201,7 @@ export class WorkflowEditorScreen extends FormScreen {
   move_node_to_loop(node: DiagramNode, loop?: DiagramNode | null): void {
     editing.move_to_loop(this, node, loop);
   }
-  /** Answers what the save answers, as whoever saves before going on needs to know. */
+  /** Returns the result of the save, which callers need to know before they go on. */
   save_workflow(records: readonly Row[]): Promise<unknown> {
     return editing.save(this, records);
   }
@@ -243,7 +243,7 @@ export class WorkflowEditorScreen extends FormScreen {
 
   // Kinds of actions
 
-  /** False where it could not be read. */
+  /** Returns false if the list can't be loaded. */
   private async read_list<T>(path: string, fits: Shape<T>, options?: AskOptions): Promise<T | false> {
     const list = await ask(this.connection, path, {}, fits, options);
     return !(list instanceof Failure) && list;

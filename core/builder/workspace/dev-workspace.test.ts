@@ -26,7 +26,7 @@ const sale = () => code_of('portal-models', 1);
 const party = () => code_of('portal-models', 2);
 const dates = () => code_of('package', 1);
 
-test('files of two roots are found among 2,000, edited side by side and committed together', async () => {
+test('files of a model and a package are found among 2,000, and committed together', async () => {
   for (let count = 0; count < 2000; count++)
     code_of('portal-models', 1 + (count % 3)).write(`parts/part_${count}.py`, `PART = ${count}\n`, '');
   for (const id of [1, 2, 3]) code_of('portal-models', id).commit('Parts');
@@ -64,7 +64,7 @@ test('files of two roots are found among 2,000, edited side by side and committe
   expect([workspace.is_dirty, workspace.changedRoots]).toEqual([false, []]);
 });
 
-test('what no index can be is a failure, and empties nothing', async () => {
+test('an unusable index shows an error and keeps the listed models', async () => {
   const workspace = await open_workspace();
   const { models } = workspace;
   for (const [fault, message] of [
@@ -89,7 +89,7 @@ test('what no index can be is a failure, and empties nothing', async () => {
   expect([workspace.indexError, workspace.models, workspace.packages]).toEqual([null, [], []]);
 });
 
-test('a root without code on the server gets it once, or says why not', async () => {
+test('missing code of a root is created on the server once, or an error shows', async () => {
   const workspace = await open_workspace();
   server.world.faults.add({ path: '/portal-models/1/files', status: 500, times: 1 });
   await workspace.loadRootFiles('m:1');
@@ -104,7 +104,7 @@ test('a root without code on the server gets it once, or says why not', async ()
   expect(requests('/ensure')).toHaveLength(2);
 });
 
-test('the tree lists what fits, also by a symbol or a file', async () => {
+test('the filter of the tree finds roots by name, symbol and file', async () => {
   const workspace = await open_workspace();
   const names = (filter: string) => {
     workspace.setTreeFilter(filter);
@@ -121,7 +121,7 @@ test('the tree lists what fits, also by a symbol or a file', async () => {
   expect([methods.length, extraFiles]).toEqual([1, ['helpers.py']]);
 });
 
-test('a tab with unsaved text is closed by those who say so, and read anew', async () => {
+test('closing a tab with unsaved text asks first, and opening it again loads the file', async () => {
   const workspace = await open_workspace();
   await type(workspace, 'm:1/helpers.py', 'typed');
   const confirm = vi.fn(() => false);
@@ -137,7 +137,7 @@ test('a tab with unsaved text is closed by those who say so, and read anew', asy
   expect(workspace.fileContents['m:1/helpers.py']).toBe('RATE = 21\n');
 });
 
-test('no file is emptied, overwritten unread or left unmarked', async () => {
+test('files are not overwritten unseen, and commits and tests stop if a file can not be saved', async () => {
   const workspace = await open_workspace();
   expect(await workspace.createFile('m:1/helpers.py')).toBe(false);
   server.world.faults.add({ path: '*/file', method: 'GET', status: 500, times: 1 });
@@ -166,7 +166,7 @@ test('no file is emptied, overwritten unread or left unmarked', async () => {
   });
 });
 
-test('files are made, moved, uploaded and deleted in their own root', async () => {
+test('files can be created, moved, uploaded and deleted within their root', async () => {
   const workspace = await open_workspace();
   expect(await workspace.createFile('src/x.py')).toBe(false);
   await workspace.openFile('p:1/__init__.py');
@@ -193,7 +193,7 @@ test('files are made, moved, uploaded and deleted in their own root', async () =
   await expect(workspace.createFile('a.py', 'x:1')).rejects.toThrow('Unknown workspace root x:1');
 });
 
-test('a revert is for the root whose commits are shown, and takes its tabs along', async () => {
+test('a revert changes the root whose commits are shown, and updates its tabs', async () => {
   sale().write('later.py', 'later', '');
   sale().write('helpers.py', 'RATE = 10\n', '');
   sale().commit('Second');
@@ -206,7 +206,7 @@ test('a revert is for the root whose commits are shown, and takes its tabs along
   await until(() => workspace.commitHistory.length === 2);
   const first = workspace.commitHistory[1].sha;
 
-  // The other root's commits are still on their way.
+  // The commits of the other root are still loading.
   server.world.faults.add({ path: '/portal-models/2/history', delay: 100, times: 1 });
   workspace.setActiveTab('m:2/helpers.py');
   await until(() => workspace.historyLoading);
@@ -218,7 +218,7 @@ test('a revert is for the root whose commits are shown, and takes its tabs along
   expect(workspace.openTabs).toEqual(['m:2/helpers.py', 'm:1/methods.py', 'm:1/helpers.py']);
   expect(workspace.fileContents).toMatchObject({ 'm:1/helpers.py': 'RATE = 21\n', 'm:2/helpers.py': 'kept' });
 
-  // It worked, though its files can't be read now.
+  // The revert succeeds, but its files can't be loaded.
   workspace.setActiveTab('m:1/helpers.py');
   await until(() => workspace.historyRootKey === 'm:1');
   server.world.faults.add({ path: '*/file', method: 'GET', status: 500 });
@@ -229,7 +229,7 @@ test('a revert is for the root whose commits are shown, and takes its tabs along
   expect(workspace.canEdit('m:1/helpers.py')).toBe(true);
 });
 
-test("a developer's menu has the workspace, so that editors link to it", async () => {
+test('editors link to the workspace if the menu of the user has it', async () => {
   const dora = await phoneConnection(server.url);
   declareEnvironment('web');
   await dora.login({ email: 'dora@example.com', password: 'demo' });
@@ -237,7 +237,7 @@ test("a developer's menu has the workspace, so that editors link to it", async (
   expect(devWorkspacePath(dora, 'model', 1)).toBe('/dev_workspace?ws_open=m%3A1');
 });
 
-test("a link opens a root, and a model's fields are read once", async () => {
+test('a link opens a root at a line, and the fields of a model are loaded once', async () => {
   vi.stubGlobal('location', { search: '?ws_open=p%3A1&ws_line=1' });
   declareEnvironment('web');
   const workspace = await open_workspace();
@@ -254,7 +254,7 @@ test("a link opens a root, and a model's fields are read once", async () => {
   expect(workspace.current_modals.map(({ id }) => id)).toEqual([10]);
 });
 
-test('a second link opens what it names, though the workspace is open', async () => {
+test('a link also opens its root if the workspace is open already', async () => {
   const workspace = await open_workspace();
   await type(workspace, 'm:1/helpers.py', 'typed');
   const view = await connection.ensureRouteDefinition(309);
@@ -267,7 +267,7 @@ test('a second link opens what it names, though the workspace is open', async ()
   await until(() => workspace.canEdit('m:2/methods.py'), 'the model');
 });
 
-test("the editor of a package and the workspace write no older text over each other's", async () => {
+test('the editor of a package and the workspace never overwrite newer text of each other', async () => {
   const workspace = await open_workspace();
   const editor = await open_editor<CodeEditorScreen>(300, 1);
   for (const rel of ['methods.py', 'helpers.py']) {
@@ -278,7 +278,7 @@ test("the editor of a package and the workspace write no older text over each ot
   await editor.saveAll();
   expect(workspace.fileContents['m:1/helpers.py']).toBe('by the editor');
 
-  // Typed in both: what is saved counts, and the other text can be had back.
+  // Both have unsaved text. The text that is saved wins, and the other one can be restored.
   workspace.onCodeChange('by the workspace');
   editor.onCodeChange('by the editor again');
   await workspace.saveAll();
@@ -296,7 +296,7 @@ test("the editor of a package and the workspace write no older text over each ot
   expect([sale().text('helpers.py'), workspace.is_dirty]).toEqual(['RATE = 21\n', false]);
 });
 
-test('a refresh saves the workspace, or gives up what was typed', async () => {
+test('refreshing the workspace saves unsaved text or discards it, as the user chooses', async () => {
   const workspace = await open_workspace();
   const answer = async (name: string) => {
     await workspace.request_reload();

@@ -41,7 +41,7 @@ import * as search from './search';
 import * as versions from './versions';
 
 const nonce = () => Date.now() + Math.random();
-/** Files and models may be named like a member that every object has. */
+/** An object without a prototype, because a file or a model may be named "constructor". */
 const by_name = <T>(entries: Iterable<readonly [string, T]>): { readonly [name: string]: T } =>
   Object.assign(Object.create(null), Object.fromEntries(entries));
 
@@ -54,7 +54,7 @@ interface FieldsBrowser {
   nonce: number;
 }
 
-/** The code of all models and packages in one place. */
+/** Edits the code of all models and packages in one place. The code of one model or package is a "root". */
 export class DevWorkspaceScreen extends with_history(Screen) {
   // The index and the trees
   @observableRef accessor models: readonly WorkspaceRootInfo[] = [];
@@ -86,12 +86,12 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   @observable accessor searchFilesScanned = 0;
   @observableRef accessor modelFields: { readonly [model: string]: search.ModelFieldsEntry } = by_name([]);
   @observableRef accessor fieldsBrowser: FieldsBrowser | null = null;
-  // Versions. The commits of the root that was shown before stay until those of the next are here.
+  // Versions. While the commits of another root load, those of the former one (`historyRootKey`) stay.
   @observable accessor historyRootKey: WorkspaceRootKey | null = null;
   @observableRef accessor changedRoots: readonly versions.ChangedRoot[] = [];
   @observable accessor changesLoading = false;
   @observable accessor changesOpen = false;
-  /** Roots that were changed since the server was last asked which ones are. */
+  /** Roots that were changed since the last request for `changedRoots`. */
   readonly marked_since = new Set<WorkspaceRootKey>();
 
   _disposers: (() => void)[] = [];
@@ -106,7 +106,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
     in_background(files.open_first_root(this, this.first_search));
     in_background(this.loadChanges());
   }
-  /** Another link leads here while the workspace is open. */
+  /** Called when a link leads to the workspace while it is open. */
   override async follow(...given: Parameters<Screen['follow']>): Promise<void> {
     await Promise.all([super.follow(...given), files.open_linked_root(this, given[0])]);
   }
@@ -116,7 +116,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
 
   // Requests
 
-  /** Plain answers, for hosts. */
+  /** For hosts: returns the unchecked answer. */
   async _dispatch(method: string, path: string, args: object = {}): Promise<unknown> {
     return !is_session_over(this) && this.connection.dispatch(method, path, { ...args });
   }
@@ -132,7 +132,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   _failed(answer: unknown): boolean {
     return !answer || (typeof answer === 'object' && 'error' in answer);
   }
-  /** What the path answers. Otherwise it throws the reason to show. */
+  /** Returns a checked answer, or throws an error with a message for the user. */
   async read<T>(path: string, keys: RequestArgs, fits: Shape<T>, failure: string): Promise<T> {
     return expect_answer(await read(this, path, keys, fits), fits, failure);
   }
@@ -156,7 +156,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
       show({ indexLoading: false });
     }
   }
-  /** The whole workspace again. What people have typed stays. */
+  /** Loads the whole workspace again. Unsaved text stays. */
   async loadFiles(): Promise<void> {
     await this.loadIndex();
     const known = [...this.opened.values()];
@@ -195,7 +195,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   get inspectorKey(): WorkspaceRootKey | null {
     return this.inspectorPinnedKey ?? this.activeRootKey ?? this.lastRootKey;
   }
-  /** The main file of every root that was touched. */
+  /** The main files of all opened roots. These can't be deleted. */
   @computed get protectedFiles(): readonly WorkspacePath[] {
     return [...this.opened.keys()].map(key => `${key}/${this.mainFileOf(key)}`);
   }
@@ -235,7 +235,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   get roots(): { readonly [key: WorkspaceRootKey]: WorkspaceRoot } {
     return by_name(this.opened);
   }
-  /** The files of a root, which it has from the first time that somebody asks. */
+  /** The opened root with this key. The first call creates it. */
   @action root(key: WorkspaceRootKey): WorkspaceRoot {
     const known = this.opened.get(key);
     if (known) return known;
@@ -272,7 +272,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   pinInspector(key?: WorkspaceRootKey | null): void {
     this.inspectorPinnedKey = key || null;
   }
-  /** The model's own view, in a dialog over the workspace. */
+  /** Opens the model's view in a dialog over the workspace. */
   async openModelView(root: WorkspaceRootInfo): Promise<boolean> {
     const group = this.modal_childs;
     if (!root.main_view_id) return false;
@@ -323,7 +323,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   @computed get uploading(): boolean {
     return [...this.opened.values()].some(({ copy }) => copy.uploading);
   }
-  /** False while a file is being read, and for one that could not be: typing there is not taken. */
+  /** False until the file is loaded. Until then, typed text is ignored. */
   canEdit(path: WorkspacePath | null): boolean {
     const { key, rel } = parseWsPath(path) ?? {};
     return Boolean(key && rel && this.opened.get(key)?.copy.can_edit(rel));
@@ -361,7 +361,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   saveFile(path: WorkspacePath): Promise<boolean> {
     return files.save_file(this, path);
   }
-  /** Answers whether all could be saved. */
+  /** Returns whether all files were saved. */
   async saveAll(): Promise<boolean> {
     return !(await files.save_all(this)).length;
   }
@@ -405,7 +405,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   setQuickOpen(open: unknown): void {
     this.quickOpenOpen = Boolean(open);
   }
-  /** Kept between the keys that people press: an index names thousands of files. */
+  /** Cached between key presses, because an index has thousands of files. */
   @computed({ keepAlive: true }) private get candidates(): readonly QuickOpenCandidate[] {
     return list_candidates([...this.models, ...this.packages]);
   }

@@ -24,7 +24,7 @@ interface Place {
   root: WorkspaceRoot;
 }
 
-/** The file that a path names: none for a root itself. */
+/** The file at a workspace path; null for the path of a root. */
 function place_of(screen: DevWorkspaceScreen, path: unknown): Place | null {
   const { key, rel } = parseWsPath(path) ?? {};
   return key && rel ? { key, rel, root: screen.root(key) } : null;
@@ -43,7 +43,7 @@ export async function open_first_root(screen: DevWorkspaceScreen, state: MaybeSe
   if (asked && screen.rootInfo(asked.key)) screen.openRoot(asked.key, asked.line);
 }
 
-/** A link has led to the workspace again. Its root may be newer than the index. */
+/** Opens the root that a link names. If the index lacks it, it may be new, so the index is loaded again. */
 export async function open_linked_root(screen: DevWorkspaceScreen, state: MaybeSearch): Promise<void> {
   const asked = asked_in(state);
   if (asked && screen.rootInfo(asked.key)) screen.openRoot(asked.key, asked.line);
@@ -56,7 +56,7 @@ export async function open_file(screen: DevWorkspaceScreen, path: WorkspacePath,
   const place = place_of(screen, path);
   if (!place) return;
   runInAction(() => {
-    // What a reading brought after the tab had been closed is old.
+    // A load may have finished after the tab was closed. Its text is outdated.
     if (!screen.openTabs.includes(path)) place.root.copy.forget(place.rel);
     screen.tabs.show(path);
     if (line) screen.reveal(path, line);
@@ -80,11 +80,11 @@ export function close_tab(screen: DevWorkspaceScreen, path: WorkspacePath) {
 
 // Saving
 
-/** The server has other texts now than those that were committed. */
+/** Marks the roots of saved files as changed since their last commit. */
 function note_saved(screen: DevWorkspaceScreen, paths: readonly WorkspacePath[]) {
   const places = paths.map(path => parseWsPath(path)!);
   for (const { key } of places) screen._markChanged(key);
-  // The index tells what is in the main files.
+  // The index lists the symbols of the main files.
   if (places.some(({ key, rel }) => rel === screen.mainFileOf(key))) in_background(screen.loadIndex());
 }
 
@@ -95,7 +95,7 @@ export async function save_file(screen: DevWorkspaceScreen, path: WorkspacePath)
   return true;
 }
 
-/** Answers the files that could not be saved. The roots don't wait for each other. */
+/** Saves the files of all roots at the same time. Returns those that could not be saved. */
 export async function save_all(screen: DevWorkspaceScreen): Promise<WorkspacePath[]> {
   const asked = [...screen.dirtyFiles];
   const save = async ({ key, copy }: WorkspaceRoot) => (await copy.save_all()).map(rel => `${key}/${rel}`);
@@ -109,7 +109,7 @@ export async function save_all(screen: DevWorkspaceScreen): Promise<WorkspacePat
 
 // The trees
 
-/** Where to make what people name: by its whole path, or in the root that they are in. */
+/** Resolves a typed path: a full workspace path, or one in the given or the active root. */
 export function resolve_target(
   screen: DevWorkspaceScreen,
   target: unknown,
@@ -162,7 +162,7 @@ export async function delete_file(screen: DevWorkspaceScreen, path: WorkspacePat
   return true;
 }
 
-/** Into another folder of the same root. */
+/** Moves a file to another folder of the same root. */
 export async function move_file(
   screen: DevWorkspaceScreen,
   path: WorkspacePath,

@@ -30,7 +30,7 @@ export interface WorkspaceRootInfo {
   package_kind?: string;
 }
 
-/** One of the lists may be missing, not both; null is an empty one. */
+/** One of the two lists may be missing, but not both. Null counts as an empty list. */
 export const is_index = read_first(
   answer =>
     without_nulls(
@@ -54,7 +54,7 @@ export interface CodeSummary {
   hasCode: boolean;
 }
 
-/** Why a root is listed: one of its names fits the filter, or something in it. */
+/** Why a root matches a filter: by its own names (`self`), or by symbols or files in it. */
 export interface RootMatch {
   self: boolean;
   symbols: WorkspaceSymbol[];

@@ -12,7 +12,7 @@ test.each([
   expect(fuzzyScore(query, 'shop.order')).toBeCloseTo(score);
 });
 
-test('names come before what they hold, and what barely fits not at all', () => {
+test('models and packages rank before their symbols, and poor matches are left out', () => {
   const symbols = [
     { name: 'confirm', kind: 'method', signature: 'confirm(cls)', is_classmethod: true, line: 4 },
   ];

@@ -6,10 +6,10 @@ export interface QuickOpenCandidate {
   key: WorkspaceRootKey;
   label: string;
   detail: string;
-  /** Without one the root itself is opened. */
+  /** The file to open. Without it, the root's main file is opened. */
   path?: WorkspacePath;
   line?: number;
-  /** What the query is looked for in, in lower case. */
+  /** The text that the query is matched with, in lower case. */
   haystack: string;
   boost?: number;
 }
@@ -17,7 +17,7 @@ export interface QuickOpenCandidate {
 const is_word_start = (text: string, position: number) =>
   position === 0 || /[\s._/:-]/.test(text.charAt(position - 1));
 
-/** How well a text answers a query, both in lower case: the higher the better, -1 for not at all. */
+/** How well a text matches a query, both in lower case. Higher is better; -1 is no match. */
 export function fuzzyScore(query: string, text: string): number {
   if (!query) return 0;
   const whole = text.indexOf(query);
@@ -91,7 +91,7 @@ function* files_in(root: WorkspaceRootInfo): Generator<QuickOpenCandidate> {
     yield { type: 'file', key, label: path, detail, path: `${key}/${path}`, haystack: `${detail}/${path}` };
 }
 
-/** All that the index names: models and packages with what is in their main files, then the files. */
+/** Everything that the index lists: models and packages with the symbols of their main files, then the files. */
 export function list_candidates(roots: readonly WorkspaceRootInfo[]): QuickOpenCandidate[] {
   const all = [
     ...roots.flatMap(root => [...candidates_of(root)]),

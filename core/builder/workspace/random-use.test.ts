@@ -14,7 +14,7 @@ const stored = (path: string) => {
 };
 
 test.each(Array.from({ length: 12 }, (_, seed) => seed))(
-  'in whatever order files of several roots are worked on, what was typed last is kept: %i',
+  'random edits, saves and commits in several roots keep the text typed last, seed %i',
   async seed => {
     const dice = new Dice(seed);
     vi.spyOn(console, 'error').mockImplementation(() => {});

@@ -8,7 +8,7 @@ import { parseRootKey, urlPrefixFor, type WorkspaceRootKey } from './roots';
 
 export const unknown_root = (key: WorkspaceRootKey) => `Unknown workspace root ${key}`;
 
-/** A root whose files the workspace has asked for. One that nobody can know has an error in their place. */
+/** The files of a root that was opened in the workspace. For an invalid key there is only an error. */
 export class WorkspaceRoot {
   readonly copy: WorkingCopy;
   @observable accessor loading = false;
@@ -34,7 +34,10 @@ export class WorkspaceRoot {
     return this.copy.listing.folders.map(path_of);
   }
 
-  /** `ensure` makes the root's code on the server, where a model never had any. */
+  /**
+   * Loads the list of files. If that fails, `ensure` creates the root's code on the server: a model may not have any
+   * yet.
+   */
   async list(ensure: () => Promise<boolean>): Promise<void> {
     if (!this.copy.exists) return;
     const is_latest = this.listings();

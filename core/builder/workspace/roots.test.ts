@@ -13,11 +13,11 @@ test.each<[string | undefined, object | null]>([
   ['m:1/x', null],
   ['x:1', null],
   [undefined, null],
-])('root key %j', (key, parsed) => {
+])('parses the root key %j', (key, parsed) => {
   expect(parseRootKey(key)).toEqual(parsed);
 });
 
-test('a path names its root and what lies in it', () => {
+test('builds and parses workspace paths', () => {
   expect([rootKey('model', 0), rootKey('model', null), rootKey('view', 1)]).toEqual(['m:0', null, null]);
   expect(wsPath('model', 12, ' \\src\\a.py ')).toBe('m:12/src/a.py');
   expect([wsPath('model', 12, '//'), wsPath('constructor', 1, 'a')]).toEqual(['m:12', null]);
@@ -25,7 +25,7 @@ test('a path names its root and what lies in it', () => {
   expect([parseWsPath('m:12')?.rel, parseWsPath('x:1/a'), parseWsPath(7)]).toEqual(['', null, null]);
 });
 
-test('links lead to the workspace, where there is one', () => {
+test('builds links to the workspace if there is one, and reads them', () => {
   const to = (path: string): any => ({
     routes: [{ id: 4, type: 'dev_workspace' }],
     getRouteById: () => ({ id: 4, path }),

@@ -2,9 +2,9 @@ import type { SearchState, ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { normalize_path } from '../files/paths';
 
-/** A code root: the code of one model, or one package. "m:12", "p:3". */
+/** Identifies a root, which is the code of one model or package: "m:12", "p:3". */
 export type WorkspaceRootKey = string;
-/** A root's key, a slash and the path of a file in it. */
+/** A file in a root: "m:12/tests/a.py". */
 export type WorkspacePath = string;
 export type RootKind = 'model' | 'package';
 
@@ -59,7 +59,7 @@ export function parseWsPath(path: unknown): ParsedWorkspacePath | null {
 
 export const urlPrefixFor = (kind: unknown): string | null => prefixes.get(kind) ?? null;
 
-/** The host's address of the workspace. */
+/** The host's route to the workspace; null if the user has no access. */
 export function devWorkspaceRoute(connection: Connection | null | undefined): ViewDefinition | null {
   const view = connection?.routes.find(({ type }) => type === 'dev_workspace');
   const route = view && connection?.getRouteById(view.id);
@@ -79,7 +79,7 @@ export function devWorkspacePath(
   return line ? `${link}&ws_line=${Math.trunc(line)}` : link;
 }
 
-/** What a link asks the workspace to open, from the members that `extractFilters` gives. */
+/** The root and the line that a link asks to open. `link` comes from `extractFilters`. */
 export function request_in(link: SearchState['workspace']): WorkspaceOpenRequest | null {
   const key = link?.open;
   if (!key || !parseRootKey(key)) return null;
@@ -87,7 +87,7 @@ export function request_in(link: SearchState['workspace']): WorkspaceOpenRequest
   return { key, line: Number.isNaN(line) ? null : line };
 }
 
-/** The same, from the query of an address. */
+/** The root and the line that the query of a URL asks to open. */
 export function readOpenRequest(search: string | null | undefined): WorkspaceOpenRequest | null {
   const query = new URLSearchParams(search ?? '');
   return request_in({ open: query.get('ws_open') ?? '', line: query.get('ws_line') ?? '' });

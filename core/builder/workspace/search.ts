@@ -5,9 +5,9 @@ import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
-/** The server sends more, which the host shows as it comes. */
+/** The host gets all members that the server sends. */
 export interface WorkspaceSearchHit {
-  /** "path" where the file's name fits, not its text. */
+  /** "path" if the query matches the file's name and not its text. */
   match: string;
   kind: RootKind;
   id: number;

@@ -9,7 +9,7 @@ import { save_all } from './files';
 import type { WorkspaceRoot } from './root';
 import { parseRootKey, type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
-/** A root with changes that are in no commit yet. */
+/** A root with uncommitted changes. */
 export interface ChangedRoot {
   kind: RootKind;
   id: number;
@@ -23,8 +23,8 @@ const has_changes = object_with_list<{ dirty: ChangedRoot[] }>(
 );
 
 /**
- * Of the root whose file is shown. Until its commits are here, those of the former root stay, and with them
- * `historyRootKey`: what people do with a commit goes to the root that it belongs to.
+ * Loads the commits of the active root. Until they arrive, the former root's commits and `historyRootKey` stay, so that
+ * a revert goes to the root whose commits the user sees.
  */
 export async function load_history(screen: DevWorkspaceScreen): Promise<void> {
   const key = screen.activeRootKey;
@@ -32,7 +32,7 @@ export async function load_history(screen: DevWorkspaceScreen): Promise<void> {
     screen.selectedCommit = null;
     screen.commitDetail = null;
     if (key !== null) return;
-    // What is still on its way is no longer wanted.
+    // The answer of a running load is no longer wanted.
     screen.tasks.begin('history');
     screen.historyLoading = false;
     screen.historyRootKey = null;
@@ -46,7 +46,7 @@ export async function load_history(screen: DevWorkspaceScreen): Promise<void> {
   });
 }
 
-/** Drops what was typed in this root and not saved. */
+/** Reverts the root whose commits are shown, and drops its unsaved text. */
 export async function revert(screen: DevWorkspaceScreen, sha: string): Promise<boolean> {
   const key = screen.historyRootKey;
   if (key === null) return false;
@@ -67,7 +67,10 @@ export async function revert(screen: DevWorkspaceScreen, sha: string): Promise<b
   });
 }
 
-/** Texts only. A tab that can't be read now stays, and is read when somebody opens it again. */
+/**
+ * Loads the open files of a reverted root. Tabs of missing and binary files are closed. A file that fails to load keeps
+ * its tab, and loads when it is opened again.
+ */
 async function reopen_tabs({ tabs }: DevWorkspaceScreen, { key, copy }: WorkspaceRoot): Promise<void> {
   const open = tabs.open.filter(path => path.startsWith(`${key}/`));
   await Promise.all(
@@ -89,7 +92,7 @@ export async function commit(screen: DevWorkspaceScreen, message: string | undef
   return true;
 }
 
-/** Several roots under one message, with what was typed in them. */
+/** Saves and commits several roots with one message. */
 export async function commit_roots(
   screen: DevWorkspaceScreen,
   keys: readonly string[],
@@ -99,12 +102,12 @@ export async function commit_roots(
   if (!chosen.length) return null;
   const results = await screen.commit_as(given, async message => {
     const unsaved = (await save_all(screen)).filter(path => chosen.some(key => path.startsWith(`${key}/`)));
-    // A commit without them would look as if it had them.
+    // Don't commit without these files: the user expects them in the commit.
     if (unsaved.length) {
       screen.notifications.addSnack({ message: screen.not_saved(unsaved), level: 'error' });
       return false;
     }
-    // Uploads and moves that are still on their way are part of it, too.
+    // Wait for running uploads and moves, which belong to the commit as well.
     await Promise.all(chosen.map(key => screen.root(key).copy.as_a_whole(async () => {})));
     const roots = chosen.map(key => parseRootKey(key));
     const answer = await write(screen, 'POST', '/dev-workspace/commit', { message, roots }, is_done);
@@ -135,7 +138,7 @@ export async function load_changes(screen: DevWorkspaceScreen): Promise<void> {
     screen.changesLoading = false;
     if (answer instanceof Failure) return;
     screen.changedRoots = answer.dirty;
-    // The server may have looked before these were saved.
+    // The server may have answered before these changes were saved.
     for (const key of screen.marked_since) mark_changed(screen, key);
   });
 }
