@@ -3,8 +3,9 @@ import type { Screen } from '../screens/screen/screen';
 export type ScreenArguments = ConstructorParameters<typeof Screen>;
 
 /**
- * The first arguments alone: these views follow each load themselves, and take no context and no presentation of
- * whoever opens them. As tiles they still know their board, by which the server narrows their records.
+ * Keeps only the first `count` constructor arguments of a screen. These views handle each load themselves, and ignore
+ * the context and the presentation type that their opener passes. Only the context of a board's tile is kept: the
+ * server needs it to narrow the records.
  */
 export function own_arguments(given: ScreenArguments, count = 14): ScreenArguments {
   const taken = given.slice(0, count) as ScreenArguments;

@@ -8,7 +8,10 @@ import type { ViewId } from '../screens/types';
 import { is_id } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
 
-/** Makes the form's save tell the view that opened it, and close the form. A refused one leaves it open, with its errors. */
+/**
+ * Makes the form's save button report the saved values to the view that opened the form, and then close the form. If
+ * the save is refused, the form stays open and shows its errors.
+ */
 export function follow_form(
   form: Screen,
   on_saved: (values: StoredRow) => void,
@@ -30,7 +33,7 @@ export function follow_form(
   };
   const save_and_close = ([record]: Record[]) =>
     save(record, saved => {
-      // What was typed meanwhile is still to be saved.
+      // Edits that the user made during the save still have to be saved.
       if (!is_record_dirty(saved)) remove_screen(form);
     });
   form.save_in_place = save;
@@ -39,7 +42,7 @@ export function follow_form(
     if (button) form.set_actions_map({ [button.name]: save_and_close, on_workflow_transition });
   };
   install();
-  // The form may be there before its actions are.
+  // The form may open before its actions are loaded.
   form.on_load_actions = install;
 }
 

@@ -5,7 +5,7 @@ import type { HTMLScreen } from './html';
 
 with_server();
 
-test('a page shows at once, and with the pictures that can be had', async () => {
+test('a page shows at once, and later with the pictures that could be read', async () => {
   const content = [
     `<img class="a" data-id="2" id='1' src="old.png">`,
     `<img alt="see id='2'" src="own.png">`,
@@ -27,7 +27,7 @@ test('a page shows at once, and with the pictures that can be had', async () => 
   expect(page.processing).toBe(false);
 });
 
-test('a page may be empty', async () => {
+test('an empty page is no failure', async () => {
   const page = await open_view<HTMLScreen>(connection, 71);
   await until(() => page.content);
   server.world.faults.add({ path: '/view/render_html_content', body: { content: null } });
@@ -35,7 +35,7 @@ test('a page may be empty', async () => {
   expect([page.content, page.load_failed]).toEqual(['', false]);
 });
 
-test('a page takes no longer the odder it is', async () => {
+test('broken HTML is read as quickly as any other', async () => {
   const page = await open_view<HTMLScreen>(connection, 71);
   const picture = vi.fn(async () => 'data:,');
   page.attachment_handler.get_by_id = picture;
@@ -57,13 +57,13 @@ test('a page takes no longer the odder it is', async () => {
     setImgPlaceholders(html);
     expect(process.cpuUsage(began).user, odd).toBeLessThan(2e6);
   }
-  // A stray quote closes nothing, and hides nothing.
+  // A quote in the middle of a value is part of it.
   expect(await page.render_mobile_images(`<p class=it's>One</p><img id="1"><img id=2>`)).toBe(
     `<p class=it's>One</p><img src="data:," id="1"><img src="data:," id=2>`,
   );
 });
 
-test('the newest page stays, and one that is there survives a failure', async () => {
+test('a late older page does not replace the newest, and a shown page survives a failure', async () => {
   const page = await open_view<HTMLScreen>(connection, 71);
   await until(() => page.content);
   const answers: ((answer: unknown) => void)[] = [];
@@ -86,7 +86,7 @@ test('the newest page stays, and one that is there survives a failure', async ()
   connection.dispatch = dispatch;
 });
 
-test('a page can be the field of the first record', async () => {
+test('a page can come from a field of the first record', async () => {
   const html = { template_source: 'view_field', template_field: 'number' };
   const page = await open_view<HTMLScreen>(connection, 71, [], { html });
   expect(page.content).toBe(server.world.db.all('sale')[0]!.number);

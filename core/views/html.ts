@@ -14,12 +14,12 @@ import { own_arguments, type ScreenArguments } from './arguments';
 
 const is_page = object_with_text<{ content: string }>('content');
 
-/** A page that the server draws over the records, or that a field of the first one holds. */
+/** An HTML page. The server renders it from the records, or a field of the first record holds it. */
 export class HTMLScreen extends Screen {
   readonly template_source: string | undefined;
   @observable accessor template_field: string;
   private readonly renderings = latestOnly();
-  /** For the pictures of the page that could not be read: all come with the next one. */
+  /** If a picture can't be read, this renders the whole page again later. */
   private pictures?: Missing;
 
   constructor(...given: ScreenArguments) {
@@ -31,7 +31,10 @@ export class HTMLScreen extends Screen {
     this.on_load_data = (_screen, records) => in_background(this.render_template(records));
   }
 
-  /** The definition's own template is not for people's eyes: until the server has drawn it, the former page stays. */
+  /**
+   * The view's template has placeholders that the user must not see. Until the server has rendered it, the former page
+   * stays.
+   */
   override setup(...[view, ...others]: Parameters<Screen['setup']>): void {
     const own_view = { ...view, view_template: this.view_template || '' };
     super.setup(own_view, ...others);
@@ -54,7 +57,7 @@ export class HTMLScreen extends Screen {
     return this.view_template || '';
   }
 
-  /** Shows the page at once, and again with its pictures. Answers the latter. */
+  /** Shows the page at once, and again when its pictures are loaded. Gives the page with its pictures. */
   async render_template(records: readonly Record[] = []): Promise<string | undefined> {
     const is_latest = this.renderings();
     this.pictures = missing_in(this, 'pictures', () => this.render_template());
@@ -74,7 +77,7 @@ export class HTMLScreen extends Screen {
     runInAction(() => {
       this.processing = false;
       if (content !== undefined) this.setViewTemplate(in_browser ? setImgPlaceholders(content) : content);
-      // A page that is there is better than none.
+      // After a failure, a page that is already shown stays. Only an empty screen shows the failure.
       this.load_failed = content === undefined && !this.content;
     });
     if (content === undefined) return;
@@ -83,7 +86,7 @@ export class HTMLScreen extends Screen {
     return page;
   }
 
-  /** The phone's pages stay text: it has no documents. */
+  /** Adds the pictures by editing the text, as the phone has no DOM. */
   async render_mobile_images(html: string): Promise<string> {
     const page = await this.filled_text(html);
     this.setViewTemplate(page);
@@ -104,11 +107,11 @@ export class HTMLScreen extends Screen {
     });
     return [...pieces, html.slice(at)].join('');
   }
-  /** The tag as it was, and with its picture when there is one. */
+  /** Gives the tag as it was, and the tag with its picture if there is one. */
   async get_mobile_image(tag: string): Promise<[former: string, filled: string]> {
     const [picture] = start_tags(tag);
     const url = await this.picture_of(picture?.attributes.get('id'));
-    // The first source of a tag is the one that counts.
+    // If a tag has two `src` attributes, the first one counts.
     return [tag, url ? `<img src="${url.replaceAll('"', '%22')}"${tag.slice('<img'.length)}` : tag];
   }
 
@@ -123,13 +126,13 @@ export class HTMLScreen extends Screen {
       const url = await this.picture_of(tag.id);
       if (!url) continue;
       tag.setAttribute('src', url);
-      // The host's styles draw the picture's ground until it is there.
+      // The host's styles for such images show a grey area until the picture is drawn.
       mark_as_loading(tag, '');
     }
     return html_tree.outerHTML;
   }
 
-  /** Nothing for a picture without an id, or without a file: the page's other pictures don't depend on it. */
+  /** Gives undefined if a picture has no id or can't be read, so that the other pictures still show. */
   private async picture_of(id: string | undefined): Promise<string | undefined> {
     if (!id) return;
     return this.attachment_handler.get_by_id(id, true, true, this.pictures).catch(() => undefined);

@@ -37,7 +37,7 @@ test.each([
     ],
     [['customer', '=', 5]],
   ],
-  ['no inherited name', [['constructor', '=', 5]], []],
+  ['a field named like a built-in member', [['constructor', '=', 5]], []],
   [
     'an OR',
     ['OR', ['party', '=', 5], ['state', '=', 'done']],
@@ -76,8 +76,8 @@ test.each([
     ],
     [['customer', '=', 5]],
   ],
-  ['a joined part', [['AND', ['party', '=', 5], ['total', '>', 1]]], [['customer', '=', 5]]],
-])('a tile gets of the search: %s', (_case, search, mapped) => {
+  ['an AND with an unknown field', [['AND', ['party', '=', 5], ['total', '>', 1]]], [['customer', '=', 5]]],
+])("translates the board's search for a tile: %s", (_case, search, mapped) => {
   expect(map_search(search as any, map)).toEqual(mapped);
 });
 
@@ -85,7 +85,7 @@ const tiles = async (board: BoardScreen) => {
   await until(() => board.widgets_loaded, 'the tiles');
   for (const { screen } of board.view_widgets) if (screen && !screen.load_failed) await settled(screen);
 };
-/** For rows: a list asks for their number afterwards. */
+/** Requests for rows of a view. Lists also ask for the number of rows, which doesn't count here. */
 const searches = (view_id: number) =>
   server.world.requests.filter(
     ({ path, query }) =>
@@ -98,7 +98,7 @@ async function add_board(id: number, search?: SearchState): Promise<BoardScreen>
   return add_screen(group, view as any, { search }) as unknown as BoardScreen;
 }
 
-/** The server's own board, or one of these tiles. */
+/** Opens the server's own board, or one with these tiles. */
 async function open_board(widgets?: any[]): Promise<BoardScreen> {
   if (widgets) server.world.faults.add({ path: '/view/widgets', status: 200, body: widgets, times: 1 });
   const board = await add_board(70);
@@ -106,7 +106,7 @@ async function open_board(widgets?: any[]): Promise<BoardScreen> {
   return board;
 }
 
-test('the search of a board drives the tiles that are connected to it', async () => {
+test('the search of a board applies to the tiles that are connected to it', async () => {
   const board = await open_board();
   const [tasks, sales, news] = board.view_widgets.map(({ screen }) => screen as any);
   await until(() => tasks.data.records.length && sales.data.records.length && news.content);
@@ -119,7 +119,7 @@ test('the search of a board drives the tiles that are connected to it', async ()
   expect([news.current_search, tasks.filterable]).toEqual([[], false]);
 });
 
-test('a link’s filter and a smart filter of the board reach its tiles', async () => {
+test('the filter of a link and a smart filter of the board apply to its tiles', async () => {
   const filter = [['assignee', '=', 2]] as any;
   const board = await add_board(70, { custom_filter: filter, custom_filter_name: 'Of Luis' });
   await tiles(board);
@@ -132,12 +132,12 @@ test('a link’s filter and a smart filter of the board reach its tiles', async 
   await until(() => [...people(list, 'assignee')].join() === '1');
   board.apply_smart_filter();
   await until(() => people(list, 'assignee').size > 1);
-  // Nobody is told that a filter is in force which no tile can have got.
+  // A filter that can't be read applies to no tile, so it doesn't show as active.
   board.apply_smart_filter({ id: 2, name: 'Mine', domain: "[['assignee','=',{me}]]" });
   expect(board.active_smart_filter).toBe(false);
 });
 
-test('a form on a board keeps what is typed into it while the board is read again', async () => {
+test('a form on a board keeps typed text while the board searches again', async () => {
   const board = await add_board(76);
   await tiles(board);
   const [calendar, form] = board.view_widgets.map(({ screen }) => screen as Screen);
@@ -150,7 +150,7 @@ test('a form on a board keeps what is typed into it while the board is read agai
   expect((form!.active_record as Record).get_value('title')).toBe('Half written');
 });
 
-/** A list of tasks, and beside it a form for new ones, or for the one of this id. */
+/** Opens a board with a list of tasks, and beside it a form for a new task, or for the one with this id. */
 async function open_task_form(id?: number) {
   const task = { model: 'task', title: 'Task' };
   const board = await open_board([
@@ -178,7 +178,7 @@ const told = (text: string) => connection.notifications.snack_queue.some(({ mess
 
 test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise<unknown>]>([
   [
-    'each after the answer for the one before',
+    'each save is answered before the next begins',
     async ({ type, save }) => {
       type('First');
       await save();
@@ -187,7 +187,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
     },
   ],
   [
-    'the next before that answer, pressed twice',
+    'the next one is typed and saved before that answer, with two presses each',
     async ({ type, save }) => {
       const answer = hold_answer('/data/save');
       type('First');
@@ -200,7 +200,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
     },
   ],
   [
-    'with another press while the first one is being saved, after a photo has kept it waiting',
+    'a second press during the first save, which had waited for a photo',
     async ({ type, save, record }) => {
       const answer = hold_answer('/data/save');
       type('First');
@@ -219,7 +219,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
     },
   ],
   [
-    'after a refusal and a lost answer',
+    'the first save is refused, then its answer is lost',
     async ({ type, save, record }) => {
       server.world.faults.add({ path: '/data/save', status: 400, error: 'Closed', times: 1 });
       type('First');
@@ -235,7 +235,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
     },
   ],
   [
-    'after a lost answer and a correction, whose answer is lost, too',
+    'the first answer is lost, then that of a correction',
     async ({ type, save, record }) => {
       server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
       type('Frist');
@@ -252,7 +252,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
       await save();
     },
   ],
-])('a form tile stores one new record after the other: %s', async (_case, enter) => {
+])('a form tile stores two new records, one after the other: %s', async (_case, enter) => {
   const newest = server.world.db.all('task').at(-1)!.id;
   const form = await open_task_form();
   await enter(form);
@@ -263,7 +263,7 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
   await until(() => ['First', 'Second'].every(title => shown().includes(title)), 'both in the list beside');
 });
 
-test('a form tile that shows a stored record stays on it, and the list beside it shows the change', async () => {
+test('a form tile stays on its stored record after a save, and the list beside it shows the change', async () => {
   const { id } = server.world.db.all('task').find(({ company, state }) => company === 1 && state === 'open')!;
   const { list, record, type, save } = await open_task_form(id);
   (list as SpreadsheetScreen).set_selected_record(list.data.records.slice(0, 2));
@@ -271,14 +271,14 @@ test('a form tile that shows a stored record stays on it, and the list beside it
   await save();
   expect([record().id, record().get_value('title')]).toEqual([id, 'Changed']);
   await until(() => list.get_record_by_id(id)?.get_value('title') === 'Changed', 'the list beside');
-  // What is ticked there stays so.
+  // The selected rows of the list stay selected.
   expect(list.selected_records).toEqual(list.data.records.slice(0, 2));
 });
 
 test.each<[string, string | undefined, (list: Screen, task: Record) => unknown]>([
   ['finished', 'done', (list, task) => list.actions.find(({ name }) => name === 'finish')!.execute([task])],
   ['deleted', undefined, (list, task) => (list.delete_action as Action).executeDeleteRecord([task])],
-])('what is %s in one tile is so in the others', async (_what, state, change) => {
+])('a record that is %s in one tile is so in the others', async (_what, state, change) => {
   const widget_view = { id: 40, model: 'task', title: 'Tasks', type: 'list' };
   const board = await open_board([
     { id: 1, type: 'view', widget_view },
@@ -291,7 +291,7 @@ test.each<[string, string | undefined, (list: Screen, task: Record) => unknown]>
   await until(() => other.get_record_by_id(task.id)?.get_value('state') === state);
 });
 
-test('work in one tile takes the ticks off rows that leave the other, and leaves its groups open', async () => {
+test('a save in a form tile deselects rows that leave the list beside it, and keeps its groups open', async () => {
   const board = await open_board([
     { id: 1, type: 'view', widget_view: { id: 41, model: 'task', title: 'Task', type: 'form' } },
     { id: 2, type: 'view', widget_view: { id: 40, model: 'task', title: 'Tasks', type: 'list' } },
@@ -313,7 +313,7 @@ test('work in one tile takes the ticks off rows that leave the other, and leaves
   expect(list.get_record_by_id(stays.id)?.groupby_parent).toBeTruthy();
 });
 
-test('an event that is made in the calendar of a board is in the list beside it', async () => {
+test("an event that is created in a board's calendar shows in the list beside it", async () => {
   const task = { model: 'task', title: 'Task' };
   const board = await open_board([
     { id: 1, type: 'view', widget_view: { ...task, id: 40, type: 'list' } },
@@ -329,7 +329,7 @@ test('an event that is made in the calendar of a board is in the list beside it'
   await until(() => list.data.records.some(row => row.get_value('title') === 'From the calendar'));
 });
 
-test('tiles that are unknown or broken leave the others usable; two with each other’s ids keep apart', async () => {
+test("unknown or broken tiles leave the others usable, and tiles with each other's ids keep apart", async () => {
   const list = { id: 40, type: 'list', model: 'task', title: 'Tasks' };
   const sales = { ...list, id: 20, model: 'sale' };
   const board = await open_board([
@@ -362,7 +362,7 @@ test('tiles that are unknown or broken leave the others usable; two with each ot
   ]);
 });
 
-test('default filter values are waited for; unread tiles can be asked for again', async () => {
+test('a board waits for its default filter values, and loads its tiles again after a failure', async () => {
   server.world.faults.add({ path: '/view/widgets', status: 500, times: 1 });
   const board = await add_board(73);
   await until(() => board.load_failed);
@@ -373,11 +373,11 @@ test('default filter values are waited for; unread tiles can be asked for again'
   await until(() => searches(20).length === 1);
   expect([board.awaits_filters, board.current_search]).toEqual([false, [['state', 'in', ['confirmed']]]]);
 
-  // They hold once: what a person takes away stays away.
+  // Default values only apply once: a filter that the user removes stays away.
   const bar = board.filters as Filters;
   const said = () => bar.sent.map(part => [part.label, bar.sent_text(part)]);
   expect(said()).toEqual([['State', 'Confirmed']]);
-  // What is typed narrows nothing yet.
+  // A typed value only applies after a search.
   const [{ row }] = bar.sent as [SentFilter];
   (row.field as Field).set_value(['draft'], bar.record);
   expect(said()).toEqual([['State', '']]);
@@ -396,13 +396,13 @@ test('default filter values are waited for; unread tiles can be asked for again'
 });
 
 test.each<[string, object, unknown, string]>([
-  ['a field’s decimals', {}, 234.5, '€ 234.50'],
+  ['the decimals of its field', {}, 234.5, '€ 234.50'],
   ['a count', { indicator_metric: 'count' }, 0, '0'],
   ['decimals of its own', { decimals: 1, prefix: '$', suffix: ' net' }, '1234.5', '$1,234.5 net'],
   ['no valid decimals', { decimals: -1 }, 1, '€ 1.00'],
-  ['compact', { compact_numbers: true, prefix: '$' }, -2_500_000, '$-2.5M'],
-  ['no number', { prefix: '$' }, 'many', 'many'],
-  ['nothing', { prefix: '$' }, null, ''],
+  ['compact numbers', { compact_numbers: true, prefix: '$' }, -2_500_000, '$-2.5M'],
+  ['a text that is no number', { prefix: '$' }, 'many', 'many'],
+  ['an empty value', { prefix: '$' }, null, ''],
 ])('an indicator shows %s', async (_case, members, value, shown) => {
   const definition = { id: 5, type: 'indicator', metric_key: 'total', indicator_field: 'total', ...members };
   const sales = { id: 20, type: 'list', model: 'sale' };
@@ -413,7 +413,7 @@ test.each<[string, object, unknown, string]>([
   expect(widget.display_content).toBe(shown);
 });
 
-test('a token of an embedded dashboard is used while it is valid', async () => {
+test('the token of an embedded dashboard is reused until it expires', async () => {
   const board = await open_board([{ id: 1, type: 'superset_dashboard', superset_dashboard_uuid: 'a' }]);
   const widget = board.widgets[0] as SupersetDashboardWidget;
   const token = (seconds: number) =>
@@ -427,7 +427,7 @@ test('a token of an embedded dashboard is used while it is valid', async () => {
   expect(asked).toEqual([true, true, true, false]);
 });
 
-test('a deleted tile is said to be deleted only when it is', async () => {
+test('a tile is reported as deleted only when the server has deleted it', async () => {
   const board = await open_board();
   const path = '/view_handler/board/widget/delete';
   const told = () => connection.notifications.snack_queue.some(({ message }) => message === 'Widget Deleted');
@@ -440,7 +440,7 @@ test('a deleted tile is said to be deleted only when it is', async () => {
   expect(await open_view(connection, 40)).toBeTruthy();
 });
 
-test('a tile that can not be built without a network is built once there is one', async () => {
+test("a tile that can't open offline opens once the network is back", async () => {
   const board = await open_board();
   connection.setOfflineMode(true);
   board.createWidgets([{ id: 1, type: 'view', widget_view: { id: 20, type: 'list', model: 'sale' } }]);

@@ -30,21 +30,21 @@ export const board_widget_types = new Map<string, WidgetClass>([
 
 const are_tiles = description(list_of(object_with<BoardWidgetDefinition>({})));
 
-/** A dashboard. It has no records of its own: its search is handed on to its tiles. */
+/** A dashboard. It has no records of its own, and passes its search on to its tiles. */
 export class BoardScreen extends Screen {
   @observableRef accessor widgets: readonly BoardWidget[] = [];
   @observable accessor widgets_loaded = false;
-  /** The filter bar has default values that were not searched for yet: they hold once, when the board opens. */
+  /** The board waits for the filter bar to search with its default values. They only apply when the board opens. */
   @observable accessor awaits_filters = false;
   private has_opened = false;
   /** The screens of the tiles, by widget id. */
   child_screens!: ScreenGroup;
-  /** Tiles that get ready later search by themselves. */
+  /** Set by the board's first search. A tile that becomes ready later must start its own search. */
   has_searched = false;
   private readonly widget_loads = latestOnly();
 
   constructor(...given: ScreenArguments) {
-    // Whatever else the group hands over is for views with records.
+    // The other arguments are for views with records.
     super(...(given.slice(0, 8) as ScreenArguments));
   }
 
@@ -86,7 +86,7 @@ export class BoardScreen extends Screen {
     await this.do_search(given);
   }
 
-  /** Answers false when the tiles could not be read, and nothing when a newer load has begun. */
+  /** Gives false if the tiles could not be read, and undefined if a newer load has begun. */
   async loadWidgets(): Promise<boolean | undefined> {
     const is_latest = this.widget_loads();
     const again = missing_in(this, 'tiles', () => this.load_failed && this.retry_load());
@@ -102,13 +102,14 @@ export class BoardScreen extends Screen {
   }
 
   @action createWidgets(definitions: readonly BoardWidgetDefinition[]): void {
-    // A tile may have the id of another one's view: the group would take its old screen for that view's.
+    // The group finds screens by id, and a tile may have the id of another tile's view. With the old screens in the
+    // group, a tile could get the wrong one.
     this.child_screens.clear();
     this.widgets = definitions.map(definition => this.create_widget(definition));
     this.widgets_loaded = true;
   }
 
-  /** One tile that can't be built leaves the others usable. */
+  /** If one tile can't be built, the others still work. */
   private create_widget(definition: BoardWidgetDefinition): BoardWidget {
     const WidgetType = board_widget_types.get(definition.type) ?? BoardWidget;
     try {
@@ -121,19 +122,19 @@ export class BoardScreen extends Screen {
     }
   }
 
-  /** Resolves at once; the tiles tell of their own searches. */
+  /** Starts the searches of the tiles and resolves at once. Each tile shows its own progress and failure. */
   override async do_search(given?: MaybeSearch): Promise<unknown> {
     const state = given_search(given);
     runInAction(() => {
-      // Its tiles have groups of their own.
+      // Grouping is up to each tile.
       if (state) take_over(this, { ...state, group_by: undefined });
-      // It would be shown as in force, and narrow nothing.
+      // The tiles can't apply an unreadable filter, so it must not show as active.
       if (!filter_domain(this.get_search_args().custom_filter)) {
         this.active_smart_filter = false;
         this.active_tab_domain = false;
       }
       if (this.filters) this.filters.setInitialFilters(!this.has_opened);
-      // The filter bar's own search brings the default values as terms.
+      // The filter bar will search by itself, with its default values as clauses.
       this.awaits_filters =
         !this.has_opened &&
         !!this.filters &&
@@ -142,7 +143,7 @@ export class BoardScreen extends Screen {
         !this.current_search.length;
     });
     if (this.awaits_filters) return;
-    // Before its parts are there, nobody knows of any defaults.
+    // Default values are only known once tiles and fields are loaded.
     this.has_opened ||= this.widgets_loaded && !this.loadingFields;
     this.has_searched = true;
     for (const widget of this.search_connected_widgets) widget.search();

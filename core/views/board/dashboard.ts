@@ -6,10 +6,10 @@ import { getHostModules } from '../../session/storage';
 import type { BoardScreen } from './board';
 import { BoardWidget, type BoardWidgetDefinition } from './widgets';
 
-/** A host asks a little before the old token ends. */
+/** A token is replaced when it expires within this time, so that it doesn't expire in use. */
 const margin = 30_000;
 
-/** When a token ends, in epoch milliseconds; 0 when it doesn't say so readably. */
+/** When a token expires, in epoch milliseconds; 0 if that can't be read. */
 function expiry_of(token: string): number {
   const [, payload = ''] = token.split('.');
   try {

@@ -9,7 +9,10 @@ const COUNT_METRICS = ['count', 'nunique'];
 const FRACTIONAL_METRICS = ['mean', 'median', 'std', 'var', 'sem', 'skew', 'cov', 'quantile'];
 const most_decimals = 20;
 
-/** "es_ES" as number formatting takes it; nothing, and so the device's own, when it doesn't know the language. */
+/**
+ * Turns a language such as "es_ES" into a locale for number formats. Undefined, and so the device's own locale, if the
+ * device doesn't know the language.
+ */
 export function numberLocale(lang: string | undefined): string | undefined {
   if (!lang) return;
   const tag = lang.replaceAll('_', '-');
@@ -22,7 +25,7 @@ export function numberLocale(lang: string | undefined): string | undefined {
 
 const whole = (value: number | undefined): value is number => Number.isInteger(value) && Number(value) >= 0;
 
-/** One number: the first row of its view has it. */
+/** A tile with a single number, taken from the first row of its view. */
 export class IndicatorWidget extends ActionWidget {
   readonly metric_key: string;
   readonly indicator_field: string;
@@ -85,7 +88,7 @@ export class IndicatorWidget extends ActionWidget {
   get display_content(): unknown {
     return this.format_value(this.compact_numbers);
   }
-  /** In full, for a tooltip. */
+  /** The number in full, for a tooltip. */
   get content_title(): unknown {
     return this.format_value(false);
   }

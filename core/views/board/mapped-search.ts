@@ -3,14 +3,17 @@ import { parse_literal } from '../../expr/domain/text';
 import type { Clause, Domain } from '../../expr/types';
 import type { FilterDomain } from '../../screens/types';
 
-/** A filter as the server or a link gives it; nothing for one that can't be read, as nobody can rename its fields. */
+/**
+ * Reads a filter from the server or a link. Undefined if it can't be read: its fields can't be renamed for the tiles
+ * then.
+ */
 export function filter_domain(filter: FilterDomain | undefined): Domain | undefined {
   if (typeof filter !== 'string') return filter ?? [];
   try {
     const domain = parse_literal(filter);
     if (Array.isArray(domain)) return domain as Domain;
   } catch {
-    // Said below.
+    // Reported below.
   }
   console.warn("A board's filter can't be read");
   return undefined;
@@ -20,7 +23,10 @@ export type FiltersMap = { [board_field: string]: string };
 
 type Part = Domain[number];
 
-/** Every clause under its name in the tile; nothing when one of them has none. */
+/**
+ * Gives the clause, or the nested clauses, with the field names of the tile. Undefined if the tile lacks one of the
+ * fields.
+ */
 function whole(part: Part, map: FiltersMap): Part | undefined {
   const field = field_of(part);
   if (field !== undefined) {
@@ -31,8 +37,8 @@ function whole(part: Part, map: FiltersMap): Part | undefined {
 }
 
 /**
- * What a board's search says about the fields that a tile knows. An "OR" goes along as a whole or not at all: with
- * a branch missing it would hide records that the board's search finds.
+ * Translates a board's search for a tile, and leaves out fields that the tile lacks. An "OR" is taken as a whole or not
+ * at all: without one of its branches, it would hide records that the board's search finds.
  */
 export function map_search(search: Domain, map: FiltersMap): Domain {
   return andDomains(search).flatMap(part => {

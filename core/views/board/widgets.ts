@@ -23,12 +23,12 @@ export interface BoardWidgetDefinition {
   name?: string;
   colspan?: number | string;
   height?: number | string;
-  /** The board's search drives the tile. */
+  /** The board's search applies to this tile, too. */
   search_connected?: boolean;
-  /** From a field of the board's search to one of the tile's view. */
+  /** For each field of the board's search, the name of that field in the tile's view. */
   filters?: FiltersMap;
   widget_view?: ViewDefinition;
-  /** Narrows what the view shows, beside the board's search. */
+  /** Narrows the tile's records, in addition to the board's search. */
   widget_domain?: FilterDomain;
   container_style?: Style;
   title_style?: Style;
@@ -43,7 +43,7 @@ export interface BoardWidgetDefinition {
   background_color?: string;
 
   // Indicators.
-  /** Under which the row has the number. */
+  /** The name of the row's value that the tile shows. */
   metric_key?: string;
   indicator_field?: string;
   indicator_metric?: string;
@@ -55,7 +55,7 @@ export interface BoardWidgetDefinition {
   superset_dashboard_uuid?: string;
 }
 
-/** A tile of a board. By itself it shows nothing but its name. */
+/** A tile of a board. This base class only shows a name, and stands for tiles of unknown types. */
 export class BoardWidget {
   readonly type: string;
   readonly id: number | string;
@@ -68,10 +68,10 @@ export class BoardWidget {
   readonly container_style: Style;
   readonly title_style: Style;
   readonly content_style: Style;
-  // Its size where the board's own layout has no place for it.
+  // The tile's size if the board's layout has no place for it.
   readonly default_colspan = 4;
   readonly default_height = 20;
-  /** Of tiles that show another view. */
+  /** The screen of the view that the tile shows; empty for other tiles. */
   @observableRef accessor screen: Screen | '' = '';
 
   constructor(
@@ -91,7 +91,7 @@ export class BoardWidget {
     this.content_style = definition.content_style || {};
   }
 
-  /** The board's search as this tile understands it. */
+  /** The board's search, translated to the fields of this tile. */
   get current_search(): SearchState {
     if (!this.search_connected) return {};
     const state = this.parent.editable_search_state;
@@ -105,11 +105,11 @@ export class BoardWidget {
     return this.key || String(this.id);
   }
 
-  /** The board calls it once. */
+  /** Called once by the board, after the tile was created. */
   start(): void {}
-  /** Searches again, with the board's search when that drives this tile. */
+  /** Searches again. Applies the board's search if the tile is connected to it. */
   search(): void {}
-  /** What the tile lacks while the board has it. */
+  /** Something that could not be read, and how to read it later. It is forgotten when the board drops the tile. */
   protected missing(what: string, read: () => unknown): Missing {
     return missing_in(this.parent, what, () => this.parent.widgets.includes(this) && read(), this);
   }
@@ -136,11 +136,11 @@ export class BoardWidget {
   }
 }
 
-/** Shows another view. */
+/** A tile that shows another view. */
 export class ViewWidget extends BoardWidget {
   readonly view_definition: ViewDefinition | '' = '';
   private readonly widget_domain: FilterDomain | false;
-  /** Its fields are there, so a search brings rows that can be shown. */
+  /** The view's fields are loaded, so rows can be shown. */
   private ready = false;
 
   constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
@@ -163,10 +163,11 @@ export class ViewWidget extends BoardWidget {
       {
         search: { current_search: [] },
         set_active: false,
-        // Runs again after a first load that had failed.
+        // Also called if the first load fails and a later one succeeds.
         initialize_callback: ({ running_search }) => {
           this.ready = true;
-          // A default filter of the view's own has searched by now, but not with the board's search.
+          // The view may already have searched with a default filter of its own. Search again only if the board's
+          // search must apply.
           if (board.has_searched && (this.search_connected || !running_search)) this.search();
         },
         context: {
@@ -177,19 +178,22 @@ export class ViewWidget extends BoardWidget {
       },
     );
     if (!screen) {
-      // Not on this device.
+      // The view isn't available now, for instance offline. Try again later.
       board.connection.recovery.read_later(this.missing('view', () => this.open_view()));
       return;
     }
     this.screen = screen;
     screen.parent = board;
     screen.set_title(name);
-    // Links lead on through the board.
+    // Without a `navigate` of its own, the tile follows links through the board.
     screen.navigate = false;
     if (screen.editor) screen.editor.main_editor = board.editor;
   }
 
-  /** Members that the tile forces on its view. What people leave in a tile is not what the view's own route restores. */
+  /**
+   * Members of the view's definition that the tile replaces. The view's own page must not restore the search that a
+   * user has left in a tile, so linked navigation is off.
+   */
   get_view_overrides(): Partial<ViewDefinition> {
     const { view_group_info } = this.view_definition as ViewDefinition;
     return {
@@ -203,7 +207,7 @@ export class ViewWidget extends BoardWidget {
   override search(): void {
     const { screen, ready, search_connected } = this;
     if (!screen || !ready) return;
-    // A form that is being filled in stays as it is, also while the board around it is read again.
+    // A form with unsaved edits is not searched again, so that the edits stay.
     if (screen.single_record && has_edits(screen)) return;
     const search = search_connected ? this.current_search : undefined;
     const run = () => screen.do_search(search);
@@ -215,7 +219,7 @@ export class ViewWidget extends BoardWidget {
 /** A button that runs an action. */
 export class ActionWidget extends ViewWidget {
   readonly action: Action | '';
-  /** The picture's address, once it is there. */
+  /** The picture as a URL; empty until it is loaded. */
   @observable accessor image = '';
   readonly has_image: boolean | undefined;
   @observable accessor icon_name: string | undefined;

@@ -24,7 +24,7 @@ afterEach(() => {
 
 const [tasks, deliveries] = [42, 44];
 
-/** With the events of March, on the clock of the person. */
+/** Opens a calendar with the events of March, in the user's time zone. */
 async function open_calendar(view_id: number): Promise<CalendarScreen> {
   const calendar = await open_view<CalendarScreen>(connection, view_id);
   calendar.setCalendarVisibleRange(moment([2026, 2]), moment([2026, 2]).endOf('month'));
@@ -35,11 +35,11 @@ async function open_calendar(view_id: number): Promise<CalendarScreen> {
 const add_task = (start: string, end: string | null, title = 'Event') =>
   server.world.db.insert('task', { company: 1, title, state: 'open', start, end });
 const requests = (path: string) => server.world.requests.filter(request => request.path === path);
-/** The time on the person's clock. */
+/** The day and the time in the user's time zone. */
 const shown = (value: unknown) => moment(value as Date).format('DD HH:mm');
 
 test.each(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
-  'whole days are the same days everywhere, and are moved by days: %s',
+  'whole days are the same in every time zone, and move by days: %s',
   async TZ => {
     process.env.TZ = TZ;
     const values = {
@@ -57,7 +57,7 @@ test.each(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
       '28 00:00',
       '30 00:00',
     ]);
-    // The clocks change in between.
+    // The clocks change between the two days.
     await calendar.move_event(event, new Date(2026, 2, 29));
     expect(server.world.db.get('delivery', id)).toMatchObject({
       first_day: '2026-03-29',
@@ -67,30 +67,33 @@ test.each(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
 );
 
 test.each<[string, string, string, string, string]>([
-  // stored in UTC, Madrid is an hour ahead
+  // The stored times are in UTC. Madrid is an hour ahead.
   ['an hour', '09:05', '10:05', '12 10:05', '12 11:05'],
-  ['no length', '09:05', '09:05', '12 10:05', '12 10:35'],
+  ['an event without length', '09:05', '09:05', '12 10:05', '12 10:35'],
   ['an evening until midnight', '21:00', '23:00', '12 22:00', '13 00:00'],
-])('the shown times of %s come back when it is moved', async (_case, from, to, start, end) => {
-  process.env.TZ = 'Europe/Madrid';
-  const { id } = add_task(`2026-03-12 ${from}:00`, `2026-03-12 ${to}:00`);
-  const calendar = await open_calendar(tasks);
-  const event = calendar.get_record_by_id(id)!;
-  expect([calendar.get_start_date_value(event), calendar.get_end_date_value(event)].map(shown)).toEqual([
-    start,
-    end,
-  ]);
-  expect(calendar.get_title_value(event)).toBe(`${start.slice(3)} Event`);
-  await calendar.move_event(event, new Date(2026, 2, 13, 23));
-  const length = moment(`2026-03-12 ${to}`).diff(`2026-03-12 ${from}`);
-  const moved = {
-    start: '2026-03-13 22:00:00',
-    end: moment('2026-03-13 22:00').add(length).format('YYYY-MM-DD HH:mm:ss'),
-  };
-  expect(server.world.db.get('task', id)).toMatchObject(moved);
-});
+])(
+  "the times of %s show in the user's time zone, and keep their length when it is moved",
+  async (_case, from, to, start, end) => {
+    process.env.TZ = 'Europe/Madrid';
+    const { id } = add_task(`2026-03-12 ${from}:00`, `2026-03-12 ${to}:00`);
+    const calendar = await open_calendar(tasks);
+    const event = calendar.get_record_by_id(id)!;
+    expect([calendar.get_start_date_value(event), calendar.get_end_date_value(event)].map(shown)).toEqual([
+      start,
+      end,
+    ]);
+    expect(calendar.get_title_value(event)).toBe(`${start.slice(3)} Event`);
+    await calendar.move_event(event, new Date(2026, 2, 13, 23));
+    const length = moment(`2026-03-12 ${to}`).diff(`2026-03-12 ${from}`);
+    const moved = {
+      start: '2026-03-13 22:00:00',
+      end: moment('2026-03-13 22:00').add(length).format('YYYY-MM-DD HH:mm:ss'),
+    };
+    expect(server.world.db.get('task', id)).toMatchObject(moved);
+  },
+);
 
-test('a day from midnight to midnight is shown and kept as a whole', async () => {
+test('an event from midnight to midnight shows and moves as a whole day', async () => {
   process.env.TZ = 'Europe/Madrid';
   const { id } = add_task('2026-03-11 23:00:00', '2026-03-12 23:00:00');
   const calendar = await open_calendar(tasks);
@@ -103,7 +106,7 @@ test('a day from midnight to midnight is shown and kept as a whole', async () =>
   });
 });
 
-test('a refused move is taken back; one whose answer was lost shows what the server holds', async () => {
+test('a refused move is undone, and a move whose answer was lost shows what the server has', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const start = () => calendar.get_record_by_id(id)!.get_value('start');
@@ -118,11 +121,11 @@ test('a refused move is taken back; one whose answer was lost shows what the ser
   connection.notifications.snack_queue.length = 0;
   expect(await move()).toBe(false);
   await until(() => start() === '2026-03-20 09:00:00');
-  // Nothing is kept here, and nothing was undone.
+  // The server has moved the event, so no message says that the move was undone.
   expect(snackTexts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
 });
 
-test('an event that somebody has made longer while the person chose keeps its new length', async () => {
+test('a moved event keeps the length that a colleague has given it meanwhile', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const chosen = calendar.get_record_by_id(id)!;
@@ -133,7 +136,7 @@ test('an event that somebody has made longer while the person chose keeps its ne
   expect(server.world.db.get('task', id)!.end).toBe('2026-03-13 12:00:00');
 });
 
-test('who has turned to another month hears of a refused move, too', async () => {
+test('a refused move is reported even if another month is shown', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   server.world.faults.add({ path: '/data/save', delay: 200, error: 'Closed', times: 1 });
@@ -144,7 +147,7 @@ test('who has turned to another month hears of a refused move, too', async () =>
   expect([calendar.is_dirty, calendar.get_record_by_id(id)]).toEqual([false, undefined]);
 });
 
-test('an event that is moved on before a refusal goes back to where it was', async () => {
+test('an event that is moved twice returns to its first place if both moves fail', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const event = calendar.get_record_by_id(id)!;
@@ -157,27 +160,30 @@ test('an event that is moved on before a refusal goes back to where it was', asy
 
 test.each([
   ['', []],
-  [', though its month was left and read again', [5, 2]],
-])('an event that is moved on stays there when only the first move fails%s', async (_case, months) => {
-  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
-  const calendar = await open_calendar(tasks);
-  const event = calendar.get_record_by_id(id)!;
-  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
-  const answer = hold_answer('/data/save');
-  const first = calendar.move_event(event, '2026-03-20 09:00:00');
-  await answer.done();
-  const second = calendar.move_event(event, '2026-03-21 09:00:00');
-  for (const month of months) {
-    calendar.setCalendarVisibleRange(moment([2026, month]), moment([2026, month]).endOf('month'));
-    await until(() => calendar._calendarRangeSearchTimeout === null);
-    await settled(calendar);
-  }
-  answer.arrive();
-  expect([await first, await second]).toEqual([false, undefined]);
-  expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
-});
+  [', even if another month was shown meanwhile', [5, 2]],
+])(
+  'an event that is moved twice stays at its last place if only the first move fails%s',
+  async (_case, months) => {
+    const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+    const calendar = await open_calendar(tasks);
+    const event = calendar.get_record_by_id(id)!;
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    const answer = hold_answer('/data/save');
+    const first = calendar.move_event(event, '2026-03-20 09:00:00');
+    await answer.done();
+    const second = calendar.move_event(event, '2026-03-21 09:00:00');
+    for (const month of months) {
+      calendar.setCalendarVisibleRange(moment([2026, month]), moment([2026, month]).endOf('month'));
+      await until(() => calendar._calendarRangeSearchTimeout === null);
+      await settled(calendar);
+    }
+    answer.arrive();
+    expect([await first, await second]).toEqual([false, undefined]);
+    expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
+  },
+);
 
-test('an event that is moved on while it is being saved ends where it was put last', async () => {
+test('an event that is moved again during a save ends at its last place', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const event = calendar.get_record_by_id(id)!;
@@ -191,7 +197,7 @@ test('an event that is moved on while it is being saved ends where it was put la
   expect(requests('/data/save')).toHaveLength(2);
 });
 
-test('an event whose list is read again during a slow save stays where it was put, and the last move wins', async () => {
+test('a moved event keeps its place while the calendar is read again during a slow save', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const start = () => calendar.get_record_by_id(id)!.get_value('start');
@@ -213,7 +219,7 @@ test('an event whose list is read again during a slow save stays where it was pu
   );
 });
 
-test('every request carries the range, with the filter in force', async () => {
+test('each request has the visible range and the active filter, and several turns cause one request', async () => {
   const calendar = await open_calendar(tasks);
   server.world.requests.length = 0;
   const range = (month: number) => [moment([2026, month]), moment([2026, month]).endOf('month')] as const;
@@ -251,7 +257,7 @@ test('every request carries the range, with the filter in force', async () => {
   expect([calendar.data.pagination_enabled, calendar.view.type]).toEqual([false, 'calendar']);
 });
 
-test('the events of the chosen day stay when another month is shown', async () => {
+test('the events of the selected day stay when another month is shown', async () => {
   const titles = ['Chosen', 'In between', 'In June'];
   for (const [place, title] of titles.entries())
     add_task(`2026-0${4 + place}-12 09:00:00`, `2026-0${4 + place}-12 10:00:00`, title);
@@ -263,7 +269,7 @@ test('the events of the chosen day stay when another month is shown', async () =
   expect(titles.filter(title => shown().includes(title))).toEqual(['Chosen', 'In June']);
 });
 
-test('an event without an end stands on its start, and a filter on a date narrows the month', async () => {
+test('an event without an end counts at its start, and a filter on a date also applies', async () => {
   const [early, late] = ['2026-03-05', '2026-03-25'].map(
     day =>
       server.world.db.insert('task', { company: 1, title: day, state: 'open', start: `${day} 09:00:00` }).id,
@@ -285,7 +291,7 @@ test('an event without an end stands on its start, and a filter on a date narrow
   expect(calendar.data.records.every(each => String(each.get_value('start')) > '2026-03-20')).toBe(true);
 });
 
-test('a calendar that nobody may change lists the events of its month and no other', async () => {
+test('a read-only calendar lists exactly the events of its month', async () => {
   const title = (start: string, end: string | null) => add_task(start, end, `Of ${start}`).title;
   title('2026-02-28 09:00:00', '2026-02-28 10:00:00');
   const found = [title('2026-02-28 09:00:00', '2026-03-01 10:00:00'), title('2026-03-31 09:00:00', null)];
@@ -301,10 +307,10 @@ test('a calendar that nobody may change lists the events of its month and no oth
 
 test.each<[string, (calendar: CalendarScreen, event: Record) => void]>([
   ['the view', calendar => calendar.set_readonly(true)],
-  ['its end', calendar => calendar.end_date_field!.set_readonly(true)],
+  ['its end field', calendar => calendar.end_date_field!.set_readonly(true)],
   ['the event', (_calendar, event) => event.store({ record_status: '{"_readonly": true}' })],
-  ['its work', (calendar, event) => calendar.set_record_workflow_waits(event.id, [{ id: 1 } as never])],
-])('an event is neither offered to be moved nor moved where %s is locked', async (_case, lock) => {
+  ['its workflow', (calendar, event) => calendar.set_record_workflow_waits(event.id, [{ id: 1 } as never])],
+])("an event can't be moved while %s is locked", async (_case, lock) => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const event = calendar.get_record_by_id(id)!;
@@ -326,7 +332,7 @@ async function opened(calendar: CalendarScreen): Promise<Screen> {
   return form!;
 }
 
-test('forms of events tell the calendar what was saved', async () => {
+test('the calendar shows what the forms of its events have saved', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   calendar.view_event_detail([calendar.get_record_by_id(id)!]);
@@ -346,7 +352,7 @@ test('forms of events tell the calendar what was saved', async () => {
     {},
     0,
   ]);
-  // Its colour follows from the state, and the form has no colour.
+  // The colour depends on the state, but the form has no colour.
   await until(() => calendar.get_event_style(event()).color === '#b3261e');
 
   calendar.view_event_detail([event()]);
@@ -366,7 +372,7 @@ test('forms of events tell the calendar what was saved', async () => {
   ]);
 });
 
-test('a calendar whose events have no end loads its month, and a new event starts on the chosen day', async () => {
+test('a calendar without an end field loads its month, and a new event starts on the clicked day', async () => {
   delete server.world.designs.edit(tasks).definition.event_end_date;
   add_task('2026-02-05 09:00:00', null, 'Long ago');
   add_task('2026-03-05 09:00:00', null, 'This month');
@@ -382,7 +388,7 @@ test('a calendar whose events have no end loads its month, and a new event start
   expect(titles()).toContain('Made here');
 });
 
-test('an event is read once more where its latest state was lost, or has come after an older one', async () => {
+test('an event shows its latest state after a failed read, and after answers in the wrong order', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   const rename = (title: string) => Object.assign(server.world.db.get('task', id)!, { title });
@@ -409,7 +415,7 @@ test('an event is read once more where its latest state was lost, or has come af
   expect(title()).toBe('Fourth');
 });
 
-/** Turns to April. Its rows have left the server, and arrive when the test lets them. */
+/** Turns to April. The server has answered, but the rows only arrive when the test calls the returned function. */
 async function read_april(calendar: CalendarScreen) {
   const rows = hold_answer('/data/get');
   calendar.setCalendarVisibleRange(moment([2026, 3]), moment([2026, 3]).endOf('month'));
@@ -420,7 +426,7 @@ async function read_april(calendar: CalendarScreen) {
   };
 }
 
-test('an event that is created while its month is being read stays in it', async () => {
+test('an event that is created while its month is loading stays in it', async () => {
   const calendar = await open_calendar(tasks);
   const arrive = await read_april(calendar);
   await calendar.new_event({ start: '2026-04-18 08:00:00' });
@@ -433,7 +439,7 @@ test('an event that is created while its month is being read stays in it', async
   expect(calendar.get_record_by_id(made.id)?.get_value('title')).toBe('Made here');
 });
 
-test('an event that is moved into another month while that is being read is there', async () => {
+test('an event that is moved into a month that is loading shows there', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   server.world.faults.add({ path: '/data/save', delay: 300, times: 1 });
@@ -446,7 +452,7 @@ test('an event that is moved into another month while that is being read is ther
   expect(calendar.get_record_by_id(id)?.get_value('start')).toBe('2026-04-13 09:00:00');
 });
 
-test('what is typed while the form of an event is saved keeps the form open', async () => {
+test("text that is typed during the save of an event's form keeps the form open", async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
   calendar.view_event_detail([calendar.get_record_by_id(id)!]);
@@ -467,7 +473,7 @@ test('what is typed while the form of an event is saved keeps the form open', as
   ]);
 });
 
-test('"Next" in the form of an event saves what was typed and goes on to the next one', async () => {
+test('"Next" in the form of an event saves the typed text and shows the next event', async () => {
   const [first, second] = [add_task('2026-03-12 09:00:00', null), add_task('2026-03-13 09:00:00', null)];
   const calendar = await open_calendar(tasks);
   calendar.view_event_detail([calendar.get_record_by_id(first.id)!]);
@@ -485,7 +491,7 @@ test('"Next" in the form of an event saves what was typed and goes on to the nex
   expect([first, second].map(({ id }) => server.world.db.get('task', id)!.title)).toEqual(['Typed', 'Event']);
 });
 
-test('slots are selected with the keys that people hold', async () => {
+test('Shift and Ctrl extend the selection of days', async () => {
   const calendar = await open_calendar(tasks);
   const click = (day: number, keys = {}) => {
     calendar.onSlotClick({ start: moment([2026, 2, day]) }, keys);

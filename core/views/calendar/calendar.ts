@@ -31,10 +31,10 @@ import type {
   TemplatePick,
 } from './types';
 
-/** Hosts that move through several months at once cause one search. */
+/** Milliseconds to wait before a search, so that moving through several months causes only one. */
 const search_delay = 80;
 
-/** Appointments: records with a start and an end, of which the visible range is loaded. */
+/** A calendar: records with a start and an end. Only the events of the visible range are loaded. */
 export class CalendarScreen extends SpreadsheetScreen {
   readonly start_date_field_name: string | undefined;
   readonly end_date_field_name: string | undefined;
@@ -49,14 +49,14 @@ export class CalendarScreen extends SpreadsheetScreen {
     start: moment().startOf('month'),
     end: moment().endOf('month'),
   };
-  /** Its events stay when people turn to another month. */
+  /** The selected day. Its events stay loaded when the user turns to another month. */
   chosen_day: Moment | false = false;
-  /** Grows when hosts must draw the events again. */
+  /** Increases when hosts must draw the events again. */
   @observable accessor calendarEventsKey = 0;
   @observableRef accessor selectedSlots: readonly CalendarSlot[] = [];
   @observableRef accessor lastClickedSlot: CalendarSlot | null = null;
   @observableRef accessor template_pick: TemplatePick | null = null;
-  /** Set while the events of a new range are still to be asked for. */
+  /** Set while the search for a new range waits for `search_delay`. */
   @observableRef accessor _calendarRangeSearchTimeout: ReturnType<typeof setTimeout> | null = null;
 
   constructor(...given: ScreenArguments) {
@@ -68,7 +68,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     this.tooltip_field_name = view.tooltip_field || false;
   }
 
-  /** All events of the range come at once. */
+  /** Turns paging off: all events of the range are loaded at once. */
   override setup(...[view, ...others]: Parameters<SpreadsheetScreen['setup']>): void {
     const unpaged = { ...view, pagination_enabled: false, default_page_size: 0, page_size_options: [] };
     super.setup(unpaged, ...others);
@@ -93,7 +93,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     if (!this.calendarVisibleRange) return;
     this._calendarRangeSearchTimeout = setTimeout(() => {
       this._calendarRangeSearchTimeout = null;
-      // In a list they would pass for events of the new range, also when that can't be read.
+      // A list would show the old events as those of the new range, even if the search fails.
       if (this.type === 'list') this.data.clearRecords();
       in_background(this.do_search());
     }, search_delay);
@@ -217,17 +217,21 @@ export class CalendarScreen extends SpreadsheetScreen {
     return this.open_event_form([], fill, template);
   }
 
-  /** What a form has saved, here as the server's values: a later move must not send them again. */
+  /** Shows what a form has saved. The values count as the server's, so that a later move doesn't send them again. */
   @action take_saved(id: RecordId, values: RecordValues): void {
     const record = this.data.get_record_by_id(id);
     if (record) replace_record(this, record, { ...record._values, ...values });
     else this.data.addRecord({ values: { ...values, id } });
-    // A month that is still on its way may lack it. One that lies in another month is out of sight.
+    // A load that is under way may lack this event; `note_placed` keeps it. If it lies in another month, hosts don't
+    // show it.
     this.data.loads.note_placed(id);
     this.redraw_events();
     in_background(this.refresh_event(id));
   }
-  /** Reads an event as this view has it: its colour may follow from values that no form shows, or it may be gone. */
+  /**
+   * Reads an event again, as this view has it. Its colour may depend on values that the form lacks, or the event may be
+   * gone.
+   */
   async refresh_event(id: RecordId): Promise<StoredRow | undefined | Failure> {
     const asked = this.data.get_record_by_id(id);
     const position = asked?.work.edits.position;
@@ -236,7 +240,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     const row = await read_apart(this.data, [['id', '=', id]], { again });
     const record = this.data.get_record_by_id(id);
     if (record && asked && record !== asked) return read_again();
-    // An event that has been moved again is read again.
+    // If the user has moved the event meanwhile, this answer is outdated. The event is read again after that move.
     const is_read = !(row instanceof Failure);
     if (is_read && record && record === asked && record.work.edits.position === position) {
       if (row) replace_record(this, record, row);
@@ -261,11 +265,14 @@ export class CalendarScreen extends SpreadsheetScreen {
   ): Promise<false | undefined> {
     return times.update_times(this, event, start, end, isResize);
   }
-  /** Whether to offer it. */
+  /** Whether hosts offer to move the event. */
   can_move_event(event: Record): boolean {
     return !!this.default_save_action && times.may_move(this, event);
   }
-  /** To another start, with the length that it has now: somebody may have changed that while the person chose. */
+  /**
+   * Moves an event to another start. It keeps its current length, which a colleague may have changed while the user
+   * chose.
+   */
   move_event(event: Record, start: Moment): Promise<false | undefined> {
     const current = this.get_record_by_id(event.id) ?? event;
     return this.updateEventTimes(current, start, times.moved_end(this, current, start));

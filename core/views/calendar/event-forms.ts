@@ -17,7 +17,7 @@ export interface EventFormAction {
   extra_search: Domain;
 }
 
-/** The way to the form of an event, or of a new one without records. */
+/** The action that opens the form of the given event, or of a new one if `records` is empty. */
 export function form_action(
   screen: CalendarScreen,
   records: readonly Record[],
@@ -41,9 +41,12 @@ export function form_action(
   return !!action && { action, extra_search: [] };
 }
 
-/** People may step on to another event in the same form: what comes back tells which one it is. */
+/**
+ * Updates the calendar when the form of an event is saved. The user may step to another event in the same form, so the
+ * saved values tell which event it is.
+ */
 export function follow_event_form(screen: CalendarScreen, event: Record, form: Screen): void {
-  // Its other buttons change the event too, or delete it.
+  // Other buttons of the form may have changed the event, or deleted it.
   form._on_modal_close = () => in_background(screen.refresh_event(event.id));
   follow_form(
     form,
@@ -52,7 +55,7 @@ export function follow_event_form(screen: CalendarScreen, event: Record, form: S
   );
 }
 
-/** A new event starts where the person has pointed, and ends there if it has an end. */
+/** Fills in a new event: it starts at the time that the user has chosen, and ends there if it has an end. */
 export function fill_new_form(
   screen: CalendarScreen,
   form: Screen,
@@ -64,7 +67,7 @@ export function fill_new_form(
   if (!record || !first) return;
   const value = validateDate(moment_of(start), first.type || 'date');
   put_defaults(record, { [first.name]: value, ...(last && { [last.name]: value }) });
-  // What a template makes may look different here, or be several events.
+  // A template may create several events, or events that look different here, so all are read again.
   const reload = async () => {
     await screen.reload_data();
     screen.redraw_events();

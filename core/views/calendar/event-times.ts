@@ -16,21 +16,21 @@ import { Failure, tell_failure } from '../../session/failures';
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
 
-/** A copy that shows the day which the given value shows. A text without an offset is in UTC. */
+/** A copy of the given moment, which shows the same day. A text without an offset is in UTC. */
 export function moment_of(value: Moment): Temporal {
   if (is_temporal(value)) return value.clone() as Temporal;
   return (typeof value === 'string' && read_utc(value)) || (moment(value) as Temporal);
 }
 
-/** Without the library's own comparisons, which copy both sides: a month has hundreds of events. */
+/** Faster than the comparisons of the date library, which copy both sides: a month can have hundreds of events. */
 const is_midnight = (value: Temporal) => {
   const date = new Date(value.valueOf());
   return !date.getHours() && !date.getMinutes() && !date.getSeconds() && !date.getMilliseconds();
 };
 
 /**
- * Whether the last stored day belongs to the event as a whole: a date does, and so does a midnight where the event
- * begins at midnight too. Any other midnight is the time at which an evening ends.
+ * Whether the event fills the whole day that its stored end names. A date always means the whole day, and so does a
+ * midnight if the event also begins at midnight. Any other midnight is a time, such as the end of an evening.
  */
 function ends_with_day(screen: CalendarScreen, start: Temporal | null, end: Temporal): boolean {
   if (screen.end_date_field?.type === 'date') return true;
@@ -48,7 +48,9 @@ export function start_of(screen: CalendarScreen, event: CalendarEvent | null | u
   return event.start ? moment_of(event.start) : null;
 }
 
-/** The end as views show it: the first moment after the event. Pass the start when it is at hand. */
+/**
+ * The end as calendars show it: the first moment after the event. Pass `start` if you have it: that saves reading it.
+ */
 export function end_of(
   screen: CalendarScreen,
   event: CalendarEvent | null | undefined,
@@ -62,20 +64,21 @@ export function end_of(
   return start?.valueOf() === end.valueOf() ? (end.clone().add(30, 'minutes') as Temporal) : end;
 }
 
-/** From the shown end to the stored one. */
+/** Turns the end that a calendar shows into the one to store: the reverse of `end_of`. */
 export function storage_end(screen: CalendarScreen, start: Moment, end: Moment): Temporal | undefined {
   if (!end) return;
   const shown = moment_of(end);
   const from = start ? moment_of(start) : null;
-  // The shown end of a date may be a midnight in UTC: what counts is the day that it shows.
+  // For whole days, the shown end may be a midnight in UTC. Only the day that it shows counts.
   if (!ends_with_day(screen, from, shown)) return shown;
   const last = shown.subtract(1, 'day') as Temporal;
   return from && last.isBefore(from) ? from : last;
 }
 
 /**
- * Records that touch the visible range; one without an end happens when it starts. A month of days has a day more on
- * each side: elsewhere its first and last day are others. A list shows all that it gets.
+ * Selects the events that touch the visible range. An event without an end counts at its start. In a calendar, the
+ * range is a day longer on each side, as other time zones have other first and last days. A list shows all rows that it
+ * gets, so its range is exact.
  */
 export function range_domain(screen: CalendarScreen): Domain {
   const { calendarVisibleRange: range, chosen_day } = screen;
@@ -109,16 +112,22 @@ function events_within(screen: CalendarScreen, range: { start: Moment; end: Mome
   ];
 }
 
-/** Where events stood that are being moved: one may be moved on before the server has answered. */
+/**
+ * The stored times of events that are being moved. The user may move an event again before the server answers. If all
+ * fails, it returns to these times.
+ */
 const before_moves = new WeakMap<Record, RecordValues>();
 
-/** Whether a person may give the event other times. */
+/** Whether the user may change the times of the event. */
 export function may_move(screen: CalendarScreen, event: Record): boolean {
   const { start_date_field: first, end_date_field: last } = screen;
   return !!first && !!last && may_change(event, first) && may_change(event, last);
 }
 
-/** Gives an event a new start and a new shown end, at once; a refused change is taken back. */
+/**
+ * Moves an event to a new start and a new shown end. The change shows at once, and is taken back if the server refuses
+ * it.
+ */
 export async function update_times(
   screen: CalendarScreen,
   event: CalendarEvent | null | undefined,
@@ -128,12 +137,12 @@ export async function update_times(
 ): Promise<false | undefined> {
   const { start_date_field: first, end_date_field: last, default_save_action: save } = screen;
   if (!first || !last || !event) return;
-  // A reload may have put another one in its place while the person chose.
+  // A reload may have replaced the record while the user chose.
   const shown = screen.get_record_by_id(event.id as number);
   const record = shown ?? (screen._isRecord(event) ? event : undefined);
   if (!record) return;
   if (!may_move(screen, record)) {
-    // It was locked after the person had begun.
+    // The event was locked after the user had begun to move it.
     tell_failure(screen, 'undone');
     screen.redraw_events();
     return false;
@@ -155,20 +164,20 @@ export async function update_times(
   if (!save) return;
 
   before_moves.set(record, former);
-  // Another month, and this one again, bring another object of it.
+  // If the user turns to another month and back, another object stands for the same event.
   const latest_move = () =>
     Math.max(...[record, shown_record(record)].map(({ work }) => work.edits.edit_of(first.name)));
   const this_move = latest_move();
   let saved = await save_move(record, save);
-  // A second move while the first one was being saved.
+  // The user moved the event again during the save.
   while (saved && has_changes(saved.record)) saved = await save_move(saved.record, save);
-  // It was moved on, which is still to be saved.
+  // This move failed, but the user has moved the event again. That move is still being saved, and decides.
   if (!saved && latest_move() > this_move) return false;
   before_moves.delete(record);
   const current = latest_record(record);
   current.work.takes_back = false;
   if (saved) {
-    // The person may look at the month that it was moved to.
+    // The calendar may by now show the month that the event was moved to.
     screen.take_saved(record.id, saved.record._values);
     return;
   }
@@ -185,7 +194,10 @@ function save_move(record: Record, save: Action): Promise<SavedRecord | false> {
   return save_record(record, save);
 }
 
-/** When only the answer was lost, the server has moved it all the same. The person may look at another month by now. */
+/**
+ * Tells the user that the move was undone, unless the server has done it and only its answer was lost. Reads the event
+ * to find out, as the calendar may show another month by now.
+ */
 async function tell_undone(
   screen: CalendarScreen,
   id: RecordId,
@@ -197,7 +209,10 @@ async function tell_undone(
   if (row && !is_moved) tell_failure(screen, 'undone');
 }
 
-/** The shown end of an event that starts elsewhere. Whole days stay days where the clocks change. */
+/**
+ * The shown end of an event if it is moved to `start`. Counts its length in days first, so that whole days stay whole
+ * when the clocks change.
+ */
 export function moved_end(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
   const [from, to] = [start_of(screen, event), end_of(screen, event)];
   if (!from || !to) return start;

@@ -2,7 +2,7 @@ import { moment, type Temporal } from '../../expr/temporal';
 import { moment_of } from './event-times';
 import type { SlotInfo } from './types';
 
-/** A span of time that is selected in a host with a pointer. */
+/** A day or a span of time that the user has selected, in hosts with a pointer. */
 export interface CalendarSlot {
   date: Temporal;
   start: Temporal;
@@ -40,7 +40,10 @@ function days_between(one: Temporal, other: Temporal): CalendarSlot[] {
   return slots;
 }
 
-/** Shift selects all days from the last click on, ctrl adds a day or takes it away. */
+/**
+ * The selection after a click on a day. With Shift, it holds all days since the last click. Ctrl adds the day or
+ * removes it.
+ */
 export function after_click(
   { selectedSlots, lastClickedSlot }: SlotSelection,
   slot: CalendarSlot,

@@ -5,11 +5,11 @@ import type { ViewId } from '../../screens/types';
 /** A moment as hosts give it: a date-time value, or a text in UTC. */
 export type Moment = Temporal | Date | string | number | null | undefined;
 
-/** A day, or a span of time, that a person has pointed at. */
+/** A day, or a span of time, that the user has clicked or selected. */
 export interface SlotInfo {
   start: Moment;
   end?: Moment;
-  /** Where, in a host with a pointer. */
+  /** The position of the click, in hosts with a pointer. */
   box?: Point;
 }
 export interface Point {
@@ -17,7 +17,7 @@ export interface Point {
   clientY?: number;
 }
 
-/** What a host may pass for an entry that is no record. */
+/** An event that is no record, as hosts may pass it. */
 export interface PlainEvent {
   id?: number;
   start?: Moment;
@@ -30,7 +30,7 @@ export type EventTooltip =
   | { type: 'markdown'; content: string }
   | { type: 'fields'; entries: { key: string; label: string; value: string }[] };
 
-/** A new event waits for the choice of the view in which it is made. */
+/** A new event, while the user chooses the view to create it in. */
 export interface TemplatePick {
   event_info: SlotInfo;
   point: Point | false;

@@ -14,7 +14,7 @@ const places = ({ nodes }: FlowChartScreen) =>
 const edges = (chart: FlowChartScreen) =>
   chart.edges.map(({ source, target, data }) => `${source}-${target} ${data.label}`.trim());
 
-test('steps that lead back to an earlier one are laid out', async () => {
+test('lays out steps that lead back to an earlier one', async () => {
   const chart = await open_chart();
   expect(places(chart)).toEqual({
     1: [0, 0],
@@ -45,12 +45,12 @@ test.each<[string, (number[] | null)[], { [id: string]: number[] }, string[]]>([
   ],
   ['parents in two rows', [null, [1], [1, 2]], { 1: [0, 0], 2: [-100, 200], 3: [100, 200] }, ['1-2', '1-3']],
   [
-    'circles that nothing leads into',
+    'circles that no other record leads to',
     [[3], [1], [2], [4], []],
     { 5: [0, 0], 1: [200, 0], 4: [400, 0], 2: [200, 200], 3: [200, 400] },
     ['3-1', '1-2', '2-3', '4-4'],
   ],
-])('a chart by parents, with %s', async (_case, parents, wanted, lines) => {
+])('lays out records by their parents, with %s', async (_case, parents, wanted, lines) => {
   for (const { id } of server.world.db.all('process.step')) {
     const after = parents[id - 1];
     if (after === undefined) server.world.db.remove('process.step', id);
@@ -61,7 +61,7 @@ test.each<[string, (number[] | null)[], { [id: string]: number[] }, string[]]>([
   expect(edges(chart).sort()).toEqual(lines.sort());
 });
 
-test('a click shows what belongs to a step, another one hides it', async () => {
+test('a click shows the related records of a step, and another one hides them', async () => {
   const chart = await open_chart();
   const count = () => chart.nodes.find(({ id }) => id === '3')!;
   const more = () =>
@@ -79,7 +79,7 @@ test('a click shows what belongs to a step, another one hides it', async () => {
   expect([more(), chart.selected_records, chart.edges.length]).toEqual([[], [], 7]);
 
   chart.toogle_complementary();
-  // From the right to the left: the step at x 100 first.
+  // Placed from right to left: the step at x 100 comes first.
   expect(more()).toEqual([
     ['comp_3', { x: -100, y: 100 }],
     ['comp_5', { x: 0, y: 300 }],
@@ -89,7 +89,7 @@ test('a click shows what belongs to a step, another one hides it', async () => {
   ]);
 });
 
-test('the chart follows each load', async () => {
+test('the chart is laid out again after each load', async () => {
   const chart = await open_chart();
   server.world.db.remove('process.step', 6);
   await chart.do_search();

@@ -11,11 +11,11 @@ import { own_arguments, type ScreenArguments } from '../arguments';
 import { lay_out, without_complementary } from './layout';
 import type { FlowchartEdge, FlowchartMove, FlowchartNode } from './types';
 
-/** Records as the steps of a way: each stands below the ones that lead to it. */
+/** A flow chart: each record stands below the ones that lead to it. */
 export class FlowChartScreen extends SpreadsheetScreen {
   @observableRef accessor nodes: readonly FlowchartNode[] = [];
   @observableRef accessor edges: readonly FlowchartEdge[] = [];
-  /** Every node shows what its relation holds. */
+  /** All nodes show their complementary nodes, not only the selected one. */
   @observable accessor complementary_enabled = false;
   readonly x_step = 200;
   readonly y_step = 200;
@@ -67,7 +67,7 @@ export class FlowChartScreen extends SpreadsheetScreen {
     const data = { label, record: related, ...marks, parent_record };
     return { id: `comp_${related.id}`, position: { x, y }, type: 'base', data };
   }
-  /** Above the record, from its left corner on to the left. */
+  /** Places the related records above the record, from its left corner to the left. */
   create_complementary_nodes(
     record: Record,
     x: number,

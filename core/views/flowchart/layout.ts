@@ -10,7 +10,10 @@ interface Placed {
 const key = (id: unknown) => String(id);
 const is_complementary = ({ data }: FlowchartNode | FlowchartEdge) => data.internal_type === 'complementary';
 
-/** The edges that lead to a record; without moves one from each of the given parents. */
+/**
+ * The edges that lead to a record: one for each of its moves. If the view has no moves, one from each parent that is in
+ * `from`.
+ */
 function edges_to(chart: FlowChartScreen, { record, parents }: Placed, from: Set<string>): FlowchartEdge[] {
   if (!chart.moves_field)
     return parents.filter(id => from.has(id)).map(id => chart.create_edge(id, record.id));
@@ -18,7 +21,7 @@ function edges_to(chart: FlowChartScreen, { record, parents }: Placed, from: Set
   return moves.map(({ from, to, label }) => chart.create_edge(from, to, label));
 }
 
-/** Rows of records: each stands one below the first row that holds one of its parents. */
+/** Sorts the records into rows. Each record stands one row below the first row with one of its parents. */
 function place(chart: FlowChartScreen, records: readonly Record[]) {
   const known = new Set(records.map(({ id }) => key(id)));
   const edges: FlowchartEdge[] = [];
@@ -39,7 +42,8 @@ function place(chart: FlowChartScreen, records: readonly Record[]) {
       const found = new Set(below);
       pending = pending.filter(each => !found.has(each));
     } else if (!rows[level + 1]) {
-      // What is left goes round in circles: its first record begins a way of its own.
+      // The remaining records only follow each other in circles. The first one starts a chain of its own in the top
+      // row.
       const [first, ...others] = pending as [Placed, ...Placed[]];
       edges.push(...edges_to(chart, first, known));
       rows[0].push(first);
@@ -50,7 +54,7 @@ function place(chart: FlowChartScreen, records: readonly Record[]) {
   return { rows, edges };
 }
 
-/** Under the middle of the row above. */
+/** Centres a row under the row above. */
 function centred(chart: FlowChartScreen, row: FlowchartNode[], above: FlowchartNode[] | undefined) {
   if (!above?.length) return row;
   const [wide, width] = [above.length * chart.x_step, row.length * chart.x_step];
@@ -58,7 +62,10 @@ function centred(chart: FlowChartScreen, row: FlowchartNode[], above: FlowchartN
   return row.map(node => ({ ...node, position: { ...node.position, x: node.position.x + offset } }));
 }
 
-/** From the right to the left, so that the nodes of one record don't cover those of its neighbour. */
+/**
+ * Makes the complementary nodes of a row, from right to left, so that those of one record don't cover those of its
+ * neighbour.
+ */
 function complementary(chart: FlowChartScreen, row: readonly FlowchartNode[]) {
   const nodes: FlowchartNode[] = [];
   const edges: FlowchartEdge[] = [];

@@ -2,7 +2,10 @@ import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { FlowChartScreen } from './flowchart';
 
-/** A node as hosts draw it. Complementary ones show what a relation of their record holds. */
+/**
+ * A node as hosts draw it. Complementary nodes stand for the related records that a field of another node's record
+ * holds.
+ */
 export interface FlowchartNode {
   id: string;
   position: { x: number; y: number };
@@ -11,7 +14,7 @@ export interface FlowchartNode {
     label: string;
     record: Record | RecordValues;
     internal_type?: 'complementary';
-    /** The host's mark of complementary nodes. */
+    /** The CSS class of complementary nodes. */
     classname?: string;
     parent_record?: number;
   };

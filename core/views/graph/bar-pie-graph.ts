@@ -23,7 +23,7 @@ export class BarPieGraph extends Chart {
     this.markers = options.graph_markers;
   }
 
-  /** Goes along with each request of the rows. */
+  /** Sent with each request for the rows. */
   get definition() {
     const { id, type, groupby, action, markers } = this;
     return { id, type, groupby, action, markers };

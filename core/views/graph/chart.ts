@@ -14,11 +14,11 @@ export interface GraphOptions {
   graph_markers?: GraphMarker[];
 }
 
-/** The row that a chart names. */
+/** The record behind a row of the chart. */
 export const record_of = (screen: GraphScreen, id: unknown): Record | undefined =>
   screen.data.records.find(record => sameId(record.id, id));
 
-/** A graph screen as a chart component takes it. Nothing is kept here: all follows from the screen's records. */
+/** What a chart component reads of a graph screen. Everything is computed from the screen's records. */
 export abstract class Chart {
   @observable accessor type: string;
 

@@ -24,7 +24,7 @@ const searches = () =>
 const level_of = (graph: GraphScreen, place: number) => graph.level_screens[place] as GraphScreen;
 const loaded = (graph: GraphScreen) => until(() => graph.data.records.length > 1 && !graph.data.loading);
 
-test('the bars of 5,000 stock movements lead down to the movements', async () => {
+test('drills down from the bars of 5,000 stock movements to the records', async () => {
   const graph = await open_graph();
   const { rows, keys, indexLabels } = graph.stacked_data;
   const all = server.world.db.all('movement');
@@ -52,7 +52,7 @@ test('the bars of 5,000 stock movements lead down to the movements', async () =>
   const below = own.filter(each => each.product === product!.product).map(({ id }) => id);
   const shown = list.data.records.filter(record => !record.grouped_by).map(({ id }) => id);
   expect(shown.sort((a, b) => a - b)).toEqual(below);
-  // The list is read again by itself, too.
+  // The list can also be read again on its own.
   await list.do_search();
   await settled(list);
   expect(list.data.records.map(({ id }) => id).sort((a, b) => a - b)).toEqual(below);
@@ -61,7 +61,7 @@ test('the bars of 5,000 stock movements lead down to the movements', async () =>
   expect([graph.selected_area, graph.level_screens]).toEqual([false, [graph]]);
 });
 
-test('what narrows a chart narrows the records below it: a search with an "OR", and a filter', async () => {
+test('the search of a chart, even with an "OR", and its filter also apply to the level below', async () => {
   const search: any = ['OR', ['product', '=', 1], ['product', '=', 2]];
   const graph = await open_graph(movements, { current_search: search });
   graph.apply_smart_filter({ id: 1, name: 'Checked', domain: "[['checked', '=', true]]" });
@@ -73,7 +73,7 @@ test('what narrows a chart narrows the records below it: a search with an "OR", 
   expect([counted, level_of(graph, 1).data_values.length]).toEqual([row!.count, 2]);
 });
 
-test('a chart in a tile opens over its board, with the area that was chosen', async () => {
+test('a press on a chart in a tile opens it over the board, with the same bar selected', async () => {
   const view = (await connection.ensureRouteDefinition(home)) as ViewDefinition;
   const board = add_screen(new ScreenGroup(connection), view, {}) as BoardScreen;
   const tile = await until(() => board.view_widgets.some(({ screen }) => screen && screen.id === sales)).then(
@@ -88,7 +88,7 @@ test('a chart in a tile opens over its board, with the area that was chosen', as
   expect(opened!.selected_area && opened!.selected_area.data.date).toBe(chosen.date);
   await loaded(level_of(opened!, 1));
   expect(level_of(opened!, 1).data_values.map(({ state }) => state)).toContain('done');
-  // Closed before its rows came, it replays nothing.
+  // If the chart is closed before its rows arrive, nothing gets selected.
   tile.set_selected_area({ data: chosen });
   const [second] = tile.modal_childs.screens.values() as Iterable<GraphScreen>;
   second!.back_to_list();
@@ -96,7 +96,7 @@ test('a chart in a tile opens over its board, with the area that was chosen', as
   expect([second!.selected_area, tile.modal_childs.screens.size]).toEqual([false, 0]);
 });
 
-test('records open over the chart, groups in their place', async () => {
+test('records open over the chart, and groups expand in the list', async () => {
   const graph = await open_graph(sales);
   const group = graph.data.records.find(row => row.grouped_by && !row.groupby_expanded)!;
   expect(await graph.open_record(group)).toBe(false);
@@ -115,7 +115,7 @@ test('records open over the chart, groups in their place', async () => {
 });
 
 test.each(['ana@example.com', 'rita@example.com'])(
-  'a line is drawn through the records of each group, over the days: %s',
+  'each group has a line through its records, by date: %s',
   async email => {
     const graph = await open_view<GraphScreen>(await signedIn(server.url, email), lines);
     const chart = graph.active_graph as LineGraph;
@@ -139,7 +139,7 @@ test.each(['ana@example.com', 'rita@example.com'])(
 );
 
 describe('series', () => {
-  /** A chart of sales whose server answers these rows. */
+  /** Opens a chart of sales, for which the server answers these rows. */
   async function chart_of(rows: any[], changes: Partial<ViewDefinition>): Promise<GraphScreen> {
     server.world.faults.add({ path: '/data/get', status: 200, body: rows, times: 1 });
     const graph = await open_graph(sales, [], changes);
@@ -161,7 +161,7 @@ describe('series', () => {
     count: 0,
   });
 
-  test('stacked bars add up what belongs together, in the order of their keys', async () => {
+  test('stacked bars sum up rows of the same bar and segment, and sort them by key', async () => {
     const rows = [
       row(1, '12', 'low', 10),
       row(2, '12', 'normal', '30'),
@@ -186,7 +186,7 @@ describe('series', () => {
     expect(graph.stacked_data.rows.map(({ Low }) => Low)).toEqual([100, 25, 0, undefined]);
   });
 
-  test('shares of a total, markers and labels', async () => {
+  test('shows percentages, markers and labels', async () => {
     const marker = { name: 'Target', value: 20 };
     const rows = [{ _data_markers: [marker] }, row(1, 'A', 'low', 4), row(2, 'B', '', 6)];
     const changes = { show_as_percentage: true, grouping_levels: { levels, metrics } };
@@ -211,37 +211,37 @@ test.each<[string, any, object]>([
   ['no grouping', { grouping_levels: null }, { active_level_fname: false, data_values: [], metric_keys: [] }],
   ['no colours', { color_scheme: { colors: [] } }, { color_scheme: { length: 6 } }],
   [
-    'unreadable tooltip',
+    'an unreadable tooltip',
     { graph_tooltip_data: [{ expression: 'total', tooltip_display: true, expression_context: '{' }] },
     { tooltip_definition: [{ expression_context: false }] },
   ],
   [
-    'levels',
+    'levels out of order',
     { grouping_levels: { levels: { b: { id: 2, sequence: 2 }, a: { id: 1, sequence: 1 } } } },
     { active_level_fname: 'a', next_levels: ['b', 'last_level'] },
   ],
   [
-    'numbered levels',
+    'levels with numbers as keys',
     { grouping_levels: { levels: { 10: { id: 2, sequence: 1 }, 2: { id: 1, sequence: 2 } } } },
     { active_level_fname: '2', next_level_name: '10' },
   ],
 ])('a chart is set up with %s', async (_case, changes, members) => {
   const graph = await open_graph(sales, [], changes);
   expect(graph).toMatchObject(members);
-  // Also after the view was read again.
+  // The same holds after the view was loaded again.
   await graph.reinitialize();
   await graph.running_setup;
   expect([graph.data.pagination_enabled, graph.data.show_records_count]).toEqual([false, false]);
 });
 
-test('a chart of an unknown type leaves nothing behind', async () => {
+test('a chart of an unknown type is refused and leaves no screen behind', async () => {
   const group = new ScreenGroup(connection, true);
   const view = { id: sales, type: 'graph', model: 'sale', graph_type: 'radar' };
   expect(() => add_screen(group, view, {})).toThrow('Graph type not supported: radar');
   expect(group.screens.size).toBe(0);
 });
 
-test('tooltips tell of a row and act on what it stands for', async () => {
+test('tooltips show the values of a row, and their actions apply to its records', async () => {
   const graph = await open_graph();
   const [row] = graph.data.records as Record[];
   const name = server.world.db.rec_name(

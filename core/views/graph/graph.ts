@@ -46,7 +46,7 @@ function graph_class(type: string) {
   return found;
 }
 
-/** A chart of groups that the server has made, with the list of what lies behind it. */
+/** A chart of records that the server has grouped, with the list of those records. */
 export class GraphScreen extends SpreadsheetScreen {
   graph_type = 'bar';
   @observable accessor stacked = false;
@@ -54,9 +54,9 @@ export class GraphScreen extends SpreadsheetScreen {
   @observable accessor compact_numbers = false;
   @observableRef accessor metrics: readonly GraphMetric[] = [];
   @observableRef accessor grouping_levels: GraphLevels = {};
-  /** The level that this screen charts; "last_level" below them all. */
+  /** The key of the level that this chart shows; "last_level" for the list of records below all levels. */
   @observable accessor active_level_fname: string | false = false;
-  /** The chart in which this one was opened. */
+  /** The chart from which this one was opened. */
   graph_parent: GraphScreen | false = false;
   readonly child_level_screens = observable.map<string, GraphScreen>(undefined, { deep: false });
   child_level_screens_group!: ScreenGroup;
@@ -65,9 +65,9 @@ export class GraphScreen extends SpreadsheetScreen {
   @observableRef accessor tooltip_definition: readonly GraphTooltipEntry[] = [];
   @observableRef accessor active_graph: BarPieGraph | LineGraph | false = false;
   @observableRef accessor selected_area: SelectedArea | false = false;
-  /** The list instead of the chart. */
+  /** Shows the list in place of the chart. */
   @observable accessor show_data = false;
-  /** A host may say how charts of deeper levels navigate. */
+  /** Set by hosts: how charts of deeper levels navigate. */
   history?: Exclude<Navigate, false>;
   private opening = { calls: 0, former: false };
 
@@ -79,7 +79,7 @@ export class GraphScreen extends SpreadsheetScreen {
     this.on_load_actions = screen => this.stash_data_list_actions(screen);
   }
 
-  /** All groups come at once. */
+  /** Turns paging off: all groups are loaded at once. */
   override setup(...[view, ...others]: Parameters<SpreadsheetScreen['setup']>): void {
     const paging = { pagination_enabled: false, default_page_size: 1000, page_size_options: [] };
     const unpaged = { ...view, ...paging, show_records_count: false };
@@ -117,7 +117,7 @@ export class GraphScreen extends SpreadsheetScreen {
     const graph = this.active_graph;
     if (!graph) return;
     const state = given_search(given);
-    // A chart has groups of its own.
+    // The chart's levels define the groups.
     begin_search(this, state && { ...state, group_by: undefined });
     const drills = this.graph_type === 'line' && !!this.active_level?.drilldown;
     const explode_groups = drills || this.active_level_fname === levels.last_level || undefined;
@@ -125,7 +125,7 @@ export class GraphScreen extends SpreadsheetScreen {
     this.running_search = this.data.loadData(false, false, { graph: definition, explode_groups });
     in_background(this.running_search);
   }
-  /** The group of records asks for these with every row. */
+  /** Adds values to each row when it is loaded. Called by the group of records. */
   extend_record_values(_values: RecordValues, position: number): RecordValues {
     const { color_scheme } = this;
     return {
@@ -134,7 +134,7 @@ export class GraphScreen extends SpreadsheetScreen {
     };
   }
 
-  // What is charted.
+  // What the chart shows.
   get active_level(): GraphLevel | undefined {
     return own(this.grouping_levels, this.active_level_fname || '');
   }
@@ -226,7 +226,7 @@ export class GraphScreen extends SpreadsheetScreen {
   get levels_group(): ScreenGroup {
     return this.child_level_screens_group;
   }
-  /** This chart and those opened below it, in the order of objects' keys. */
+  /** This chart and the ones opened below it. They have the order of an object's keys: whole numbers come first. */
   @computed get level_screens(): GraphScreen[] {
     return [this, ...Object.values(Object.fromEntries(this.child_level_screens))];
   }
@@ -248,7 +248,7 @@ export class GraphScreen extends SpreadsheetScreen {
   @action add_level_screen(values: RecordValues): void {
     levels.add_level_screen(this, values);
   }
-  /** The first chart keeps the whole chain. */
+  /** Closes the charts of these levels. The topmost chart holds them all. */
   @action remove_next_levels(keys: readonly string[]): void {
     if (this.graph_parent) this.graph_parent.remove_next_levels(keys);
     else for (const key of keys) this.child_level_screens.delete(key);
@@ -292,7 +292,7 @@ export class GraphScreen extends SpreadsheetScreen {
   }
 
   // The list behind the chart.
-  /** A group opens in its place, a record over the chart. */
+  /** Expands a group in the list, or opens a record over the chart. */
   override async open_record(record?: Record | false): Promise<unknown> {
     const [row] = record ? [record] : this.current_records;
     if (row?.grouped_by) {
@@ -308,7 +308,7 @@ export class GraphScreen extends SpreadsheetScreen {
       if (!--opening.calls) this.force_modal_navigation = opening.former;
     }
   }
-  /** What is done with records belongs to the list, not to the chart. */
+  /** Hides the actions on records from the chart, and notes in `_data_list` how the list shows them. */
   @action stash_data_list_actions(screen: Screen): void {
     for (const each of screen.actions) {
       if (each.group_action || each._data_list) continue;

@@ -11,9 +11,9 @@ import { record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { SelectedArea } from './types';
 
-/** Drilling down: each selected group opens a chart of the next level, and the last one the records. */
+/** Drill-down: a selected group opens a chart of the next level. Below the last level, it opens a list of records. */
 
-/** Stands below the last level of the view. */
+/** The key of the list of records below the last level. */
 export const last_level = 'last_level';
 
 export function next_levels({ grouping_levels, active_level_fname }: GraphScreen): string[] {
@@ -28,7 +28,7 @@ export function next_level_name({ grouping_levels, active_level_fname }: GraphSc
   return place < 0 ? last_level : keys[place + 1];
 }
 
-/** The same search in another screen. A filter that narrows the chart narrows what lies below it, too. */
+/** The chart's search, for the level below it. A filter of the chart applies there, too. */
 function search_below(graph: GraphScreen, current_search: Domain): SearchState {
   const { action_params, action_id, order, search_text, active_tab_domain, active_smart_filter } = graph;
   const filter = active_tab_domain || active_smart_filter;
@@ -79,7 +79,7 @@ export function add_level_screen(graph: GraphScreen, { id }: RecordValues): void
   if (next === undefined) level.switch_view();
 }
 
-/** The selected row stands first, and what lies below it after it. */
+/** Shows the selected row, followed by the rows of its group. */
 function load_below(level: GraphScreen, selected: Record, domain: Domain): void {
   const first = level.data.addRecord({ values: { ...selected._values } });
   first.set_groupby_expanded(true, { domain, remove_parent: true });

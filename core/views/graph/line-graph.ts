@@ -9,13 +9,13 @@ import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, LineSeries, MaybeRecord } from './types';
 
-/** How dates stand on the axis when the view has no time grain. */
+/** Formats of the dates on the axis, if the view has no time grain. */
 export const graph_time_formats = new Map([
   ['datetime', '%Y-%m-%d %H:%M:%S'],
   ['date', '%Y-%m-%d'],
 ]);
 
-/** Lines over dates or texts. */
+/** A line chart over dates or texts. */
 export class LineGraph extends Chart {
   @observableRef accessor x_field_id: ViewId | undefined;
   readonly time_grain: { name: string; format: string } | false;
@@ -97,7 +97,7 @@ export class LineGraph extends Chart {
   private point(record: Record): RecordValues {
     const { default_metric } = this.screen;
     const value = default_metric ? record.get_value(default_metric.key) : undefined;
-    // What a server works out may arrive as text.
+    // Computed values may arrive as text.
     const y = typeof value === 'string' && value ? Number(value) : value;
     return { ...record._values, x: this.get_x_value(record), y };
   }

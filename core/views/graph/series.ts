@@ -8,7 +8,7 @@ import { numberLocale } from '../board/indicator';
 import type { GraphScreen } from './graph';
 import type { GraphMetric, MaybeRecord, StackedData } from './types';
 
-/** What a chart plots, from the rows that the server has grouped. */
+/** Computes what a chart plots from the rows that the server has grouped. */
 
 const PLOTTABLE_OPERATIONS = new Set([
   'count',
@@ -26,7 +26,7 @@ const PLOTTABLE_OPERATIONS = new Set([
 ]);
 const NUMERIC_FIELD_TYPES = new Set(['integer', 'float', 'numeric', 'biginteger']);
 
-/** What is no number counts as nothing. */
+/** Values that are no numbers count as 0. */
 const as_number = (value: unknown): number => Number(value) || 0;
 const percentage = (value: unknown, total: number): number => (as_number(value) / total) * 100;
 const text_of = (field: Field, record: Record): string => field.get_string_value(record) || 'None';
@@ -41,7 +41,7 @@ export function is_plottable(graph: GraphScreen, { key, operation }: GraphMetric
 export const group_label = (graph: GraphScreen, record: MaybeRecord): string =>
   record ? label_of(graph.grouped_by_fields, record) : '';
 
-/** The records of the level that is charted. */
+/** The records of the level that the chart shows. */
 function level_records({ active_level, data }: GraphScreen): Record[] {
   if (!active_level) return [];
   return data.records.filter(record => sameId(record.get_value('_grouped_by'), active_level.id));
@@ -50,7 +50,9 @@ function level_records({ active_level, data }: GraphScreen): Record[] {
 export const level_rows = (graph: GraphScreen): RecordValues[] =>
   level_records(graph).map(record => ({ ...record._values, _label: graph.get_group_label(record) }));
 
-/** Maps are built as lists of entries: a name from outside may be that of a member which every object has. */
+/**
+ * The data of stacked bars. Objects are made from lists of entries, because a name from the server may be "__proto__".
+ */
 export function stacked(graph: GraphScreen): StackedData {
   const { is_stacked, index_field, stack_fields, default_metric, color_scheme } = graph;
   if (!is_stacked || !index_field || !default_metric)

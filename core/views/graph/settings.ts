@@ -3,7 +3,9 @@ import type { ViewDefinition } from '../../screens/types';
 import { isRecord } from '../../session/answers';
 import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBounds } from './types';
 
-/** What a view says of its chart. Settings that can't be used count as none: the chart is drawn without them. */
+/**
+ * Readers for the chart settings of a view's definition. Unusable settings are ignored, so that the chart still shows.
+ */
 
 const default_colors = ['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5'];
 

@@ -9,7 +9,7 @@ import { fill_domain } from '../../screens/screen/open-domain';
 import type { GraphScreen } from './graph';
 import type { ActionId, MaybeRecord, TooltipData } from './types';
 
-/** What a chart tells of a row, and what can be done with it there. */
+/** The tooltip and the context menu of a row in a chart. */
 
 export function tooltip_data({ tooltip_definition }: GraphScreen, values: RecordValues): TooltipData {
   const told = tooltip_definition.flatMap(({ expression, tooltip_display, expression_context, action }) => {

@@ -2,22 +2,26 @@ import type { Style } from '../../fields/types';
 import type { Record } from '../../records/record/record';
 import type { ChartMarker, RecordId, RecordValues } from '../../records/types';
 
-/** One step of the grouping. Keys that are whole numbers come first, in rising order. */
+/** One level of the grouping. */
 export interface GraphLevel {
-  /** Tags the level's rows in their `_grouped_by`. */
+  /** The rows of this level have this id in `_grouped_by`. */
   id: number | string;
-  /** The grouped fields, joined by ";": of stacked bars the first gives the bars, the others their segments. */
+  /**
+   * The grouped fields, joined by ";". In stacked bars, the first field makes the bars, and the others make their
+   * segments.
+   */
   name: string;
   sequence?: number;
-  /** A line runs through the rows below each group. */
+  /** In a line chart, each group has a line through the rows below it. */
   drilldown?: boolean;
-  /** For hosts. */
+  /** Not used here; hosts read it. */
   operations?: unknown;
 }
+/** Levels by key, in the order of an object's keys: whole numbers come first, in rising order. */
 export type GraphLevels = { readonly [key: string]: GraphLevel };
 
 export interface GraphMetric {
-  /** The name of the row's value, and of the field when it is one. */
+  /** The name of the row's value. If a field has this name, the value belongs to it. */
   key: string;
   operation?: string;
   description?: string;
@@ -59,7 +63,7 @@ export interface SelectedArea {
   _stack_segment?: { indexKey: string; stackKey: string };
 }
 
-/** One bar: the length of each segment under its name. */
+/** One bar. `__idx` is its key; the other members are the lengths of its segments, by name. */
 type StackedBar = { __idx: string } & { [stack_key: string]: number | string };
 
 export interface StackedData {
@@ -67,7 +71,7 @@ export interface StackedData {
   keys: string[];
   colorMap: { [stack_key: string]: string };
   indexLabels: { [index_key: string]: string };
-  /** From "index||stack" to the row behind the segment. */
+  /** For each segment, named "index||stack", the id of the row behind it. */
   segmentRecords: { [segment: string]: RecordId };
 }
 
@@ -86,5 +90,5 @@ export interface LineSeries {
 
 export type TooltipData = { [label: string]: { value: unknown; action: GraphTooltipEntry['action'] } };
 
-/** A row of a chart may be given to its operations before it is there. */
+/** Hosts may pass a row of the chart before it is loaded. */
 export type MaybeRecord = Record | false | null | undefined;

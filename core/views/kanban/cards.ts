@@ -19,7 +19,7 @@ import { follow_form, named_view } from '../forms';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
 
-/** The column that cards of these values belong to. */
+/** The column for a card with these values. */
 export function column_for({ columns, group_field }: KanbanScreen, values: RecordValues) {
   const held = group_field ? own(values, group_field) : undefined;
   const value = isRecord(held) ? held.id : held;
@@ -41,7 +41,10 @@ export async function create_in_column(
   return execute_with(kanban._modal_action(view_id), [], [], { initialize_callback });
 }
 
-/** The column's value wins over the server's defaults, which are still on their way, but not over the person. */
+/**
+ * Sets the column's value in a new record. It replaces the server's default, which may still be loading, but not what
+ * the user has typed.
+ */
 export function seed_new_record(form: Screen | false, name: string, value: unknown): void {
   const record = form && form.active_record;
   if (record) put_defaults(record, { [name]: value });
@@ -57,14 +60,17 @@ export async function open_card(kanban: KanbanScreen, card: Record): Promise<unk
   if (!view_id) return false;
   const initialize_callback = (form: Screen) => {
     kanban._install_save_reload(form, column);
-    // Its other buttons change the card too, or delete it.
+    // Other buttons of the form may have changed the card, or deleted it.
     form._on_modal_close = () => in_background(refresh_card(kanban, card.id));
   };
   const search: Domain = view_field ? kanban._resolve_dynamic_open_domain(card) : [['id', '=', card.id]];
   return execute_with(kanban._modal_action(view_id), [card], search, { initialize_callback });
 }
 
-/** Reads one card again. Its column is read only when the card has left it: people may have paged far down. */
+/**
+ * Reads one card again. Reading its whole column would take the user back to the first page, so that only happens if
+ * the card has left the column.
+ */
 async function refresh_card(kanban: KanbanScreen, id: number): Promise<void> {
   const card = kanban.get_record_by_id(id);
   if (!card) return;

@@ -13,24 +13,30 @@ import { given_search } from '../../session/search-state';
 import type { KanbanScreen } from './kanban';
 import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types';
 
-/** Groups come and go with each search. Other columns are those of the view, and are only loaded again. */
+/**
+ * The server's groups can change with each search, so their columns are built again. Other columns are defined by the
+ * view, and only their cards are loaded again.
+ */
 export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<void> {
   begin_search(kanban, given_search(given));
   if (!kanban.columns.length || kanban.kanban_mode === 'grouping') await kanban.build_columns();
   await kanban.reload_columns();
 }
 
-/** The field of the first level; its name may go on after a semicolon. */
+/** The field of the first grouping level. A level's name may join several fields with ";". */
 export function first_grouping_field(kanban: KanbanScreen): string | null {
   const levels = Object.values(kanban.view.grouping_levels?.levels ?? {}).filter(isRecord);
   const [first] = levels.sort((one, other) => (one.sequence || 0) - (other.sequence || 0));
   return first?.name ? String(first.name).split(';', 1)[0] : null;
 }
 
-/** One column for each group of the search. Records without a value have none. What can't be read stays. */
+/**
+ * Gives one column for each group that the server finds. Records without a value get no column. If the request fails,
+ * the columns stay as they are.
+ */
 export async function discover_columns(kanban: KanbanScreen): Promise<ColumnDescriptor[]> {
   const groups = new RecordGroup(kanban.connection, { show_records_count: false }, kanban);
-  // It has told of its failure; the next search tries again.
+  // `loadData` has shown the failure. The next search tries again.
   const rows = await groups.loadData().catch(() => false);
   if (!rows) return kanban.columns.map(({ descriptor }) => descriptor);
   return groups.records
@@ -51,7 +57,7 @@ export function grouping_label(kanban: KanbanScreen, row: Record): string {
     const text = field && field.get_string_value(row);
     if (text) return text;
   } catch {
-    // A group row need not hold all that its field reads.
+    // A group row may lack values that the field needs for its text.
   }
   return String(row.grouped_by ?? '') || '—';
 }
@@ -65,8 +71,8 @@ export function column_domain(
 }
 
 /**
- * The kanban as the cards of one column see it: the same screen with a narrower search. All else is read from the
- * kanban itself at each use, and written there.
+ * The kanban as the cards of one column see it: the same screen with a narrower search. All other members are read from
+ * the kanban and written to it.
  */
 export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor): RecordGroupHost {
   const domain = kanban.column_domain(descriptor);
@@ -75,7 +81,7 @@ export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor):
     records_screen: () => kanban,
     current_search: search,
     get_search_args: () => () => ({ ...kanban.get_search_args(), search: search() }),
-    // The kanban asks once for the cards of all its columns.
+    // The kanban itself does this for the cards of all columns at once.
     refresh_chat_unread: () => undefined,
     find_background_steps: () => undefined,
   };
@@ -93,7 +99,10 @@ export function make_column(kanban: KanbanScreen, descriptor: ColumnDescriptor):
   return { descriptor, data };
 }
 
-/** Groups that stay keep their place, their colour and their cards until those are read again. */
+/**
+ * The columns for these groups. A group that was already there keeps its place and its colour, and shows its cards
+ * until they are loaded again.
+ */
 export function follow_groups(kanban: KanbanScreen, groups: readonly ColumnDescriptor[]): KanbanColumn[] {
   const found = new Map(groups.map(descriptor => [descriptor.value, descriptor]));
   const kept = kanban.columns.flatMap(column => {
@@ -108,25 +117,28 @@ export function follow_groups(kanban: KanbanScreen, groups: readonly ColumnDescr
   return [...kept, ...[...found.values()].map(descriptor => make_column(kanban, descriptor))];
 }
 
-/** Each from its first page. A column that can't be read keeps its cards and tells so; the others load all the same. */
+/**
+ * Loads the first page of each column. A column that can't be read keeps its cards and shows the failure, and the
+ * others still load.
+ */
 export async function load_columns(kanban: KanbanScreen, columns: readonly KanbanColumn[]): Promise<void> {
-  // A colour makes another object of the same column.
+  // A new colour replaces the column's object, so the same column may come twice.
   const distinct = new Map(columns.map(column => [column.data, column])).values();
   const loads = [...distinct].map(({ descriptor: { grouped_by }, data }) => {
     const options = (grouped_by ?? null) === null ? {} : { current_grouping: grouped_by };
     return data.loadData(false, true, options).catch(() => false);
   });
   await Promise.all(loads);
-  look_after_cards(kanban);
+  update_card_states(kanban);
 }
 
-function look_after_cards(kanban: KanbanScreen): void {
+function update_card_states(kanban: KanbanScreen): void {
   kanban.apply_workflow_locks();
   kanban.find_background_steps();
   in_background(kanban.refresh_chat_unread());
 }
 
-/** Pages on their way, by the load whose rows they go on from. A second press takes part in the first. */
+/** Requests for further pages, by the load that they continue. A second press waits for the first request. */
 const running = new WeakMap<object, Promise<void>>();
 
 export async function load_more(kanban: KanbanScreen, { data }: KanbanColumn): Promise<void> {
@@ -137,25 +149,25 @@ export async function load_more(kanban: KanbanScreen, { data }: KanbanColumn): P
   await page;
 }
 
-/** The page counts once it is there: one that failed is asked for again. */
+/** Loads the next page. `current_page` only changes when the rows arrive, so that a failed page is requested again. */
 async function append_page(kanban: KanbanScreen, data: RecordGroup): Promise<void> {
   if (!data.has_more_pages) return;
   const { current_page: read, limit } = data;
   const { latest } = data.loads;
   const options = { partial: true, limit: limit ?? undefined, offset: data.page_end };
   const rows = await data.loadData(false, false, options).catch(() => false);
-  // A reload meanwhile has begun again with the first page.
+  // A reload has begun again with the first page.
   if (!Array.isArray(rows) || data.loads.latest !== latest) return;
   runInAction(() => {
     data.current_page = read + 1;
-    // Cards that others have moved meanwhile shift the pages.
+    // The pages shift when colleagues move cards, so a card may come twice.
     const added = rows.filter(({ id }) => !data.get_record_by_id(id));
     data.insertRows(added, data.records.length);
   });
-  look_after_cards(kanban);
+  update_card_states(kanban);
 }
 
-/** The columns after one has moved to an insertion point; nothing when that leaves them as they are. */
+/** The columns after one was moved to the place before column `to`. Undefined if that changes nothing. */
 export function reordered<T>(columns: readonly T[], from: number, to: number): T[] | undefined {
   const moved = columns[from];
   if (moved === undefined || !Number.isInteger(to) || to === from || to === from + 1) return undefined;
@@ -174,7 +186,7 @@ export async function save_columns(kanban: KanbanScreen): Promise<unknown> {
       ...(color && { color }),
     }),
   );
-  // A copy: the definition is shared with whoever opens the view next.
+  // Changes a copy, because all screens of this view share the definition.
   kanban.view = { ...kanban.view, kanban_columns: entries };
   const body = { view_id: kanban.id, key: 'kanban_columns', value: entries };
   return write_design(kanban, '/view_handler/view/set_extended_attribute', body);

@@ -11,7 +11,7 @@ import type { KanbanColumn } from './types';
 with_server();
 
 const [tasks, people, sales] = [46, 47, 26];
-/** With the numbers of cards, which come last. */
+/** Opens a board, and waits for the numbers of cards, which come last. */
 async function open_kanban(view_id = tasks, search?: MaybeSearch): Promise<KanbanScreen> {
   const kanban = await open_view<KanbanScreen>(connection, view_id, search);
   await until(() => kanban.columns.every(({ data }) => data.count >= data.records.length));
@@ -36,7 +36,7 @@ test('each column shows its own cards, also under a search with an "OR"', async 
   }
 });
 
-test('a card moves to its place in another column by its field', async () => {
+test('a card moves to the chosen place in another column, and its field changes', async () => {
   const kanban = await open_kanban();
   const [open, blocked] = [column(kanban, 'open'), column(kanban, 'blocked')];
   const card = open.data.records[1]!;
@@ -47,13 +47,13 @@ test('a card moves to its place in another column by its field', async () => {
   expect(state_of(card)).toBe('blocked');
   expect(ids(kanban, 'blocked').slice(0, 3)).toEqual([above, card.id, below]);
   expect(kanban.get_record_by_id(card.id)!._changed).toEqual({});
-  // Within its column it needs a place.
+  // A move within the same column needs a place.
   expect(await kanban.moveCard(kanban.get_record_by_id(card.id)!, blocked, blocked)).toBe(false);
   await kanban.moveCard(kanban.get_record_by_id(card.id)!, blocked, blocked, 3);
   expect(ids(kanban, 'blocked').slice(0, 3)).toEqual([above, below, card.id]);
 });
 
-test('a refused card goes back and is not put in order there, even when nothing can be read', async () => {
+test("a refused card returns to its place, even if the columns can't be read", async () => {
   const kanban = await open_kanban();
   const former = [ids(kanban, 'open'), ids(kanban, 'done')];
   const card = column(kanban, 'open').data.records[2]!;
@@ -68,7 +68,7 @@ test('a refused card goes back and is not put in order there, even when nothing 
   expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
   expect(snackTexts(connection).join()).not.toContain('kept');
   expect(kanban.is_dirty).toBe(false);
-  // The server did it, and only its answer was lost.
+  // The server moves the card, and only its answer is lost.
   server.world.faults.clear();
   server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
   await move();
@@ -76,7 +76,7 @@ test('a refused card goes back and is not put in order there, even when nothing 
   expect(requests('/data/reorder')).toEqual([]);
 });
 
-test('a card that is moved on before the server has answered ends where it was put last', async () => {
+test('a card that is moved again before the server answers ends at its last place', async () => {
   const kanban = await open_kanban();
   const [open, blocked, done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];
   const card = open.data.records[0]!;
@@ -88,10 +88,10 @@ test('a card that is moved on before the server has answered ends where it was p
 });
 
 test.each(['blocked', 'done'])(
-  'a card that is moved on to "%s" while its column is read again gets there',
+  'a card that is moved again to "%s" while its column is loading arrives there',
   async to => {
     const kanban = await open_kanban();
-    // The first page of the next column doesn't reach as far as this card.
+    // The first page of "open" is too short to show this card.
     const card = column(kanban, 'blocked').data.records.at(-1)!;
     server.world.faults.add({ path: '/data/get', delay: 50, times: 1 });
     server.world.faults.add({ path: '/data/get', delay: 150 });
@@ -117,7 +117,7 @@ async function question(kanban: KanbanScreen): Promise<Screen> {
   return form!;
 }
 
-test('a workflow moves a card once its question is answered', async () => {
+test('a card moves after the question of its workflow step is answered', async () => {
   const kanban = await open_kanban(sales);
   const [draft, cancelled] = [column(kanban, 'draft'), column(kanban, 'cancelled')];
   const card = draft.data.records[0]!;
@@ -140,7 +140,7 @@ test('a workflow moves a card once its question is answered', async () => {
   expect(ids(kanban, 'draft')).not.toContain(card.id);
 });
 
-test('a card is locked while a workflow works on it, in whichever column it stands', async () => {
+test('a card is locked while its workflow runs, in any column', async () => {
   const kanban = await open_kanban(sales);
   const card = column(kanban, 'draft').data.records.find(({ id }) => id === 1)!;
   await kanban.moveCard(card, column(kanban, 'draft'), column(kanban, 'checking'));
@@ -148,13 +148,13 @@ test('a card is locked while a workflow works on it, in whichever column it stan
   expect([ids(kanban, 'checking'), moved._readonly]).toEqual([[1], true]);
   kanban.set_record_workflow_waits(1, []);
   expect(moved._readonly).toBe(false);
-  // One that began elsewhere.
+  // This workflow began elsewhere.
   server.world.workflows.check(server.world.db.get('sale', 2)!);
   await kanban.do_search();
   await until(() => kanban.get_record_by_id(2)!._readonly);
 });
 
-test('further cards come once, after a failure as well', async () => {
+test('each further card shows once, also after a failed page', async () => {
   const kanban = await open_kanban();
   const open = column(kanban, 'open');
   const { data } = open;
@@ -164,7 +164,7 @@ test('further cards come once, after a failure as well', async () => {
   expect([data.records.length, kanban.column_has_more(open)]).toEqual([10, true]);
   await Promise.all([kanban.load_more(open), kanban.load_more(open)]);
   expect(data.records).toHaveLength(20);
-  // A reload begins again with the first page, whatever was on its way.
+  // A reload drops the requested page and begins again with the first one.
   const page = kanban.load_more(open);
   await Promise.all([kanban.do_search(), page]);
   expect(ids(kanban, 'open')).toEqual(first);
@@ -174,7 +174,7 @@ test('further cards come once, after a failure as well', async () => {
   expect(data.records).toHaveLength(all.length);
 });
 
-test('the server’s groups make the columns of a board that nobody can change', async () => {
+test('the columns of a read-only board are the groups of the server', async () => {
   const [task] = server.world.db.all('task');
   task!.assignee = null;
   const kanban = await open_kanban(people);
@@ -188,7 +188,7 @@ test('the server’s groups make the columns of a board that nobody can change',
   expect(kanban.can_add_in_column).toBe(false);
 });
 
-test('the columns of groups follow each search, and what is made in a new group', async () => {
+test('columns of groups follow each search, and a card that is created in a new group', async () => {
   const [ana, luis, ben] = server.world.db.all('employee');
   for (const task of server.world.db.all('task')) task.assignee = task.id % 2 ? ana!.id : luis!.id;
   const kanban = await open_kanban(people);
@@ -206,7 +206,7 @@ test('the columns of groups follow each search, and what is made in a new group'
   expect([values(), ids(kanban, ben!.id)]).toEqual([[...shown.reverse(), ben!.id], [task.id]]);
   expect(kanban.columns[0]!.data).toBe(kept);
 
-  // What could not be read stays.
+  // If the groups can't be read, the columns stay.
   server.world.faults.add({ path: '/data/get', status: 500, times: 1 });
   await kanban.do_search();
   expect(values()).toHaveLength(3);
@@ -217,7 +217,7 @@ test('the columns of groups follow each search, and what is made in a new group'
   expect(values()).toHaveLength(3);
 });
 
-test('a card moves by a field that the cards don’t show', async () => {
+test('a card moves even if the cards lack the group field', async () => {
   const view = server.world.designs.view(tasks)!;
   const { fields } = view;
   onTestFinished(() => void (view.fields = fields));
@@ -235,7 +235,7 @@ test.each<[string, (kanban: KanbanScreen, card: Record) => void]>([
   ['board', kanban => kanban.set_readonly(true)],
   ['field', kanban => kanban.get_field_by_name('state')!.set_readonly(true)],
   ['card', (_kanban, card) => card.store({ record_status: '{"_readonly": true}' })],
-])('a locked %s keeps its cards where they are', async (_case, lock) => {
+])('a locked %s keeps the card where it is', async (_case, lock) => {
   const kanban = await open_kanban();
   const [open, done] = [column(kanban, 'open'), column(kanban, 'done')];
   const card = open.data.records[0]!;
@@ -246,7 +246,7 @@ test.each<[string, (kanban: KanbanScreen, card: Record) => void]>([
   expect([ids(kanban, 'open')[0], state_of(card)]).toEqual([card.id, 'open']);
 });
 
-test('a card that is moved on at once leaves no copy behind, whichever way it goes', async () => {
+test('two quick moves of a card leave a single card', async () => {
   const kanban = await open_kanban();
   const [open, blocked, done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];
   const card = open.data.records[0]!;
@@ -263,7 +263,7 @@ async function opened(kanban: KanbanScreen): Promise<[Screen, Record]> {
   return [form!, form!.active_record as Record];
 }
 
-test('forms of cards bring them into their columns', async () => {
+test('a card that is saved in its form shows in its column', async () => {
   const kanban = await open_kanban();
   await kanban.add_in_column(column(kanban, 'blocked'));
   let [form, record] = await opened(kanban);
@@ -292,7 +292,7 @@ test('forms of cards bring them into their columns', async () => {
   await until(() => !kanban.get_record_by_id(other.id));
 });
 
-test('a card that its form has changed is read once the server answers again', async () => {
+test('a card that was changed by its form is read again once the server answers', async () => {
   const kanban = await open_kanban();
   const { id } = column(kanban, 'open').data.records[0]!;
   await kanban.open_card(kanban.get_record_by_id(id)!);
@@ -314,11 +314,11 @@ test.each<[from: number, to: number, result: string | undefined]>([
   [3, 0, 'dabc'],
   [1, 99, 'acdb'],
   [4, 0, undefined],
-])('a column is moved from %i to before %i', (from, to, result) => {
+])('moves a column from %i to before %i', (from, to, result) => {
   expect(reordered([...'abcd'], from, to)?.join('')).toBe(result);
 });
 
-test('columns and fields stay where people put them', async () => {
+test('the order and colours of columns, and the order of fields, are stored', async () => {
   const kanban = await open_kanban();
   kanban.set_column_color('blocked', '#123456');
   kanban.reorder_columns(2, 0);
@@ -330,7 +330,7 @@ test('columns and fields stay where people put them', async () => {
     ['open', '#1f6f78'],
     ['blocked', '#123456'],
   ]);
-  // Whoever opens the board next has them, too.
+  // The next user who opens the board sees the same columns.
   await until(() => !connection.full_definitions?.has(String(tasks)));
   const names = () => kanban.visible_fields.map(({ name }) => name);
   const [first, second, third, ...others] = names();

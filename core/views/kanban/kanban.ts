@@ -23,9 +23,9 @@ import type {
 
 const list_of = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : []);
 
-/** Records as cards in columns, which people drag from one to another. */
+/** A kanban board: records are cards in columns, and the user drags them from one column to another. */
 export class KanbanScreen extends Screen {
-  /** As displayed. Replaced as a whole. */
+  /** In the order in which they show. Never changed in place, only replaced. */
   @observableRef accessor columns: readonly KanbanColumn[] = [];
   private readonly builds = latestOnly();
   private made_transition_action: Action | undefined;
@@ -94,14 +94,14 @@ export class KanbanScreen extends Screen {
   load_more(column: KanbanColumn): Promise<void> {
     return columns.load_more(this, column);
   }
-  /** In memory alone: the host saves it with the order. */
+  /** Changes the colour in memory only. Hosts save it with `persist_kanban_columns`. */
   @action set_column_color(value: unknown, color: string): void {
     this.columns = this.columns.map(column => {
       const { descriptor } = column;
       return descriptor.value === value ? { ...column, descriptor: { ...descriptor, color } } : column;
     });
   }
-  /** `to` is the place before a column, or after the last one. */
+  /** Moves a column to the place before column `to`, or after the last one. */
   @action reorder_columns(from: number, to: number): void {
     const reordered = columns.reordered(this.columns, from, to);
     if (!reordered) return;
@@ -119,7 +119,10 @@ export class KanbanScreen extends Screen {
   override get_record_by_id(id: RecordId): Record | undefined {
     return this.loaded_records.find(card => card.id === id);
   }
-  /** The transitions of a workflow run here without a button that would tell so. */
+  /**
+   * A workflow's transitions run here without a workflow button, by which other screens know that there are steps to
+   * look for.
+   */
   override async find_background_steps(): Promise<boolean> {
     if (this.kanban_mode !== 'workflow') return super.find_background_steps();
     return this.load_workflow_busy(this.loaded_records.map(({ id }) => id));
@@ -144,7 +147,9 @@ export class KanbanScreen extends Screen {
   resolve_transition(card: Record, column: KanbanColumn): KanbanTransition | null {
     return moves.transition_to(this, card, column);
   }
-  /** Shows the move at once, then asks the server. False when it isn't allowed; true once it has been dealt with. */
+  /**
+   * Shows the move at once, then asks the server. False if the move isn't allowed; true once it is done or taken back.
+   */
   moveCard(
     card: Record,
     source: KanbanColumn,
@@ -200,7 +205,7 @@ export class KanbanScreen extends Screen {
   async _reload_affected(column: KanbanColumn | undefined, values: RecordValues): Promise<void> {
     const entered = this._column_for_values(values);
     if (!entered && this.kanban_mode === 'grouping') {
-      // Its group may be new.
+      // The card may belong to a new group, which has no column yet.
       await this.do_search();
       return;
     }

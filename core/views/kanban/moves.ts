@@ -16,7 +16,7 @@ import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn, KanbanTransition } from './types';
 
-/** Runs every transition, with all that an action does around its request. */
+/** All transitions run through this action, to get everything that actions do around their request. */
 export const transition_action: ActionDefinition = {
   id: '',
   type: 'classmethod',
@@ -40,7 +40,7 @@ export function allowed_columns(kanban: KanbanScreen, card: Record): KanbanColum
     const field = kanban.get_field_by_name(kanban.group_field ?? '');
     if (field && !may_change(card, field)) return [];
     const value = kanban.record_column_value(card);
-    // The cards may not have the value: their column has it.
+    // The card may lack the group field. Then its column is found by its group of records.
     const own_column = kanban.group_of(card);
     return kanban.columns.filter(({ descriptor, data }) => descriptor.value !== value && data !== own_column);
   }
@@ -61,7 +61,7 @@ interface Move {
   card: Record;
   source: KanbanColumn;
   target: KanbanColumn;
-  /** The chosen place in the target. */
+  /** The chosen place in the target column, if any. */
   index: number | null;
 }
 
@@ -75,7 +75,10 @@ function is_allowed(kanban: KanbanScreen, move: Move): boolean {
 /** The latest move of each card. */
 const running = new WeakMap<KanbanScreen, Map<RecordId, Promise<boolean>>>();
 
-/** One after the other: a save takes nothing along that is changed while it is on its way. */
+/**
+ * Moves a card after its former move is over. A save doesn't include changes that are made while its request is under
+ * way.
+ */
 export async function move_card(kanban: KanbanScreen, move: Move): Promise<boolean> {
   if (!is_allowed(kanban, move)) return false;
   const moves = made_once(running, kanban, () => new Map());
@@ -90,16 +93,18 @@ export async function move_card(kanban: KanbanScreen, move: Move): Promise<boole
   }
 }
 
-/** From where the former move has left the card, which stands in its next column already. */
+/**
+ * Shows the card in its next column at once, waits for the former move, and then moves the card on from where it is.
+ */
 async function move_again(kanban: KanbanScreen, move: Move, former: Promise<boolean>): Promise<boolean> {
   const { source, target, index } = move;
   kanban._relocate_card(move.card, source, target, index);
   await former;
   const card_in = ({ data }: KanbanColumn) => data.get_record_by_id(move.card.id);
   const read_in = kanban.columns.find(column => column.data !== target.data && card_in(column));
-  // The first pages that were read meanwhile may lack it.
+  // Columns that were read meanwhile may lack the card on their first page.
   const card = card_in(read_in ?? target) ?? latest_record(move.card);
-  // Where it is only shown, it doesn't stand yet.
+  // So far the card only shows in the target column. Put it back, so that `move_now` can move it.
   const is_there = is_within(move) || kanban.record_column_value(card) === target.descriptor.value;
   if (!read_in && !is_there) kanban._relocate_card(card, target, source, null);
   const next = { card, source: read_in ?? source, target, index };
@@ -124,16 +129,16 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
     const message = (error as Error)?.message || 'Could not move card';
     kanban.notifications.addSnack({ message, level: 'error' });
   }
-  // The reload may fail as well, and must not leave a card where it isn't.
+  // Before the reload, which may fail, too, and would leave the card in the wrong column.
   if (outcome !== 'moved') take_back(kanban, move, former_place, former_value);
   await load_columns(kanban, within ? [target] : [source, target]);
-  // When only the answer was lost, the card has moved all the same.
+  // If only the answer was lost, the reload has found the card in the target column.
   const is_back = outcome === 'refused' && !target.data.get_record_by_id(card.id);
   if (is_back) tell_failure(kanban, 'undone');
   return true;
 }
 
-/** A transition that asks a question first has not moved the card yet. */
+/** "asks": the transition first asks the user something, and has not moved the card yet. */
 type Outcome = 'moved' | 'asks' | 'refused';
 
 async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColumn): Promise<Outcome> {
@@ -143,7 +148,7 @@ async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColu
     if (!transition) throw new Error('No valid transition');
     answer = await kanban._run_transition(card, transition);
   } else {
-    // Also where the cards have no such field.
+    // The last argument marks the value as changed even if the cards lack this field.
     card.set_values({ [kanban.group_field!]: target.descriptor.value }, false, true);
     card.work.takes_back = true;
     answer = await kanban.save_active_record_proxy(card).finally(() => {
@@ -160,24 +165,24 @@ function take_back(
   place: number,
   value: unknown,
 ): void {
-  // A save before the transition has put another one in its place.
+  // A save before the transition may have replaced the record.
   const card = latest_record(given);
   runInAction(() => {
     if (kanban.group_field && kanban.kanban_mode !== 'workflow')
       card.discard_field_edit(kanban.group_field, value);
-    // A reload meanwhile knows better.
+    // If a reload has already moved the card, it stays there.
     if (target.data.records.includes(card)) relocate(card, target, source, Math.max(place, 0));
   });
 }
 
-/** Puts the card into its new place and answers it. `index` counts the cards as they were shown. */
+/** Puts the card into its new place, and returns that place. `index` counts the cards as they were before the move. */
 export function relocate(
   card: Record,
   source: KanbanColumn,
   target: KanbanColumn,
   index: number | null,
 ): number {
-  // A reload may have brought the card a second time, where the server still has it.
+  // A reload may have added the card again, in the column where the server still has it.
   const without = ({ data }: KanbanColumn) => data.records.filter(other => !is_same_record(other, card));
   const others = without(target);
   const former = source.data === target.data ? source.data.records.indexOf(card) : -1;
@@ -187,14 +192,14 @@ export function relocate(
     source.data.records = without(source);
     others.splice(position, 0, card);
     target.data.records = others;
-    // A column that is just being read may lack it.
+    // A load of this column that is under way may lack the card; `note_placed` keeps it.
     target.data.loads.note_placed(card.id);
     card.group = target.data;
   });
   return position;
 }
 
-/** Between the cards that stand around it now: a reload may have brought others meanwhile. */
+/** Stores the card's place between its current neighbours, which a reload may have changed. */
 export async function save_position(
   card: Record,
   { data }: KanbanColumn,

@@ -6,11 +6,11 @@ export type KanbanMode = 'grouping' | 'workflow' | 'field_value' | (string & {})
 
 export interface ColumnDescriptor {
   key: string;
-  /** What the group field of the column's cards holds. */
+  /** The value of the group field in the column's cards. */
   value: unknown;
   label: string;
   sequence: number;
-  /** Selects the column's cards in place of their group value. */
+  /** Selects the column's cards, in place of `value`. */
   childs_domain?: Domain;
   grouped_by?: string;
   color?: string;
@@ -33,11 +33,11 @@ export interface KanbanConfig {
   group_field?: string;
   readonly?: boolean;
   columns?: ColumnDescriptor[];
-  /** Those that leave each state. */
+  /** For each state, the transitions that leave it. */
   transitions?: { [state: string]: KanbanTransition[] };
 }
 
-/** A column as its view keeps it on the server. */
+/** The settings of a column, as stored in the view on the server. */
 export interface KanbanColumnEntry {
   value: unknown;
   sequence: number;
