@@ -9,7 +9,7 @@ import type { World } from './world.ts';
 export type Part = 'fields' | 'actions' | 'widgets' | 'smart_filters';
 
 /** New parts get ids from here on, above the ids of everything that `views/` describes. */
-const first_new_id = 500_000;
+const first_new_id = 1_000_000;
 
 /** The views of one server: as described in `views/` until a designer changes them. */
 export class Designs {
