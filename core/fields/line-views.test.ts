@@ -184,3 +184,34 @@ test('a record is saved with the parts of an item whose form stands in the place
     type(row, 'remark', remark);
   }
 });
+
+test('a new row whose form asks more than its list shows is stored once when the answer to its save got lost', async () => {
+  const { form, items } = await open_specimen(1);
+  const count = stored(1).length;
+  const row = await open_row(items);
+  type(row, 'name', 'Added');
+  type(row, 'remark', 'Typed');
+  expect(await save(row)).toBeTruthy();
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await save(form)).toBeFalsy();
+  expect(stored(1)).toHaveLength(count + 1);
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1)).toHaveLength(count + 1);
+});
+
+test('what the form of a row asks beyond the columns is saved after the form around it was set up anew', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  for (const edited of [first, undefined]) {
+    const row = await open_row(items, edited);
+    type(row, 'name', 'Typed');
+    type(row, 'remark', 'Typed');
+    expect(await save(row)).toBeTruthy();
+  }
+  await form.reinitialize({ bypassFieldsCache: true });
+  await until(() => ![undefined, items].includes(form.get_field_by_name('items') as One2ManyField), 'the fields');
+  await settled(form);
+  await shown_rows(form, 'items');
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1).filter(({ remark }) => remark === 'Typed')).toHaveLength(2);
+});

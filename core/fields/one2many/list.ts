@@ -7,7 +7,7 @@ import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
 import type { Record as DataRecord } from '../../records/record/record';
 import { news_in } from '../../records/record/values';
-import { changed_names } from '../../records/record/waiting-rows';
+import { noted_changes } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -229,7 +229,9 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   const values = { ...given };
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
-  row.set_changed(changed_names(given));
+  const noted = noted_changes(given);
+  // The form of the row may have asked for more than this list knows before that form opens.
+  row.set_changed(noted ?? Object.keys(given), !!noted);
   screen.data.setChanged(true);
   return row;
 }

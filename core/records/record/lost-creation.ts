@@ -7,6 +7,7 @@ import { Failure } from '../../session/failures';
 import { session_of } from '../../session/session-owner';
 import { read_rows_apart } from '../group/apart';
 import type { RecordId, RecordValues } from '../types';
+import { field_index } from './field-index';
 import type { Record } from './record';
 
 /** Letters of a text that a search can hold: it travels in an address. */
@@ -34,8 +35,11 @@ export const note_created = (record: Record) => created_beside(record).add(key_o
 
 /** A search for what a creation whose answer got lost may have left on the server. */
 export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
+  const { by_name, row_fields } = field_index(record.screen);
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
-    const type = record.get_field(name)?.type;
+    const field = by_name.get(name);
+    // The server leaves out of a list what only the form of its rows asks for, so nothing can be compared with it.
+    const type = field && !row_fields.includes(field) && field.type;
     // A link to another new row was sent with an id that only this client knows.
     const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);

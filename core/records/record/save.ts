@@ -37,8 +37,9 @@ import { rows_to_save } from './waiting-rows';
  */
 export function get_o2m_save_values(record: Record): RecordValues {
   if (saved_somewhere(record.id)) return values_to_save(record, names_to_save(record));
-  const values = record.get_values();
-  for (const { name } of field_index(record.screen).of_type('attachment')) {
+  const index = field_index(record.screen);
+  const values = record.get_values([...new Set([...index.by_name.keys(), ...Object.keys(record._changed)])]);
+  for (const { name } of index.of_type('attachment')) {
     if (!own(record._changed, name)) delete values[name];
   }
   return values;

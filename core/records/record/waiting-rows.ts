@@ -11,10 +11,8 @@ const changed = new WeakMap<RecordValues, string[]>();
 export function note_changed(values: RecordValues, names: string[]) {
   changed.set(values, names);
 }
-/** Every name for a row that was never a record, such as one that the server has proposed. */
-export function changed_names(values: RecordValues): string[] {
-  return changed.get(values) ?? Object.keys(values);
-}
+/** Undefined for a row that was never a record, such as one that the server has proposed. */
+export const noted_changes = (values: RecordValues): string[] | undefined => changed.get(values);
 
 /** Of a row that the server has, only what was changed. */
 export function rows_to_save(value: unknown): unknown {
