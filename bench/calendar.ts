@@ -3,7 +3,7 @@
  * four times: from the server's answer until the events are painted, and from a press until the next month is painted.
  */
 import { chromium, type Page } from 'playwright-core';
-import { startServer } from '../devserver/server.ts';
+import { start_server } from '../devserver/server.ts';
 import { open_route, phone, sign_in } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
@@ -43,7 +43,7 @@ async function turn([label, marked_day, has_events]: readonly [string, number, b
 
 type Figures = Awaited<ReturnType<typeof turn>>;
 
-function fill(db: Awaited<ReturnType<typeof startServer>>['world']['db']) {
+function fill(db: Awaited<ReturnType<typeof start_server>>['world']['db']) {
   for (const { id } of db.all('task')) db.remove('task', id);
   const now = new Date();
   for (const months of [0, 1]) {
@@ -70,7 +70,7 @@ async function open_calendar(page: Page, url: string) {
 }
 
 const dist = await build_app(process.env.DIST ?? 'dist');
-const server = await startServer({ dist });
+const server = await start_server({ dist });
 const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
 try {
   fill(server.world.db);

@@ -3,7 +3,7 @@
  * text input in the same page, the number of components drawn for it, and the steps of the app's start.
  */
 import { chromium, type Page } from 'playwright-core';
-import { startServer } from '../devserver/server.ts';
+import { start_server } from '../devserver/server.ts';
 import { connect, enter, open_route, the_bell } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
@@ -85,7 +85,7 @@ async function print_start(page: Page) {
   print('start: first screen drawn after', shown);
 }
 
-const server = await startServer({ dist: await build_app(process.env.DIST ?? 'dist') });
+const server = await start_server({ dist: await build_app(process.env.DIST ?? 'dist') });
 const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
 try {
   const page = await browser.newPage({ viewport: { width: 360, height: 740 } });

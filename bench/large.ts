@@ -3,7 +3,7 @@
  * a save, and when the save of a record with 60 photos reaches the server over a slow line.
  */
 import { chromium, type Page } from 'playwright-core';
-import { startServer } from '../devserver/server.ts';
+import { start_server } from '../devserver/server.ts';
 import type { World } from '../devserver/world.ts';
 import { button, field, open_route, phone, sign_in } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
@@ -106,7 +106,7 @@ async function measure_photos(page: Page) {
   );
 }
 
-const server = await startServer({ dist: await build_app(process.env.DIST ?? 'dist') });
+const server = await start_server({ dist: await build_app(process.env.DIST ?? 'dist') });
 const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
 try {
   add_lines(server.world, 1);

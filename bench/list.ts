@@ -5,7 +5,7 @@
 import path from 'node:path';
 import { build } from 'esbuild';
 import { type CDPSession, chromium, type Page, type Request } from 'playwright-core';
-import { startServer } from '../devserver/server.ts';
+import { start_server } from '../devserver/server.ts';
 import { connect, enter, open_route, phone, the_bell } from '../e2e/steps.ts';
 import { build_app, root } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
@@ -121,7 +121,7 @@ async function open_bare_list(page: Page, request: Request, bundle: string) {
 }
 
 const dist = await build_app(process.env.DIST ?? 'dist');
-const server = await startServer({ dist });
+const server = await start_server({ dist });
 const browser = await chromium.launch({ executablePath: ensure_chromium(), args: ['--no-sandbox'] });
 try {
   const bundle = await bare_list();

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
-import { isRecord } from '../core/session/answers';
+import { is_object } from '../core/session/answers';
 import { in_background } from '../core/session/background';
 import { type ChatController, groupChatEntries, groupTurnActivity, type WebComponents } from '../core/web';
 import { Item } from './entries';
@@ -33,7 +33,7 @@ const Composer = observer(({ manager }: { manager: ChatController }) => {
     const draft = unsent.take_draft();
     const result = await manager.submit(draft.text.trim()).catch(() => ({ refused: true }));
     // A refused message isn't part of the conversation, so its text returns to the input.
-    if (isRecord(result) && result.refused) unsent.give_back(draft);
+    if (is_object(result) && result.refused) unsent.give_back(draft);
   }
   function on_key(event: KeyboardEvent) {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;

@@ -1,4 +1,4 @@
-import { declareEnvironment } from '../core/expr/environment';
+import { declare_environment } from '../core/expr/environment';
 
 // The core reads the environment when its modules load, so this import comes first.
-declareEnvironment('web');
+declare_environment('web');

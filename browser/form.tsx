@@ -3,7 +3,7 @@ import { type ChangeEvent, useId } from 'react';
 import type { Button as ButtonField } from '../core/fields/button';
 import type { Field } from '../core/fields/field/field';
 import { lacks_record } from '../core/records/group/loading';
-import type { Record as DataRecord } from '../core/records/record/record';
+import type { Record } from '../core/records/record/record';
 import { shown_record } from '../core/records/record/replacing';
 import { in_background } from '../core/session/background';
 import { FormButton, type Screen } from '../core/web';
@@ -12,7 +12,7 @@ import { Html } from './markup';
 
 const formatted = new Set(['html', 'content_text']);
 
-const FormField = observer(({ field, record }: { field: Field; record: DataRecord }) => {
+const FormField = observer(({ field, record }: { field: Field; record: Record }) => {
   const id = useId();
   const { invisible, readonly, required } = field.get_state_attrs(record);
   if (invisible) return null;

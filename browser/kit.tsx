@@ -1,6 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { Field } from '../core/fields/field/field';
-import type { Record as DataRecord } from '../core/records/record/record';
+import type { Record } from '../core/records/record/record';
 import { FormButton, useEscapeKey, type WebComponents } from '../core/web';
 
 export const Paper: WebComponents['Paper'] = ({ shadowClass = '', children }) => (
@@ -69,7 +69,7 @@ export const Failure = ({ text, again }: { text: string; again(): unknown }) => 
   </div>
 );
 
-export const text_of = (field: Field, record: DataRecord): string => {
+export const text_of = (field: Field, record: Record): string => {
   if (field.type === 'boolean') return field.get_value(record) ? 'Yes' : 'No';
   return field.get_string_value(record) ?? '';
 };

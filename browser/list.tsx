@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import type { Record as DataRecord } from '../core/records/record/record';
+import type { Record } from '../core/records/record/record';
 import { in_background } from '../core/session/background';
 import type { Screen } from '../core/web';
 import { Button, Failure, text_of } from './kit';
@@ -47,7 +47,7 @@ export const List = observer(({ screen }: { screen: Screen }) => {
     );
   if (!records.length) return <div className="quiet">{loading ? 'Loading…' : 'No records'}</div>;
 
-  function open(record: DataRecord) {
+  function open(record: Record) {
     screen.set_active_record(record);
     in_background(screen.open_record(record));
   }

@@ -3,7 +3,7 @@ import './style.css';
 import * as React from 'react';
 import { createRoot } from 'react-dom/client';
 import { Boundary } from '../core/session/boundary';
-import { AppRoot, InjectContext, NavigationContext, registerWebComponents } from '../core/web';
+import { AppRoot, InjectContext, NavigationContext, register_web_components } from '../core/web';
 import { useAddress } from './address';
 import { BasePrompt, TouchedRecordsList } from './conversation';
 import { DropDown, Paper } from './kit';
@@ -12,7 +12,7 @@ import { View_ } from './view';
 
 // Components of custom views are loaded at run time, and find React as a global.
 Object.assign(globalThis, { React });
-registerWebComponents({ BasePrompt, TouchedRecordsList, DropDown, Paper, View_ });
+register_web_components({ BasePrompt, TouchedRecordsList, DropDown, Paper, View_ });
 
 const connection_info = { api_path: '/app/v1' };
 

@@ -149,7 +149,7 @@ export const Pages = observer((place: Place) => {
   useEffect(() => connection.setRouter({ routes }), [connection, routes]);
   if (connection.status === false) return <SignIn />;
   if (connection.opening_failed)
-    return <Failure text="The server can’t be reached." again={() => void connection.retryOpening()} />;
+    return <Failure text="The server can’t be reached." again={() => void connection.retry_opening()} />;
   if (!connection.user_context) return null;
   return (
     <div className="page">

@@ -1,8 +1,8 @@
 import { when } from 'mobx';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../devserver/server';
+import { type DevServer, start_server } from '../devserver/server';
 import { StandaloneAgentManager } from './agents/standalone-manager';
-import { type Death, deaths, Line } from './dead-line';
+import { type Death, deaths, Line } from './testing';
 import './index';
 import type { Many2OneField } from './fields/many2one';
 import type { One2ManyField } from './fields/one2many/one2many';
@@ -16,7 +16,7 @@ import { files_aside } from './session/files-aside';
 import { NotificationStore } from './session/notification-store';
 import { ScreenGroup } from './session/screen-group';
 import { Login } from './session/sign-in/login';
-import { MemoryStore, NodeFileReader, newConnection, phoneConnection, signedIn } from './session/testing';
+import { MemoryStore, NodeFileReader, new_connection, phone_connection, signed_in } from './session/testing';
 import type { UserContext } from './session/user-context';
 
 /**
@@ -48,7 +48,7 @@ let tries = 0;
 let line: Line;
 Object.assign(globalThis, { FileReader: NodeFileReader });
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   line = new Line(server);
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
 });
@@ -143,7 +143,7 @@ const acts: { [act: string]: Act } = {
   // Coming in
   'see the sign-in form': {
     begin: async () => {
-      got = new Login(await phoneConnection(server.url));
+      got = new Login(await phone_connection(server.url));
     },
     press: () => got.loadLoginView(),
     done: () => got.screen,
@@ -151,7 +151,7 @@ const acts: { [act: string]: Act } = {
   },
   'ask for a new password': {
     begin: async () => {
-      got = new Login(await phoneConnection(server.url));
+      got = new Login(await phone_connection(server.url));
       await got.loadLoginView();
       connection = got.connection;
     },
@@ -167,12 +167,12 @@ const acts: { [act: string]: Act } = {
   },
   'sign in': {
     begin: async () => {
-      connection = await phoneConnection(server.url);
+      connection = await phone_connection(server.url);
     },
     press: () => connection.login({ email: 'ana@example.com', password: 'demo' }),
     done: () => connection.status && connection.routes.length,
     told: () => connection.opening_failed,
-    again: () => (connection.status ? connection.retryOpening() : acts['sign in']!.press()),
+    again: () => (connection.status ? connection.retry_opening() : acts['sign in']!.press()),
   },
   'change the company': {
     begin: async () => {
@@ -185,13 +185,13 @@ const acts: { [act: string]: Act } = {
   'start the app again': {
     begin: async () => {
       const store = new MemoryStore();
-      await signedIn(server.url, undefined, store);
-      connection = newConnection(server.url, store);
+      await signed_in(server.url, undefined, store);
+      connection = new_connection(server.url, store);
     },
     press: () => connection.start(),
     done: () => connection.routes.length,
     told: () => connection.opening_failed,
-    again: () => connection.retryOpening(),
+    again: () => connection.retry_opening(),
   },
 
   // Looking
@@ -460,7 +460,7 @@ async function run(act: Act, lost = -1, death: Death = 'no answer') {
   screen = got = undefined as Json;
   line.open();
   try {
-    connection = await signedIn(server.url);
+    connection = await signed_in(server.url);
     await act.begin?.();
     await line.until(() => false, 0.1);
     note_messages();

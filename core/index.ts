@@ -21,7 +21,7 @@ import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
 import { CustomViewRegistry } from './session/custom-views';
 import { Database } from './session/offline/database';
-import { register_screens, registerBaseScreen } from './session/screen-types';
+import { register_base_screen, register_screens } from './session/screen-types';
 import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
 import { CalendarScreen } from './views/calendar/calendar';
@@ -44,7 +44,7 @@ session_services.unsent_of = unsent_of;
 session_services.OfflineStore = Database;
 session_services.CustomViewRegistry = CustomViewRegistry;
 
-registerBaseScreen(Screen);
+register_base_screen(Screen);
 const screen_types = {
   form: FormScreen,
   list: SpreadsheetScreen,
@@ -91,7 +91,7 @@ export {
   useNavigation,
 } from './session/contexts';
 export { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
-export { registerTexts } from './session/locale';
+export { register_texts } from './session/locale';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
 export type { NotificationStore, ServerNotification } from './session/notification-store';
@@ -121,8 +121,8 @@ export {
   getHostModules,
   HOST_GLOBAL,
   LOGIN_INFO_STORAGE_KEY,
+  register_native_store,
   registerHostModules,
-  registerNativeStore,
   SESSION_STORAGE_KEY,
   scopedStorageKey,
   serverScopeFromApiPath,

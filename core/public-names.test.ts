@@ -39,9 +39,10 @@ const of_a_page = `
   .split(/\s+/);
 
 test('a host finds every name that it was promised', async () => {
-  const web: Record<string, unknown> = await import('./web');
-  const phone: Record<string, unknown> = await import('./index');
-  const lacks = (names: Record<string, unknown>) => promised.filter(name => names[name] === undefined).sort();
+  const web: { [name: string]: unknown } = await import('./web');
+  const phone: { [name: string]: unknown } = await import('./index');
+  const lacks = (names: { [name: string]: unknown }) =>
+    promised.filter(name => names[name] === undefined).sort();
   expect(promised).toHaveLength(102);
   expect(lacks(web)).toEqual([]);
   expect(lacks(phone)).toEqual(of_a_page.sort());

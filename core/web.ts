@@ -78,5 +78,5 @@ export { pushEscapeHandler, useEscapeKey } from './notifications/escape-key';
 export { NotificationCenter } from './notifications/notification-center';
 export { Portal } from './notifications/portal';
 export { InjectContext } from './session/inject-context';
-export { registerWebComponents, type WebComponents } from './session/web-components';
+export { register_web_components, type WebComponents } from './session/web-components';
 export { ComputedViewEditorScreen, CustomViewEditorScreen, roleTree };

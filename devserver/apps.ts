@@ -3,7 +3,7 @@ import type { Row } from './db/model.ts';
 import { Refusal, type Values } from './http.ts';
 
 /** The records that an app ships, by name. One text stands for each record. */
-type Contents = Record<string, string>;
+type Contents = { [name: string]: string };
 
 interface Version {
   uuid: string;

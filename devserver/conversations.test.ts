@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Values } from './http.ts';
-import { type DevServer, startServer } from './server.ts';
+import { type DevServer, start_server } from './server.ts';
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
 });
 beforeEach(() => server.world.refill());
 afterAll(() => server.close());

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http';
 import { read_literal } from './db/literal.ts';
 import type { Session, World } from './world.ts';
 
-export type Values = Record<string, any>;
+export type Values = { [name: string]: any };
 
 /** The parts of a request that the server reads. */
 export type Asked = Pick<IncomingMessage, 'method' | 'headers'> & AsyncIterable<Uint8Array>;
@@ -13,7 +13,7 @@ export interface Call {
   /** Path below `/app/v1`. */
   path: string;
   /** Parts of the path that the route names, such as `:id`. */
-  params: Record<string, string>;
+  params: { [name: string]: string };
   /** The arguments of the query and the body together, decoded. */
   args: Values;
   headers: IncomingMessage['headers'];
@@ -29,7 +29,7 @@ export class Answer {
   constructor(
     readonly status: number,
     readonly body: string | Uint8Array | undefined,
-    readonly headers: Record<string, string> = {},
+    readonly headers: { [name: string]: string } = {},
   ) {}
 }
 

@@ -1,10 +1,10 @@
 import { users } from './data/users.ts';
-import { startServer } from './server.ts';
+import { start_server } from './server.ts';
 
 const { PORT, HOST, DIST, BROWSER_DIST } = process.env;
 
 try {
-  const server = await startServer({
+  const server = await start_server({
     port: Number(PORT ?? 5001),
     host: HOST,
     dist: DIST,

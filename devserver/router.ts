@@ -11,18 +11,18 @@ export interface Route {
 }
 
 /** Makes routes from a table such as `{'GET /view/fields': handler}`. */
-export function routes(table: Record<string, Handler>, open = false): Route[] {
+export function routes(table: { [name: string]: Handler }, open = false): Route[] {
   return Object.entries(table).map(([entry, handler]) => {
     const [method, pattern] = entry.split(' ') as [string, string];
     return { method, pattern, handler, open };
   });
 }
 
-function match(pattern: string, path: string): Record<string, string> | undefined {
+function match(pattern: string, path: string): { [name: string]: string } | undefined {
   const wanted = pattern.split('/');
   const given = path.split('/');
   if (wanted.length !== given.length) return;
-  const params: Record<string, string> = {};
+  const params: { [name: string]: string } = {};
   for (const [index, part] of wanted.entries()) {
     const text = given[index] ?? '';
     if (part.startsWith(':') && text) params[part.slice(1)] = decodeURIComponent(text);
@@ -35,7 +35,7 @@ export class Router {
   constructor(private readonly table: Route[]) {}
 
   /** The first route that matches, so the table must list "/teams/new" before "/teams/:id". */
-  find(method: string, path: string): { route: Route; params: Record<string, string> } {
+  find(method: string, path: string): { route: Route; params: { [name: string]: string } } {
     for (const route of this.table) {
       if (route.method !== method) continue;
       const params = match(route.pattern, path);

@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from './server.ts';
+import { type DevServer, start_server } from './server.ts';
 import { views } from './views/index.ts';
 
 let server: DevServer;
 let token = '';
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   const answer = await post('/auth/token', { email: 'ana@example.com', password: 'demo' });
   token = answer.body.token;
 });
@@ -22,7 +22,7 @@ async function ask(method: string, path: string, body?: object) {
   return { status: response.status, body: text ? JSON.parse(text) : undefined };
 }
 /** Lists and objects are sent as JSON in the query. */
-const get = (path: string, args: Record<string, unknown> = {}) => {
+const get = (path: string, args: { [name: string]: unknown } = {}) => {
   const texts = Object.entries(args).map(([name, value]) => [
     name,
     typeof value === 'object' ? JSON.stringify(value) : String(value),
@@ -64,7 +64,7 @@ test.each([
   expect(answer).toMatchObject({ status: 200 });
 });
 
-const rows = async (args: Record<string, unknown>) => (await get('/data/get', args)).body;
+const rows = async (args: { [name: string]: unknown }) => (await get('/data/get', args)).body;
 const sales = 20;
 
 test('a search filters, orders and pages', async () => {

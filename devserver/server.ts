@@ -80,7 +80,7 @@ function lose_answer(request: IncomingMessage, response: ServerResponse) {
   };
 }
 
-export async function startServer(options: ServerOptions = {}): Promise<DevServer> {
+export async function start_server(options: ServerOptions = {}): Promise<DevServer> {
   const world = new World(options.today);
   const business = new Router(api_routes);
   const controls = new Router(dev_routes);

@@ -95,9 +95,9 @@ export class Workflows {
   }
 
   /** The unfinished steps of records: those that run, and those that wait for a user's answer. */
-  busy(model: unknown, ids: unknown[]): Record<string, Values[]> {
+  busy(model: unknown, ids: unknown[]): { [name: string]: Values[] } {
     this.settle_due();
-    const result: Record<string, Values[]> = {};
+    const result: { [name: string]: Values[] } = {};
     for (const wait of this.waits.values()) {
       const open = !wait.settled || (wait.token && this.steps.has(wait.token));
       if (!open || wait.record.model !== model || !ids.map(Number).includes(wait.record.id)) continue;

@@ -4,7 +4,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
 import { test as base, expect } from 'vitest';
-import { type DevServer, startServer } from '../devserver/server.ts';
+import { type DevServer, start_server } from '../devserver/server.ts';
 import { find_chromium } from '../tools/chromium.mjs';
 import { phone } from './steps.ts';
 
@@ -44,7 +44,7 @@ export interface Journey {
 export const journey = base.extend<Journey>({
   today: undefined,
   server: async ({ today }, use) => {
-    const server = await startServer({ dist, today });
+    const server = await start_server({ dist, today });
     await use(server);
     await server.close();
   },

@@ -1,6 +1,6 @@
 // The fixtures of journeys through the browser host.
 import type { Page } from 'playwright-core';
-import { startServer } from '../devserver/server.ts';
+import { start_server } from '../devserver/server.ts';
 import { build_browser_host } from '../tools/build.mjs';
 import { desktop, type Journey, journey } from './harness.ts';
 
@@ -12,7 +12,7 @@ const build = () => (built ??= build_browser_host(`.cache/browser-journeys/${pro
 export const host_journey = journey.extend<Pick<Journey, 'server' | 'page'>>({
   // biome-ignore lint/correctness/noEmptyPattern: the test runner reads which fixtures this one needs.
   server: async ({}, use) => {
-    const server = await startServer({ browser_dist: await build() });
+    const server = await start_server({ browser_dist: await build() });
     await use({ ...server, url: server.browser_url! });
     await server.close();
   },

@@ -1,11 +1,11 @@
 /** The baseline of the list benchmark: plain texts in a FlatList, without records, actions or selection. */
 import { AppRegistry, FlatList, StyleSheet, Text, View } from 'react-native';
 
-type Row = Record<string, any>;
+type Row = { [name: string]: any };
 
 interface Question {
   address: string;
-  headers: Record<string, string>;
+  headers: { [name: string]: string };
   fields: string[];
   first_rows: number;
 }

@@ -1,7 +1,7 @@
 import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import type { AgentManager } from './manager/manager';
 import { as_followed, isSessionRunStale } from './sessions';
 import { StandaloneAgentManager } from './standalone-manager';
@@ -88,7 +88,7 @@ test('a late failure of a change to a session is not shown to the next user', as
   await until(() => connection.status === false);
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   await renamed;
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
 });
 
 test('the user answers a question and approves a plan', async () => {
@@ -118,7 +118,7 @@ test('an answer that never arrived opens the question again, and leaves no promp
   await manager.on_entry_click({ ...question, text_response: 'Harbour' });
   expect(find('hitl_question')!.status).toBe('pending');
   expect(texts(manager)).toEqual(before);
-  expect(snackTexts(connection)).toHaveLength(1);
+  expect(snack_texts(connection)).toHaveLength(1);
   await manager.on_entry_click({ ...question, text_response: 'Harbour' });
   await idle();
   expect(last().content).toContain('Harbour');
@@ -151,7 +151,7 @@ test('offline, a prompt waits until it is known whether it arrived, and the user
   await manager.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
   const sent = manager.submit('hello');
-  await until(() => snackTexts(connection).length);
+  await until(() => snack_texts(connection).length);
   expect(manager.loading).toBe(true);
   server.world.faults.clear();
   expect(await sent).toEqual({ error: 'retry' });
@@ -175,7 +175,7 @@ test('a prompt that the user gave up is not offered again if it had arrived', as
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   server.world.faults.add({ path: '/ai/sessions/*', method: 'GET', drop: 'before' });
   const sent = manager.submit('hello');
-  await until(() => snackTexts(connection).length);
+  await until(() => snack_texts(connection).length);
   await manager.cancel_current_run();
   server.world.faults.clear();
   await sent;
@@ -285,7 +285,7 @@ test('a prompt whose answer was lost is not looked for after another user has si
   await manager.submit('now');
   server.world.faults.add({ path: '*', drop: 'before' });
   const sent = manager.submit('hello');
-  await until(() => snackTexts(connection).length);
+  await until(() => snack_texts(connection).length);
   const { token } = connection;
   connection.token = 'of somebody else';
   const answer = await Promise.race([
@@ -433,7 +433,7 @@ test('during a long run only events are polled, not the whole session', async ()
 });
 
 test('repeated step numbers, calls stored twice and times without a zone change nothing', async () => {
-  const rita = await signedIn(server.url, 'rita@example.com');
+  const rita = await signed_in(server.url, 'rita@example.com');
   const of_rita = make({}, rita);
   const shown = (of: AgentManager) =>
     groupTurnActivity(groupChatEntries(of.entries)).map((item, place) =>
@@ -593,9 +593,9 @@ test("prompts go to the agent's own path if it has one", async () => {
 test('an action without a handler in this conversation tells the user so', async () => {
   await manager.submit('filter them');
   await idle();
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
   await manager.on_entry_click(find('user_action')!);
-  expect(snackTexts(connection)).toEqual(["This can't be done here."]);
+  expect(snack_texts(connection)).toEqual(["This can't be done here."]);
 });
 
 test('a touched record may come without an action and a tool', async () => {
@@ -644,7 +644,7 @@ const reopen = async () => {
 test.each(['ana@example.com', 'rita@example.com'])(
   'the answer shows after the user has left before the run began (%s)',
   async email => {
-    const person = await signedIn(server.url, email);
+    const person = await signed_in(server.url, email);
     const first = make({}, person);
     await first.submit('now');
     server.world.agents.queue = 1e6;
@@ -674,10 +674,10 @@ test('the answer shows if the conversation is opened again while its prompt is b
 });
 
 test("the end of another device's run does not end the newest prompt", async () => {
-  const rita = await signedIn(server.url, 'rita@example.com');
+  const rita = await signed_in(server.url, 'rita@example.com');
   const phone = make({}, rita);
   await phone.submit('now');
-  const tablet = make({ session_uuid: phone.session_uuid }, await signedIn(server.url, 'rita@example.com'));
+  const tablet = make({ session_uuid: phone.session_uuid }, await signed_in(server.url, 'rita@example.com'));
   await tablet.start_session();
   await phone.submit('now, please');
   server.world.agents.queue = 400;
@@ -697,7 +697,7 @@ test('a run that begins on another device after "Stop" is followed to its end', 
 });
 
 test('a plan is approved once, though the answer to the first approval was lost', async () => {
-  const rita = make({}, await signedIn(server.url, 'rita@example.com'));
+  const rita = make({}, await signed_in(server.url, 'rita@example.com'));
   await rita.submit('a plan, please');
   await until(() => rita.awaiting_human);
   server.world.agents.queue = 400;
@@ -791,7 +791,7 @@ test('the late end of a run that was stopped with two presses does not end the n
 });
 
 test('nor does it on a server that stores prompts only when their run begins', async () => {
-  const of_rita = make({}, await signedIn(server.url, 'rita@example.com'));
+  const of_rita = make({}, await signed_in(server.url, 'rita@example.com'));
   await of_rita.submit('hang');
   await until(() => of_rita.session_metadata?.runtime_status === 'running');
   server.world.faults.add({ path: '*/cancel', method: 'POST', body: { cancelled: true }, times: 1 });

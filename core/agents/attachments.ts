@@ -2,7 +2,7 @@ import { readFile } from '../expr/common/files';
 import { read_content, save_content } from '../fields/attachments';
 import type { PickedFile } from '../fields/types';
 import type { FileHandler } from '../screens/types';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure, failure_text, plain_answer } from '../session/failures';
 import { ask, is_anything, is_download } from '../session/reading';
@@ -68,5 +68,5 @@ export async function upload_attachment(
   const body = { name, filename: name, type, data };
   const answer = await write(owner, 'POST', path, body, is_upload, { if_lost: 'caller' });
   if (answer instanceof Failure) throw new Error(reason_of(owner, answer));
-  return { id: Number(isRecord(answer) ? answer.id : answer), name, type };
+  return { id: Number(is_object(answer) ? answer.id : answer), name, type };
 }

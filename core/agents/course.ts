@@ -1,6 +1,6 @@
 import { time_of } from './clock';
 import { is_stop } from './entries';
-import { isEndStatus, isWorkingStatus, text_of } from './sessions';
+import { is_end_status, isWorkingStatus, text_of } from './sessions';
 import type { AgentSessionDetail, ConversationEntry, SessionEvent } from './types';
 import type { OwnMessage, Written } from './unsent/written';
 
@@ -37,7 +37,7 @@ const prompt_of = (row: SessionEvent) => row.entry ?? row;
  */
 const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
   if (type === 'status_change')
-    return isWorkingStatus(runtime_status) || (isEndStatus(runtime_status) && runtime_status !== 'idle');
+    return isWorkingStatus(runtime_status) || (is_end_status(runtime_status) && runtime_status !== 'idle');
   if (type === 'feedback') return status !== 'background_notice';
   return type === 'turn_result' || role === 'assistant';
 };
@@ -62,7 +62,7 @@ export function hear(course: Course, row: SessionEvent): Course {
     return told || !tells_of_run(row) ? course : { ...course, waiting: [] };
   }
   const now = row.runtime_status;
-  if (!isWorkingStatus(now) && !isEndStatus(now)) return course;
+  if (!isWorkingStatus(now) && !is_end_status(now)) return course;
   if (is_at_work(told)) return { ...course, told: now, waiting: now === 'cancelled' ? [] : waiting };
   if (is_at_work(now))
     return { ...course, told: now, waiting: waiting.slice(1), lacks_prompt: !waiting.length };

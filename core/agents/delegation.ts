@@ -1,4 +1,4 @@
-import { isEndStatus } from './sessions';
+import { is_end_status } from './sessions';
 import type { DelegationActivity, DelegationSummary, SessionEvent } from './types';
 
 const nothing_yet: DelegationActivity = {
@@ -27,7 +27,7 @@ export function reduceDelegationActivity(
     if (type === 'turn_result') settled = true;
     else if (type === 'status_change') {
       if (runtime_status === 'running') settled = error = false;
-      else if (isEndStatus(runtime_status)) {
+      else if (is_end_status(runtime_status)) {
         settled = true;
         error = runtime_status === 'error';
       }

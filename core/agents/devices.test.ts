@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { server, until, with_server } from '../screens/testing';
-import { signedIn } from '../session/testing';
+import { signed_in } from '../session/testing';
 import { StandaloneAgentManager } from './standalone-manager';
 import { fast_clock, texts } from './testing';
 import { OwnMessage } from './unsent/written';
@@ -17,7 +17,7 @@ afterEach(() => {
 
 /** Opens a session on another device, or again on the device of the manager `of`. */
 async function open(session_uuid?: string | null, email = 'ana@example.com', of?: StandaloneAgentManager) {
-  const connection = of?.connection ?? (await signedIn(server.url, email));
+  const connection = of?.connection ?? (await signed_in(server.url, email));
   const made = new StandaloneAgentManager({ id: 1, name: 'Operations' }, connection, { session_uuid });
   made.clock = fast_clock;
   managers.push(made);

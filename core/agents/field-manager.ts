@@ -1,7 +1,7 @@
 import type { Field } from '../fields/field/field';
 import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
 
@@ -40,8 +40,8 @@ export class FieldAgentManager extends AgentManager {
         ...prompt.custom_inputs,
       },
     });
-    const [proposal] = isRecord(answer) && Array.isArray(answer.result) ? answer.result : [];
-    if (isRecord(proposal)) {
+    const [proposal] = is_object(answer) && Array.isArray(answer.result) ? answer.result : [];
+    if (is_object(proposal)) {
       const { field_value } = proposal;
       const is_given = field_value !== undefined && field_value !== null && field_value !== '';
       editable_record.set_value(field.name, is_given ? field_value : proposal.result);

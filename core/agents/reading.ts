@@ -1,4 +1,4 @@
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
 import { ask, is_id, is_text, object_with, object_with_list, optional, type Shape } from '../session/reading';
@@ -38,7 +38,7 @@ export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
 export const is_rooms: Shape<ChatRoomSession[]> = is_list;
 /** The id may be a number or a text. */
 export const is_message: Shape<ConversationEntry> = (value): value is ConversationEntry =>
-  isRecord(value) && !value.error && is_id(value.id);
+  is_object(value) && !value.error && is_id(value.id);
 export interface RoomMessages {
   messages: ConversationEntry[];
   plan_ref?: PlanPlace | null;
@@ -81,7 +81,7 @@ export function read_entry<T extends SessionEvent | ConversationEntry>(row: T): 
   } as T;
 }
 export const read_entries = <T extends SessionEvent | ConversationEntry>(rows?: readonly T[] | null): T[] =>
-  (Array.isArray(rows) ? rows : []).filter(isRecord).map(row => read_entry(row as unknown as T));
+  (Array.isArray(rows) ? rows : []).filter(is_object).map(row => read_entry(row as unknown as T));
 
 export const read_sessions = (rows: unknown) =>
   sound_rows<AgentSessionRecord>(rows, ['uuid', 'title', 'agent_name', 'bound_model', 'runtime_status']);
@@ -117,7 +117,7 @@ export async function ask_agents(
 
 /** Servers answer an upload with the id of the new file, or with an object that has this `id`. */
 export const is_upload = (value: unknown): value is object | number | string =>
-  Number(isRecord(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
+  Number(is_object(value) ? value.id : typeof value === 'boolean' ? 0 : value) > 0;
 
 /** For callers that don't need to know why a read failed. */
 export const or_false = <T>(answer: T | Failure): T | false => (answer instanceof Failure ? false : answer);

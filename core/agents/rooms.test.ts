@@ -4,7 +4,7 @@ import { connection, server, until, with_server } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { Phone } from '../session/offline/testing';
 import { Retry } from '../session/retry';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import { ChatRoomManager } from './rooms/manager';
 import { fast_clock, texts } from './testing';
 import type { ChatAnchor } from './types';
@@ -24,7 +24,7 @@ let ben: ChatRoomManager;
 beforeEach(async () => {
   server.world.rooms.pace = 20;
   ana = manager_of(connection);
-  ben = manager_of(await signedIn(server.url, 'ben@example.com'));
+  ben = manager_of(await signed_in(server.url, 'ben@example.com'));
   const { uuid }: any = await ana.create_session('Two of us', { participant_ids: [4] });
   ben.switch_session(uuid);
 });
@@ -128,7 +128,7 @@ test('a removed participant is told and leaves the room; a room archived elsewhe
   await ben.load_inbox();
   await ana.manage_participants(uuid, { remove: [4] });
   await until(() => !ben.active_session_uuid);
-  expect(snackTexts(ben.connection)).toEqual(['You are no longer in this conversation.']);
+  expect(snack_texts(ben.connection)).toEqual(['You are no longer in this conversation.']);
   await until(() => !ben.load_failed && !ben.sessions.some(room => room.uuid === uuid));
 });
 
@@ -151,7 +151,7 @@ test('a room that another device restores while it is looked for stays open', as
   faults.add(restored);
   await ben.load_inbox();
   await new Promise(resolve => setTimeout(resolve, 200));
-  expect([ben.active_session_uuid, snackTexts(ben.connection)]).toEqual([uuid, []]);
+  expect([ben.active_session_uuid, snack_texts(ben.connection)]).toEqual([uuid, []]);
 });
 
 test('two presses on "new room" create one room', async () => {
@@ -194,11 +194,11 @@ test("a message waits for the record's rooms, and creates one only if there is n
   expect(unread.load_failed).toBe(true);
 
   server.world.faults.clear();
-  const told = snackTexts(connection).length;
+  const told = snack_texts(connection).length;
   server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'after', times: 1 });
   const lost = manager_of(connection, { ...anchor, record_id: 5 });
   await lost.send('made, though nobody heard');
-  expect([lost.sessions.length, snackTexts(connection).length]).toEqual([1, told]);
+  expect([lost.sessions.length, snack_texts(connection).length]).toEqual([1, told]);
 
   const fresh = manager_of(connection, { ...anchor, record_id: 4 });
   await Promise.all([fresh.send('one'), fresh.send('two')]);
@@ -265,7 +265,7 @@ test('a message shows as "sending" until it has arrived', async () => {
 });
 
 test('if all people have the role "user", their names tell who wrote and what is unread', async () => {
-  const rita = manager_of(await signedIn(server.url, 'rita@example.com'), {
+  const rita = manager_of(await signed_in(server.url, 'rita@example.com'), {
     kind: 'record',
     view_id: 21,
     record_id: 3,
@@ -282,7 +282,7 @@ test('if all people have the role "user", their names tell who wrote and what is
     ['user', 'Rita Moss'],
     ['assistant', 'Ben Tanaka'],
   ]);
-  const luis = manager_of(await signedIn(server.url, 'luis@example.com'), rita.anchor);
+  const luis = manager_of(await signed_in(server.url, 'luis@example.com'), rita.anchor);
   await luis.load_sessions();
   await luis.send('Me too');
   await until(() => rita.entries.length === 4);
@@ -293,8 +293,8 @@ test('if all people have the role "user", their names tell who wrote and what is
 
 test('a person who joins shows as a colleague, and among the participants, with the first message', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 3 };
-  const rita = manager_of(await signedIn(server.url, 'rita@example.com'), anchor);
-  const luis = manager_of(await signedIn(server.url, 'luis@example.com'), anchor);
+  const rita = manager_of(await signed_in(server.url, 'rita@example.com'), anchor);
+  const luis = manager_of(await signed_in(server.url, 'luis@example.com'), anchor);
   await Promise.all([rita.load_sessions(), luis.load_sessions()]);
   await until(() => texts(rita).length === 1);
   await luis.send('Me, perhaps');
@@ -318,7 +318,7 @@ test('a late list of rooms does not close a room that was found meanwhile', asyn
   await until(() => !server.world.faults.list().length);
   await about.send('two');
   await earlier;
-  expect([about.sessions.length, snackTexts(connection)]).toEqual([1, []]);
+  expect([about.sessions.length, snack_texts(connection)]).toEqual([1, []]);
 });
 
 test("after a record's only room was deleted, draft and unsent message go to the next one", async () => {
@@ -332,7 +332,7 @@ test("after a record's only room was deleted, draft and unsent message go to the
   const reader = { id: 4 } as Parameters<typeof server.world.rooms.remove>[0];
   server.world.rooms.remove(reader, about.active_session_uuid);
   await until(() => !about.active_session_uuid, 'the room to be given up');
-  expect(snackTexts(connection).at(-1)).toBe('You are no longer in this conversation.');
+  expect(snack_texts(connection).at(-1)).toBe('You are no longer in this conversation.');
   expect([about.load_failed, texts(about), about.unsent.text]).toEqual([false, ['two'], 'Half a thou']);
   await about.resend_entry(about.entries[0]!);
   await until(() => about.entries[0]!.db_id, 'the message to arrive in a room of its own');
@@ -392,7 +392,7 @@ test('a mentioned agent proposes a plan, which is approved once', async () => {
   server.world.faults.add({ path: '*/plan_action', drop: 'after', times: 1 });
   expect(await ana.on_entry_click({ ...proposal()!, hitl_action: 'approve' })).toEqual({ done: true });
   expect(proposal()!.status).toBe('done');
-  expect(snackTexts(connection)).toHaveLength(1);
+  expect(snack_texts(connection)).toHaveLength(1);
   expect(posts()).toHaveLength(1);
 
   // A colleague whose view still shows the plan as open can't approve it again.
@@ -415,7 +415,7 @@ test("a press on an agent's question in a room tells the user to write the answe
   const before = posts().length;
   const pressed = await ana.on_entry_click({ ...question()!, selected_option: question()!.options![0] });
   expect([pressed, posts().length]).toEqual([{ refused: true }, before]);
-  expect(snackTexts(connection)).toEqual(['Write your answer below, and mention the agent with @.']);
+  expect(snack_texts(connection)).toEqual(['Write your answer below, and mention the agent with @.']);
 });
 
 test('a message counts as sent once the room shows it, though its request is never answered', async () => {

@@ -5,7 +5,7 @@ import { has_changes } from '../records/record/edits';
 import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import type { FieldAgentManager } from './field-manager';
 import { fast_clock, texts } from './testing';
 import { handleViewLinkAction } from './view-links';
@@ -49,7 +49,7 @@ test('edits are saved before an agent works on the record, and the form shows wh
   server.world.db.get(model, id)!.comment = 'Changed since';
   await form.reload_after_agent(1);
   expect(shown()!.get_value('priority')).toBe('low');
-  expect(snackTexts(connection).at(-1)).toContain('The agent may have changed this record');
+  expect(snack_texts(connection).at(-1)).toContain('The agent may have changed this record');
   manager.dispose();
 });
 
@@ -178,7 +178,7 @@ test("without a screen, a link opens the app's address with its filter, or tells
   expect(await handleViewLinkAction(context, { target_view_id: 9999, view_link_action: 'open_tab' })).toBe(
     false,
   );
-  expect(snackTexts(connection)).toHaveLength(1);
+  expect(snack_texts(connection)).toHaveLength(1);
 });
 
 test("a field's agent proposes a value, which the user applies", async () => {
@@ -235,7 +235,7 @@ test("a record's agent takes one prompt at a time, and ends with its panel", asy
   expect([form.knowledge_record_agent, agent.manager.event_bus]).toEqual([null, undefined]);
 
   expect(await form.start_knowledge_agent('hello', { agent_key: 'nobody' })).toBe(false);
-  expect(snackTexts(connection)).toEqual(['The Documenter agent is not available.']);
+  expect(snack_texts(connection)).toEqual(['The Documenter agent is not available.']);
   form.open_knowledge('docs');
   expect(await form.start_knowledge_agent('hello')).toBe(true);
   expect([form.knowledge_mode, form.knowledge_agent!.back_mode]).toEqual(['agent', 'docs']);
@@ -266,5 +266,5 @@ test('a task for an agent does not start after another user has signed in', asyn
   await until(() => connection.status === false);
   await connection.login({ email: 'luis@example.com', password: 'demo' });
   expect([await started, form.knowledge_agent]).toEqual([false, null]);
-  expect(snackTexts(connection).join()).not.toContain('Documenter');
+  expect(snack_texts(connection).join()).not.toContain('Documenter');
 });

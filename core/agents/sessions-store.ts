@@ -2,7 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
 import { missing } from '../session/connection/recovery';
 import { Failure, is_lost, plain_answer, tell_failure } from '../session/failures';
-import { latestOnly } from '../session/latest';
+import { latest_only } from '../session/latest';
 import { ask, is_done, object_with } from '../session/reading';
 import { sound_rows } from '../session/rows';
 import { begin_in_session } from '../session/session-owner';
@@ -50,9 +50,9 @@ export class AgentSessionsStore {
   bound_model: string | null;
   bound_record_id: number | null;
   chat_only: boolean;
-  private readonly loads = latestOnly();
+  private readonly loads = latest_only();
   private touched_session: string | undefined;
-  private readonly touched_loads = latestOnly();
+  private readonly touched_loads = latest_only();
 
   constructor(connection: Connection, options: SessionsStoreOptions = {}) {
     this.connection = connection;

@@ -22,7 +22,7 @@ const ACTIVE_TASK = new Set(['queued', 'running', 'waiting_parent', 'waiting_chi
 const NO_ENTRIES = new Set(['status_change', 'background_task', 'turn_result']);
 
 export const isWorkingStatus = (status?: string | null): boolean => WORKING.has(status ?? '');
-export const isEndStatus = (status?: string | null): boolean => ENDED.has(status ?? '');
+export const is_end_status = (status?: string | null): boolean => ENDED.has(status ?? '');
 export const isActiveTask = (task?: BackgroundTaskRecord | null): boolean =>
   ACTIVE_TASK.has(task?.status ?? '');
 export const hasActiveTasks = (tasks?: readonly BackgroundTaskRecord[] | null): boolean =>
@@ -140,7 +140,7 @@ export function collectPlanRefs(
   const add = (plan_id: number | string | null | undefined, values: Partial<PlanRef>) => {
     const id = Number(plan_id);
     if (!id) return;
-    const plan: Record<string, unknown> = found.get(id) ?? {};
+    const plan: { [name: string]: unknown } = found.get(id) ?? {};
     for (const [name, value] of Object.entries(values)) {
       // Agents write these values, and other views draw them as text: an object would break those views.
       if (!plan[name] && value && typeof value !== 'object') plan[name] = value;

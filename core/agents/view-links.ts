@@ -3,7 +3,7 @@ import type { Domain } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../screens/types';
 import { add_screen } from '../session/add-screen';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
 import { address_of } from '../session/screen-names';
@@ -39,7 +39,7 @@ function filter_text(domain: Domain): string {
 
 /** The app's address of the view that a link names, with the link's record or filter. */
 function own_address({ routes }: Connection, link: ConversationEntry): string | undefined {
-  const route = routes.find(({ id }) => sameId(id, link.target_view_id));
+  const route = routes.find(({ id }) => same_id(id, link.target_view_id));
   if (!route) return undefined;
   const path = address_of(routes, route);
   if (names_record(link)) return `${path}?id==;${link.record_id}`;

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { design, in_browser } from '../design/testing';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import { fast_clock } from './testing';
 
 type Json = any;
@@ -11,7 +11,7 @@ with_server();
 beforeEach(() => {
   server.world.agents.pace = 20;
 });
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 /** Stands for the browser's `FileReader`, which Node.js lacks. */
 class Reader {
@@ -106,6 +106,6 @@ test("an agent's links and plans open over the screen, and files are uploaded an
   expect(saved.map(([url, name]) => [atob(url!.split(',')[1]!), name])).toEqual([['Hello', 'greeting.txt']]);
   server.world.faults.add({ path: '/attachment/*', status: 403, times: 1 });
   await manager.on_entry_click(entry as Json);
-  expect([saved.length, snackTexts(connection).at(-1)]).toEqual([1, 'No se pudo descargar el archivo.']);
+  expect([saved.length, snack_texts(connection).at(-1)]).toEqual([1, 'No se pudo descargar el archivo.']);
   manager.dispose();
 });

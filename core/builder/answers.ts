@@ -1,4 +1,4 @@
-import { refusalOf } from '../session/answers';
+import { refusal_of } from '../session/answers';
 import { Failure } from '../session/failures';
 import { type AskOptions, ask, type Shape } from '../session/reading';
 import { is_session_over, type Owner } from '../session/session-owner';
@@ -14,7 +14,7 @@ export function reason_of({ kind, error }: Failure, otherwise: string): string {
 export function expect_answer<T>(answer: unknown, fits: Shape<T>, otherwise: string): T {
   if (answer instanceof Failure) throw new Error(reason_of(answer, otherwise));
   if (fits(answer)) return answer;
-  throw new Error(refusalOf(answer) || otherwise);
+  throw new Error(refusal_of(answer) || otherwise);
 }
 
 /** Like `ask`, but sends nothing if the owner's session has ended. The caller may have waited for other work. */

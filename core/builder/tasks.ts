@@ -1,4 +1,4 @@
-import { latestOnly } from '../session/latest';
+import { latest_only } from '../session/latest';
 
 /**
  * Tells whether an editor still wants an answer. Not if it has sent a newer request of the same kind, or shows another
@@ -9,12 +9,12 @@ import { latestOnly } from '../session/latest';
  *     if (!is_wanted()) return;   // a newer preview, or another record
  */
 export class Tasks {
-  private kinds = new Map<string, ReturnType<typeof latestOnly>>();
+  private kinds = new Map<string, ReturnType<typeof latest_only>>();
 
   begin(kind: string): () => boolean {
     const { kinds } = this;
     let newest = kinds.get(kind);
-    if (!newest) kinds.set(kind, (newest = latestOnly()));
+    if (!newest) kinds.set(kind, (newest = latest_only()));
     const is_latest = newest();
     return () => kinds === this.kinds && is_latest();
   }

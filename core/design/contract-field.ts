@@ -2,7 +2,7 @@ import type { Field } from '../fields/field/field';
 import { read_stored_fields } from '../fields/stored-fields';
 import type { Attributes, FieldDefinition, FieldId } from '../fields/types';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord, sameId } from '../session/answers';
+import { is_object, same_id } from '../session/answers';
 import { Failure } from '../session/failures';
 import { description, is_id, is_text, object_with } from '../session/reading';
 import { remove_screen } from '../session/screen-group';
@@ -145,7 +145,7 @@ const is_definition = object_with<FieldDefinition>({ id: is_id, type: is_text })
 /** The answer holds the stored field, under the id that was sent. */
 const has_definition = description(
   (answer): answer is { [key: string]: FieldDefinition } =>
-    isRecord(answer) && !answer.error && is_definition(Object.values(answer)[0]),
+    is_object(answer) && !answer.error && is_definition(Object.values(answer)[0]),
 );
 
 async function save_field(editor: ScreenEditor, form: Screen, field: Field): Promise<boolean> {
@@ -179,7 +179,7 @@ async function save_field(editor: ScreenEditor, form: Screen, field: Field): Pro
   const pending = editor.get_pending_change(field, 'save');
   if (pending) editor.remove_pending_change(pending.id);
   field.set_pending_changes(false);
-  if (!sameId(key, saved.id)) await editor.save_view_pending_changes();
+  if (!same_id(key, saved.id)) await editor.save_view_pending_changes();
   screen.reset_local_cache();
   return true;
 }

@@ -7,7 +7,7 @@ import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import { add_screen } from '../session/add-screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { in_background } from '../session/background';
 import { write_design } from '../session/design-write';
 import { Failure, is_lost, tell_failure } from '../session/failures';
@@ -119,7 +119,7 @@ export const save_button: ActionDefinition = {
 };
 
 const are_values = (answer: unknown): answer is RecordValues =>
-  isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
+  is_object(answer) && !answer.error && Object.keys(answer).length > 0;
 
 /** Reads a stored field, filter or action as form values. The server may leave out its id. */
 export async function read_stored(

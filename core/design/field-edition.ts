@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import { ui_defaults } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { in_background } from '../session/background';
 import type { FieldForm } from './contract-field';
 import { open_server_form } from './edition-forms';
@@ -145,7 +145,7 @@ export function edit_field(editor: ScreenEditor, field: Field, attributes: Attri
     write();
     return field;
   }
-  when(() => !!form.active_record && sameId(form.active_record.id, field.real_id), write);
+  when(() => !!form.active_record && same_id(form.active_record.id, field.real_id), write);
   return { field_screen: form, new_field: field };
 }
 

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { ContentAttachmentField } from '../fields/content';
 import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Screen } from '../screens/screen/screen';
 import type { SpreadsheetScreen } from '../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import { anyScreenDirty } from '../session/unsaved-work';
 import { design, filled, in_browser } from './testing';
 
@@ -14,7 +14,7 @@ type Json = any;
 
 with_server('rita@example.com');
 beforeEach(async () => void (await in_browser()));
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 const party_form = 11;
 const view = (id: number) => server.world.designs.view(id)!;
@@ -64,8 +64,8 @@ test('one save sends new, renamed and moved fields before the layout, and other 
     [{}],
   ]);
 
-  declareEnvironment('native');
-  const other = await signedIn(server.url, 'luis@example.com');
+  declare_environment('native');
+  const other = await signed_in(server.url, 'luis@example.com');
   const theirs = await open_view(other, party_form, { current_search: [['id', '=', 1]] });
   const [{ original_name }] = named('Short code') as [Json];
   expect(theirs.fields.map(({ description }) => description)).toEqual(
@@ -91,7 +91,7 @@ test.each([
     await new_field(editor, 'Two', 'char', 'email');
     server.world.faults.add({ path, times: 1, ...fault });
     await editor.save_pending_changes();
-    expect(snackTexts(connection)).toHaveLength(1);
+    expect(snack_texts(connection)).toHaveLength(1);
     expect(editor.has_pending_changes()).toBeGreaterThan(0);
     const layouts = writes().filter(each => each.path.endsWith('layout')).length;
     expect(layouts, 'the layout waits for every field').toBe(path.endsWith('layout') ? 1 : 0);
@@ -101,7 +101,7 @@ test.each([
     expect(layout).not.toMatch(/"-\d/);
     (connection.main_screen_group as Json).clear();
     connection.notifications.clearSnacks();
-    await vi.waitUntil(() => !snackTexts(connection).length);
+    await vi.waitUntil(() => !snack_texts(connection).length);
     connection.cache.clear();
     connection.full_definitions.clear();
   }
@@ -203,7 +203,7 @@ test('a changed attribute that the server refuses is undone on the screen', asyn
   const change = field.update_field_attributes({ visible: false });
   expect(field.visible).toBe(false);
   await change;
-  expect([field.visible, snackTexts(connection)]).toEqual([true, ['Not yours']]);
+  expect([field.visible, snack_texts(connection)]).toEqual([true, ['Not yours']]);
   server.world.faults.clear();
   await field.update_field_attributes({ visible: false });
   expect([field.visible, named('Name')[0]!.visible]).toEqual([false, false]);

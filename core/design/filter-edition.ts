@@ -5,7 +5,7 @@ import type { FieldDefinition, RelatedRow } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ModalAttributes, ViewId } from '../screens/types';
-import { sameId, succeeded } from '../session/answers';
+import { same_id, succeeded } from '../session/answers';
 import { Failure } from '../session/failures';
 import { remove_screen } from '../session/screen-group';
 import {
@@ -151,7 +151,7 @@ export async function save_contract_filter(
         const view = await screen.loadDefinition().catch(() => false as const);
         if (!view) return new Failure('unreadable');
         const filters = view.default_filters ?? [];
-        return filters.map(({ filter_id, field }) => ({ id: filter_id, is_same: sameId(field, chosen) }));
+        return filters.map(({ filter_id, field }) => ({ id: filter_id, is_same: same_id(field, chosen) }));
       },
     });
     if (saved instanceof Failure) return false;

@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import { ui_defaults } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId, ViewPermissions } from '../screens/types';
-import { latestOnly } from '../session/latest';
+import { latest_only } from '../session/latest';
 import * as actions from './action-edition';
 import * as computed_views from './computed-view-link';
 import * as contract_fields from './contract-field';
@@ -64,7 +64,7 @@ export class ScreenEditor {
   _actions_view_id: ViewId | undefined;
   /** Ids of the actions in the server's last list. */
   known_actions: ViewId[] = [];
-  readonly action_lists = latestOnly();
+  readonly action_lists = latest_only();
   private running_save: { work: Promise<void>; is_whole: boolean } | undefined;
   private readonly own: Choices = {};
 

@@ -1,4 +1,4 @@
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
 import '../web';
 import { connection, open_view, settled, until } from '../screens/testing';
@@ -9,7 +9,7 @@ import type { ScreenEditor } from './screen-editor';
 
 /** Sets up design mode for a session, as a browser host does. */
 export async function in_browser(session: Connection = connection): Promise<EditorConfig> {
-  declareEnvironment('web');
+  declare_environment('web');
   session.setEditorConfig();
   const config = session.editor_config as EditorConfig;
   await until(() => config.initialized, 'the configuration of the designer');

@@ -4,7 +4,7 @@ import { is_group, is_notebook } from '../fields/kinds';
 import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import { SpreadsheetScreen } from '../screens/spreadsheet';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { in_background } from '../session/background';
 import type { DesignedScreen } from './edited-screen';
 import type { ScreenEditor } from './screen-editor';
@@ -28,7 +28,7 @@ function list_before(editor: ScreenEditor, screen: Screen): Screen | undefined {
   const lists = owners.map(owner => (owner instanceof Field ? owner.layout_screen : owner));
   return lists.find(
     (list): list is Screen =>
-      list instanceof SpreadsheetScreen && list !== screen && sameId(list.id, screen.id),
+      list instanceof SpreadsheetScreen && list !== screen && same_id(list.id, screen.id),
   );
 }
 
@@ -88,10 +88,10 @@ export function put_back_fields(editor: ScreenEditor, screen: Screen, given: rea
 
 /** Called when a new field got its id. If it is a section, the fields in it and its layout move to the saved one. */
 export function adopt_members(screen: Screen, former: Field, saved: Field): void {
-  if (sameId(former.id, saved.id)) return;
+  if (same_id(former.id, saved.id)) return;
   runInAction(() => {
     for (const field of screen.fields) {
-      if (!sameId(field.parent_widget_id, former.id)) continue;
+      if (!same_id(field.parent_widget_id, former.id)) continue;
       field.parent_widget_id = saved.id;
       if (field.edition_record) field.edition_record.store({ parent_widget: saved.id });
     }

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { ViewDefinition } from '../screens/types';
 import { add_screen } from '../session/add-screen';
 import { ScreenGroup } from '../session/screen-group';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import type { BoardScreen } from '../views/board/board';
 import { inputs_for } from './contract-field';
 import type { EditorConfig } from './editor-config';
@@ -19,7 +19,7 @@ let config: EditorConfig;
 beforeEach(async () => {
   config = await in_browser();
 });
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 const [sale_list, sale_form, board] = [20, 21, 70];
 const view = (id: number) => server.world.designs.view(id)!;
@@ -33,8 +33,8 @@ const faults = [
 ] as const;
 
 async function as_seen_by_luis(id: number): Promise<Screen> {
-  declareEnvironment('native');
-  const screen = await open_view(await signedIn(server.url, 'luis@example.com'), id);
+  declare_environment('native');
+  const screen = await open_view(await signed_in(server.url, 'luis@example.com'), id);
   await settled(screen);
   return screen;
 }
@@ -72,7 +72,7 @@ test('the form of a filter closes if the filter can not be read', async () => {
   row.edit_filter();
   const [form] = screen.modal_childs.screens.values() as Json;
   await until(() => !is_open(form));
-  expect(snackTexts(connection)).toHaveLength(1);
+  expect(snack_texts(connection)).toHaveLength(1);
   row.edit_filter();
   const [again] = screen.modal_childs.screens.values() as Json;
   expect((await filled(again)).get_value('description')).toBe(row.description);
@@ -111,7 +111,7 @@ test.each(faults)(
     expect(cards().filter((text: string) => text === 'Print <it>')).toHaveLength(1);
     const theirs = await as_seen_by_luis(sale_form);
     expect(theirs.actions.map(({ name }) => name)).toContain('print_it');
-    declareEnvironment('web');
+    declare_environment('web');
 
     panel().on_delete(panel().actions.at(-1));
     const dialog = connection.notifications.dialog_queue.at(-1) as Json;
@@ -210,7 +210,7 @@ test('entering design mode loads the configuration again if an earlier load fail
 test('design mode of a computed view opens the Computed View Editor', async () => {
   const screen = await open_view(connection, sale_list, [], { data_origin: 'computed' });
   const editor = screen.editor as ScreenEditor;
-  expect([editor.toogle_design_mode(), editor.design_mode, snackTexts(connection).length]).toEqual([
+  expect([editor.toogle_design_mode(), editor.design_mode, snack_texts(connection).length]).toEqual([
     false,
     false,
     1,

@@ -3,7 +3,7 @@ import type { Environment } from '../session/types';
 let declared: Environment | undefined;
 
 /** A host that knows better than its globals says so before anything else is loaded. */
-export function declareEnvironment(value: Environment | undefined) {
+export function declare_environment(value: Environment | undefined) {
   declared = value;
 }
 

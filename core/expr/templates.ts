@@ -1,6 +1,6 @@
 import type { Clause } from './types';
 
-type Values = Record<string, unknown>;
+type Values = { [name: string]: unknown };
 
 /** A text whose templates were replaced, and the value that each path gave. */
 interface FilledTemplate {

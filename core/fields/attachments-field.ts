@@ -2,11 +2,11 @@ import { action, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { own } from '../records/by-name';
 import type { ChosenFile } from '../records/holders/binary-value';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import { shown_record } from '../records/record/replacing';
 import { known_to_server } from '../records/record-ids';
 import type { Screen } from '../screens/screen/screen';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { Failure } from '../session/failures';
 import { few_at_once } from '../session/few-at-once';
 import { is_done, is_id, list_of, object_with } from '../session/reading';
@@ -56,7 +56,7 @@ export class AttachmentsField extends MultiLinkField {
   /** Uploaded here and part of no saved record yet: removing such a file deletes it. */
   readonly pending_ids = new Set<FieldId>();
   /** The record that each of them joined, and the position of that edit. */
-  private readonly joined = new Map<FieldId, { record: DataRecord; at: number }>();
+  private readonly joined = new Map<FieldId, { record: Record; at: number }>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -69,39 +69,39 @@ export class AttachmentsField extends MultiLinkField {
     return false;
   }
 
-  _record_key(record?: DataRecord | false): string {
+  _record_key(record?: Record | false): string {
     return record ? String(record.id) : '';
   }
-  get_uploads(record: DataRecord): Upload[] {
+  get_uploads(record: Record): Upload[] {
     return this.uploads[this._record_key(record)] ?? [];
   }
-  @action set_uploads(record: DataRecord, uploads: Upload[]) {
+  @action set_uploads(record: Record, uploads: Upload[]) {
     this.uploads = { ...this.uploads, [this._record_key(record)]: uploads };
   }
-  _patch_upload(record: DataRecord, key: string, changes: Partial<Upload>) {
+  _patch_upload(record: Record, key: string, changes: Partial<Upload>) {
     const uploads = this.get_uploads(record);
     this.set_uploads(
       record,
       uploads.map(upload => (upload.key === key ? { ...upload, ...changes } : upload)),
     );
   }
-  dismiss_upload(record: DataRecord, key: string) {
+  dismiss_upload(record: Record, key: string) {
     this.set_uploads(
       record,
       this.get_uploads(record).filter(upload => upload.key !== key),
     );
   }
 
-  get_files(record: DataRecord): StoredFile[] {
+  get_files(record: Record): StoredFile[] {
     return related_rows(record.get_value(this.data_name)).filter(is_stored_file);
   }
   /** The ids are the value: the server may have described fewer files than there are. */
-  private hold(record: DataRecord, ids: unknown[], added: StoredFile[] = []) {
+  private hold(record: Record, ids: unknown[], added: StoredFile[] = []) {
     const known = [...this.get_files(record), ...added];
-    const files = known.filter(file => ids.some(id => sameId(id, file.id)));
+    const files = known.filter(file => ids.some(id => same_id(id, file.id)));
     record.set_values({ [this.name]: ids, [this.data_name]: files });
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     const names = this.get_files(record).map(file => file.filename || file.name || file.rec_name);
     return names.filter(Boolean).join(', ');
   }
@@ -115,7 +115,7 @@ export class AttachmentsField extends MultiLinkField {
     this.layout_screen?.notifications?.addSnack({ message, level: 'error' });
   }
 
-  check_files(record: DataRecord, files: ArrayLike<GivenFile>): { accepted: GivenFile[]; errors: string[] } {
+  check_files(record: Record, files: ArrayLike<GivenFile>): { accepted: GivenFile[]; errors: string[] } {
     const { accept = [], allowed_mime_types: types = [], max_file_size, max_files } = this.upload_rules;
     const extensions = accept.map(bare_extension);
     const largest = Number(max_file_size) * 1024 * 1024;
@@ -147,7 +147,7 @@ export class AttachmentsField extends MultiLinkField {
     }
     return { accepted, errors };
   }
-  async upload_files(record: DataRecord, files: ArrayLike<GivenFile>): Promise<StoredFile[]> {
+  async upload_files(record: Record, files: ArrayLike<GivenFile>): Promise<StoredFile[]> {
     const { accepted, errors } = this.check_files(record, files);
     for (const error of errors) this._notify(error);
     if (!accepted.length) return [];
@@ -159,7 +159,7 @@ export class AttachmentsField extends MultiLinkField {
     record.note_coming('uploads', upload);
     return upload;
   }
-  private async upload_all(record: DataRecord, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
+  private async upload_all(record: Record, files: GivenFile[], entries: Upload[]): Promise<StoredFile[]> {
     const discards = discards_in(record.screen);
     const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
     const holder = shown_record(record);
@@ -175,7 +175,7 @@ export class AttachmentsField extends MultiLinkField {
     this._picker_notify_change(holder);
     return added;
   }
-  async _upload_one(record: DataRecord, file: GivenFile, entry: Upload): Promise<StoredFile | false> {
+  async _upload_one(record: Record, file: GivenFile, entry: Upload): Promise<StoredFile | false> {
     const attachments = await this.send_file(record, file).catch(() => []);
     if (!attachments.length) {
       const holder = shown_record(record);
@@ -191,7 +191,7 @@ export class AttachmentsField extends MultiLinkField {
     return attachments[0];
   }
   /** Nothing when that failed: the entry of the upload says so. No record has a file whose answer got lost. */
-  private async send_file(record: DataRecord, file: GivenFile): Promise<StoredFile[]> {
+  private async send_file(record: Record, file: GivenFile): Promise<StoredFile[]> {
     const screen = this.layout_screen!;
     const body = {
       view_id: screen.view.id,
@@ -211,11 +211,11 @@ export class AttachmentsField extends MultiLinkField {
     if (!record || at === undefined || shown_record(record) !== record) return false;
     return !!own(record._changed, this.name) && (record.work.sent_at ?? -1) < at;
   }
-  remove_file(record: DataRecord, id: FieldId) {
+  remove_file(record: Record, id: FieldId) {
     const unsaved = this.is_unsaved(id);
     this.hold(
       record,
-      this._current_value_ids(record).filter(other => !sameId(other, id)),
+      this._current_value_ids(record).filter(other => !same_id(other, id)),
     );
     if (this.pending_ids.delete(id) && unsaved) {
       const path = `/attachment/field_upload/${id}`;

@@ -1,7 +1,7 @@
 import { downloadFile, readFile } from '../expr/common/files';
 import type { ChosenFile } from '../records/holders/binary-value';
 import { name_of } from '../records/record/name';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
 import { Failure, plain_answer, tell_failure } from '../session/failures';
@@ -107,10 +107,10 @@ export class AttachmentsHandler {
     return plain_answer(answer);
   }
   /** "/attachment/<operation>/<view>/<record>" */
-  private record_path(operation: string, record: DataRecord | false): string {
+  private record_path(operation: string, record: Record | false): string {
     return `/attachment/${operation}/${this.screen.view.id}/${record ? record.id : ''}`;
   }
-  private addition_of(record: DataRecord | false, file: SentFile & { field: FieldId | false }) {
+  private addition_of(record: Record | false, file: SentFile & { field: FieldId | false }) {
     const title = record && (name_of(record) || `#${record.id}`);
     const field = file.field && this.screen.get_field_by_id(file.field);
     const place = [title, field && field.description].filter(Boolean).join(' · ');
@@ -135,7 +135,7 @@ export class AttachmentsHandler {
   }
   async add_attachment(
     file: ChosenFile,
-    record: DataRecord | false = false,
+    record: Record | false = false,
     related_field: FieldId | false = false,
     data: string | false = false,
     if_lost: Lost = 'uncertain',
@@ -148,7 +148,7 @@ export class AttachmentsHandler {
     return this.add_once(added, this.record_path('add', target), body, if_lost);
   }
   /** Sends the file once the network is back. */
-  put_aside({ name, type, data }: PickedFile, record: DataRecord, related_field: FieldId): Promise<void> {
+  put_aside({ name, type, data }: PickedFile, record: Record, related_field: FieldId): Promise<void> {
     const added = this.addition_of(record, { name, data, field: related_field });
     return files_aside(this.screen.connection).add({
       name,
@@ -180,7 +180,7 @@ export class AttachmentsHandler {
   edit_attachment(id: FieldId, values: RequestArgs): Promise<unknown> {
     return this.send('POST', `/attachment/edit/${id}`, values);
   }
-  add_note(record: DataRecord | false = false, options: NoteOptions = {}): Promise<unknown> {
+  add_note(record: Record | false = false, options: NoteOptions = {}): Promise<unknown> {
     const { name = '', description = '', category = false, related_field = false } = options;
     const body = { name, description, category, related_field };
     const target = record || this.screen.active_record;

@@ -1,9 +1,9 @@
 import { readFile } from '../expr/common/files';
 import { with_progress } from '../records/action/files';
 import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binary-value';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import type { Missing } from '../session/connection/recovery';
 import { ask, is_download, is_id } from '../session/reading';
 import { translated } from '../session/translated';
@@ -21,7 +21,7 @@ function chosen_file(value: unknown): ChosenFile | false | undefined {
   if (!value) return false;
   return is_file(value) ? value : undefined;
 }
-const is_file = (value: unknown): value is ChosenFile => isRecord(value);
+const is_file = (value: unknown): value is ChosenFile => is_object(value);
 
 /** A file kept in the record. Its content is read from the server when it is needed. */
 export class BinaryField extends Field {
@@ -31,10 +31,10 @@ export class BinaryField extends Field {
     super(definition, screen);
     this.filename_field = definition.filename_field || false;
   }
-  override get_value(record: DataRecord): BinaryValue {
+  override get_value(record: Record): BinaryValue {
     return record.set_binary_value(this);
   }
-  override set_value(value: unknown, record: DataRecord): unknown {
+  override set_value(value: unknown, record: Record): unknown {
     const file = chosen_file(value);
     if (file === undefined || !this.validate_value(file)) return false;
     this.get_value(record).set_value(file);
@@ -43,12 +43,12 @@ export class BinaryField extends Field {
     return undefined;
   }
   /** In the place that the view has for it. */
-  protected put_name(name: string | undefined, record: DataRecord) {
+  protected put_name(name: string | undefined, record: Record) {
     const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
     if (name_field) name_field.set_value(name, record);
   }
   /** As if the same file had been picked there: the server knows a stored one by its own record alone. */
-  copy_file(from: DataRecord, to: DataRecord) {
+  copy_file(from: Record, to: Record) {
     const file = this.get_value(from);
     if (!file.reading && !this.has_value(from)) {
       this.set_value(false, to);
@@ -67,7 +67,7 @@ export class BinaryField extends Field {
     to.set_changed([this.name]);
   }
   /** A file on the server counts as much as one that was picked just now. */
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     const holder = this.get_value(record);
     return Boolean(holder.data || holder.available_value);
   }
@@ -88,31 +88,31 @@ export class BinaryField extends Field {
   }
 
   /** The stored content as a URL, or false when the server has none. */
-  async get_binary_value(record: DataRecord, again?: Missing): Promise<string | false | null | undefined> {
+  async get_binary_value(record: Record, again?: Missing): Promise<string | false | null | undefined> {
     const args = { field: this.id, id: record.id };
     const { connection } = this.screen!;
     return read_content(
       await ask(connection, '/field/binary_value', args, is_download, { blob: true, again }),
     );
   }
-  get_data(record: DataRecord, again?: Missing): Promise<FileData> {
+  get_data(record: Record, again?: Missing): Promise<FileData> {
     return this.get_value(record).get_data(again);
   }
-  get_filename(record: DataRecord): string {
+  get_filename(record: Record): string {
     const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
     const name = name_field ? name_field.get_string_value(record) : '';
     return name || (this.has_value(record) ? this.get_value(record).name : '');
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     return this.get_filename(record);
   }
-  async download_content(record: DataRecord): Promise<void> {
+  async download_content(record: Record): Promise<void> {
     const screen = this.screen!;
     const saving = save_content(screen, () => this.get_data(record), this.get_filename(record));
     const is_saved = await with_progress(screen, 'Descarga en curso...', saving);
     if (is_saved) screen.notifications.addSnack({ message: 'Descarga Completa' });
   }
-  is_loading(_record: DataRecord): boolean {
+  is_loading(_record: Record): boolean {
     return false;
   }
 }
@@ -128,17 +128,17 @@ export class AttachmentField extends BinaryField {
     this.target_model = definition.target_model || false;
   }
   /** The name of the former attachment must not stand beside the new file. */
-  protected override put_name(name: string | undefined, record: DataRecord) {
+  protected override put_name(name: string | undefined, record: Record) {
     record.store({ [this.data_name]: name ? { rec_name: name } : null });
     super.put_name(name, record);
   }
-  override async get_binary_value(record: DataRecord, again?: Missing): Promise<string | null | undefined> {
+  override async get_binary_value(record: Record, again?: Missing): Promise<string | null | undefined> {
     const { id } = this.get_value(record);
     return is_id(id) && Number(id) > 0
       ? this.screen!.attachment_handler.get_by_id(id, true, true, again)
       : null;
   }
-  override get_filename(record: DataRecord | false): string {
+  override get_filename(record: Record | false): string {
     return record ? related_row(record.get_value(this.data_name))?.rec_name || '' : '';
   }
 }

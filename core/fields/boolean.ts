@@ -1,9 +1,9 @@
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import { Field } from './field/field';
 import { read_flag } from './read-text';
 
 export class BooleanField extends Field {
-  override get_value(record: DataRecord): boolean {
+  override get_value(record: Record): boolean {
     return Boolean(super.get_value(record));
   }
   override read_text(text: string): boolean | undefined {

@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
@@ -15,7 +15,7 @@ export class Button extends Field {
   method: string | false;
   workflow: FieldId | false;
   /** A step's form puts its own in the place of the given one. */
-  @observableRef accessor custom_action: { execute(records: DataRecord[], _unused?: false): unknown } | false;
+  @observableRef accessor custom_action: { execute(records: Record[], _unused?: false): unknown } | false;
   button_type = 'transparent_border';
   @observable accessor button_variant = 'primary';
 
@@ -38,12 +38,12 @@ export class Button extends Field {
   }
 
   /** Wherever a step of a workflow is drawn, it shows only on records that allow it. */
-  override get_state_attrs(record: DataRecord, depth = 0): FieldState {
+  override get_state_attrs(record: Record, depth = 0): FieldState {
     const state = super.get_state_attrs(record, depth);
     return state.invisible || this.is_allowed(record) ? state : { ...state, invisible: true };
   }
   /** The condition of a step hides it; one that can't be read hides it too. */
-  private is_allowed(record: DataRecord): boolean {
+  private is_allowed(record: Record): boolean {
     const condition = this.transition_condition;
     if (this.attributes.hide_button) return false;
     if (!condition) return true;
@@ -58,7 +58,7 @@ export class Button extends Field {
   }
 
   /** What a press does, which needs its part of the definition. */
-  private get work(): (records: DataRecord[]) => unknown {
+  private get work(): (records: Record[]) => unknown {
     const { action, method, screen, workflow } = this;
     if (this.action_type === 'action') {
       if (!action) throw new Error(`The button ${this.name} has no action`);
@@ -78,7 +78,7 @@ export class Button extends Field {
   private get press(): string {
     return `${this.screen?.model} button ${this.id || this.name}`;
   }
-  is_running(record: DataRecord): boolean {
+  is_running(record: Record): boolean {
     const { action, screen } = this;
     if (!screen) return false;
     // After a question the action goes on by itself.
@@ -87,7 +87,7 @@ export class Button extends Field {
   }
 
   /** A second press takes part in the first. */
-  async execute(given: DataRecord | DataRecord[]): Promise<void> {
+  async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
     const run = async () => work(records);

@@ -1,11 +1,11 @@
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { editor_style } from './field/editing';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
 export class CharField extends Field {
-  override get_value(record: DataRecord): unknown {
+  override get_value(record: Record): unknown {
     return super.get_value(record) || '';
   }
   override read_text(text: string): string {

@@ -1,6 +1,6 @@
 import { action, computed, observable } from 'mobx';
 import { evalRecordExpr, filled_text } from '../expr/templates';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutPart, SubScreen } from '../screens/sub-screen';
 import type { LayoutDefinition } from '../screens/types';
@@ -60,7 +60,7 @@ export class Divider extends Field {
     return `  ( ${Math.trunc((complete * 100) / members.length)} % )`;
   }
   /** The description with the record's values in its templates. */
-  get_content(record: DataRecord): string {
+  get_content(record: Record): string {
     if (!this.description?.includes('{')) return this.description || '';
     // A field without a value leaves a gap, not its name.
     const values = { ...record._values };
@@ -75,7 +75,7 @@ export class Divider extends Field {
   @action set_collapsed(collapsed: boolean) {
     this.collapsed = collapsed;
   }
-  @action collapse(record: DataRecord | false = this.screen?.active_record ?? false): unknown {
+  @action collapse(record: Record | false = this.screen?.active_record ?? false): unknown {
     this.collapsed = !this.collapsed;
     for (const member of this.visible_fields) {
       if (!this.collapsed && member instanceof Divider && member.collapsible) member.set_collapsed(true);

@@ -9,9 +9,9 @@ import {
   type Temporal,
   type TemporalKind,
 } from '../expr/temporal';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { calendar_grains } from '../session/locale-formats';
 import { Field } from './field/field';
 import { read_moment } from './read-text';
@@ -43,12 +43,12 @@ export abstract class TemporalField extends Field {
     return read_moment(text, this.kind, this.locale);
   }
   /** The rows of a grouped list say which part of a date counts. */
-  private grain_of(record: DataRecord): Grain {
+  private grain_of(record: Record): Grain {
     const grains = record.get_value('_time_grain');
-    const grain = isRecord(grains) && grains[this.name];
-    return isRecord(grain) && typeof grain.name === 'string' && grain.name.toLowerCase();
+    const grain = is_object(grains) && grains[this.name];
+    return is_object(grain) && typeof grain.name === 'string' && grain.name.toLowerCase();
   }
-  override get_string_value(record: DataRecord, value?: unknown, grain: Grain = false): string {
+  override get_string_value(record: Record, value?: unknown, grain: Grain = false): string {
     const shown = value || record.get_value(this.name);
     if (!shown) return '';
     return this.format_date(shown, this.kind, grain || this.grain_of(record));
@@ -65,7 +65,7 @@ export class DateField extends TemporalField {
     this.min_date = definition.min_date;
     this.max_date = definition.max_date;
   }
-  override get_value(record: DataRecord, grain: Grain = false): Temporal | null {
+  override get_value(record: Record, grain: Grain = false): Temporal | null {
     const stored = record.get_value(this.name);
     return stored ? this.parse_value(stored, grain) : null;
   }
@@ -80,7 +80,7 @@ export class DateField extends TemporalField {
   }
 
   /** The day that "{_today}" or the path of another field stands for; false when there is none. */
-  parse_limit_value(limit: Limit, record: DataRecord): Temporal | false {
+  parse_limit_value(limit: Limit, record: Record): Temporal | false {
     if (limit === '{_today}') return marked(moment(), 'datetime');
     if (typeof limit !== 'string' || !limit.includes('{')) return false;
     let path = bare_path(limit);
@@ -92,10 +92,10 @@ export class DateField extends TemporalField {
     const day = /\d:\d/.test(found) ? read_stored(found, 'datetime') : this.date_from_string(found);
     return day?.isValid() ? day : false;
   }
-  get_min_value(record: DataRecord): Temporal | false {
+  get_min_value(record: Record): Temporal | false {
     return this.keep_within(this.min_date, record, (value, limit) => value.isBefore(limit, 'day'));
   }
-  get_max_value(record: DataRecord): Temporal | false {
+  get_max_value(record: Record): Temporal | false {
     return this.keep_within(this.max_date, record, (value, limit) => value.isAfter(limit, 'day'));
   }
   /**
@@ -104,7 +104,7 @@ export class DateField extends TemporalField {
    */
   private keep_within(
     expression: Limit,
-    record: DataRecord,
+    record: Record,
     is_beyond: (value: Temporal, limit: Temporal) => boolean,
   ): Temporal | false {
     if (!expression) return false;
@@ -130,7 +130,7 @@ export class DateTimeField extends DateField {
 export class TimeField extends TemporalField {
   protected readonly kind: TemporalKind = 'time';
 
-  override get_value(record: DataRecord): Temporal | null {
+  override get_value(record: Record): Temporal | null {
     const stored = record.get_value(this.name);
     return stored ? this.parse_value(stored) : null;
   }

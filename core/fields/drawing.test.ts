@@ -1,18 +1,18 @@
 import { autorun } from 'mobx';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { Record } from '../records/record/record';
 import { open_view, settled, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
-import { signedIn } from '../session/testing';
+import { signed_in } from '../session/testing';
 import type { One2ManyField } from './one2many/one2many';
 
 let server: DevServer;
 let connection: Connection;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-  connection = await signedIn(server.url);
+  server = await start_server({ today: '2026-03-10' });
+  connection = await signed_in(server.url);
 });
 afterEach(() => void vi.restoreAllMocks());
 afterAll(() => server.close());

@@ -7,7 +7,7 @@ import { connection, open_view, server, until, with_server } from '../screens/te
 import { succeeded } from '../session/answers';
 import { files_aside } from '../session/files-aside';
 import { ScreenGroup } from '../session/screen-group';
-import { NodeFileReader, snackTexts } from '../session/testing';
+import { NodeFileReader, snack_texts } from '../session/testing';
 import { AttachmentsHandler } from './attachments';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
@@ -201,14 +201,14 @@ test('comments and files about a field are sent for saved records, and counted',
     }),
   );
   expect(await field.add_attachments(record, files)).toHaveLength(1);
-  expect(snackTexts(connection)).toContain('Only image files are allowed. Invalid files: b.pdf');
+  expect(snack_texts(connection)).toContain('Only image files are allowed. Invalid files: b.pdf');
   await record.get_resources_count();
   await until(() => field.get_attachments_count(record) === 1, 'the count');
   expect(field.get_notes_count(record)).toBe(1);
 
   record.id = -1;
   expect(await field.add_attachments(record, files)).toEqual([]);
-  expect(snackTexts(connection)).toContain('Save the record before adding attachments');
+  expect(snack_texts(connection)).toContain('Save the record before adding attachments');
 });
 
 test('a comment or a file whose answer got lost is said to be there, maybe', async () => {
@@ -225,7 +225,7 @@ test('a comment or a file whose answer got lost is said to be there, maybe', asy
   server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
   const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
   expect(await field.add_attachments(record, [photo])).toEqual([{ error: 'retry' }]);
-  expect(snackTexts(connection)).toEqual([expect.stringMatching(/may have done this/)]);
+  expect(snack_texts(connection)).toEqual([expect.stringMatching(/may have done this/)]);
 });
 
 test.each([
@@ -325,10 +325,10 @@ test.each([
 ])('who adds a photo and says itself that it waits gets no second message: %s', async (_case, prepare) => {
   server.world.faults.add({ path: '/attachment/*', drop: 'after' });
   await prepare();
-  const told = snackTexts(connection);
+  const told = snack_texts(connection);
   const options = { if_lost: 'caller' } as const;
   const answers = await form.get_field_by_name('name')!.add_attachments(record, [a_photo], options);
-  expect([answers, snackTexts(connection)]).toEqual([[{ error: 'retry' }], told]);
+  expect([answers, snack_texts(connection)]).toEqual([[{ error: 'retry' }], told]);
 });
 
 test('counts of a field come by its name on the server, or by its id', async () => {

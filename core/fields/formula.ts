@@ -1,6 +1,6 @@
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { createField } from './create-field';
 import { Field, masked } from './field/field';
 import { FloatField } from './number';
@@ -53,7 +53,7 @@ abstract class ComputedField extends Field {
   override get filter_type(): string {
     return this.formula_field_widget;
   }
-  get_formatted_value(record: DataRecord): unknown {
+  get_formatted_value(record: Record): unknown {
     const value = record.get_value(this.name);
     if (this.field_widget instanceof FloatField) return formatted(this.field_widget, value);
     return this.hide_value && value ? masked : value;
@@ -68,7 +68,7 @@ export abstract class FormulaField extends ComputedField {
     this.focusable = false;
     this.selection_options = definition.selection_options;
   }
-  override get_string_value(record: DataRecord, value: unknown = false): string {
+  override get_string_value(record: Record, value: unknown = false): string {
     const shown = value || record.get_value(this.name);
     if (!shown && shown !== 0) return '';
     if (this.hide_value) return masked;
@@ -77,9 +77,9 @@ export abstract class FormulaField extends ComputedField {
     return String(text ?? '').slice(String(this.prefix || '').length);
   }
   /** Whether a computed value on the record is still on its way. */
-  is_loading(record: DataRecord): boolean | undefined {
+  is_loading(record: Record): boolean | undefined {
     const value = record.get_value(this.name);
-    return isRecord(value) && 'loading' in value ? Boolean(value.loading) : undefined;
+    return is_object(value) && 'loading' in value ? Boolean(value.loading) : undefined;
   }
 }
 
@@ -103,7 +103,7 @@ export class FunctionClassMethod extends ComputedField {
     this.backend_method_name = definition.backend_method_name || '';
   }
   /** As its ordinary type writes it: a number or a day looks the same wherever it comes from. */
-  override get_string_value(record: DataRecord, value?: unknown): string | null {
+  override get_string_value(record: Record, value?: unknown): string | null {
     return this.field_widget!.get_string_value(record, value) || super.get_string_value(record, value);
   }
 }

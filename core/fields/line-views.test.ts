@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Values } from '../../devserver/http';
 import { is } from '../../devserver/views/build';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Record } from '../records/record/record';
 import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
@@ -167,7 +167,7 @@ test('the save button of a list stores a new row with its record', async () => {
 });
 
 test('a record is saved with the parts of an item whose form stands in the place of the list', async () => {
-  declareEnvironment('node');
+  declare_environment('node');
   const { form, items } = await open_specimen(1);
   const row = items.openMemberForm(items.getRecords()[0]) as Screen;
   await until(() => row.active_record && row.default_save_action, 'the form of the item');

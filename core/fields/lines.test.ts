@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import { ask_before_leaving, has_edits } from '../session/unsaved-work';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
@@ -239,7 +239,7 @@ test('a line does not go into its list at the price of another product', async (
   server.world.faults.add({ path: '/data/on_change', drop: 'before', delay: 20, times: 1 });
   choose(2);
   expect([await save(), field.getRecords().length]).toEqual([false, before]);
-  expect(snackTexts(connection).join()).toContain("Can't reach the server");
+  expect(snack_texts(connection).join()).toContain("Can't reach the server");
   expect(await save()).toBeTruthy();
   expect(row.get_value('price')).toBe(price_of(2));
 });
@@ -574,7 +574,7 @@ test('a line that a colleague has deleted leaves the list, and the others can be
   const { count } = data;
   await until(() => !field.getRecords().includes(first), 'the line to go');
   expect(data.count).toBe(Math.max(0, count - 1));
-  expect(snackTexts(connection).join()).toMatch(/Deleted meanwhile from "Lines": .+ still there/);
+  expect(snack_texts(connection).join()).toMatch(/Deleted meanwhile from "Lines": .+ still there/);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);
 });
@@ -696,7 +696,7 @@ test('a line is edited in the place of the list, and stepping goes from one to t
     .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
   const field = await shown_lines(form);
-  declareEnvironment('node');
+  declare_environment('node');
   const [first, second] = field.getRecords();
   const member = field.openMemberForm(first) as Screen;
   await until(() => member.active_record && member.default_save_action, 'the form of the line');
@@ -808,9 +808,9 @@ test.each(['of the lines in sight', 'of lines that are not on the device'])(
     const field = place.includes('not') ? lines_of(form) : await shown_lines(form);
     connection.setOfflineMode(true);
     field.initialize(form.active_record as Record);
-    expect(snackTexts(connection)).toEqual([]);
+    expect(snack_texts(connection)).toEqual([]);
     expect(field.openFormView()).toBe(false);
-    expect(snackTexts(connection).join()).toContain('You are offline');
+    expect(snack_texts(connection).join()).toContain('You are offline');
   },
 );
 
@@ -822,7 +822,7 @@ test('without network a press on a line whose form is another view says why noth
   field.list_screen!.view_group_info = { id: 1, default_open_view: 51 };
   server.world.faults.add({ path: '/view/definition', drop: 'before' });
   field.openMemberForm(field.getRecords()[0]);
-  await until(() => snackTexts(connection).join().includes("Can't reach the server"), 'the notice');
+  await until(() => snack_texts(connection).join().includes("Can't reach the server"), 'the notice');
 });
 
 test('a new line that is deleted while a save of its order still waits does not stay on the server', async () => {

@@ -1,8 +1,8 @@
 import { find_value } from '../expr/templates';
 import { BinaryValue } from '../records/holders/binary-value';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
 import { formatted, inner_field, read_dependencies, underlying_type } from './formula';
@@ -45,7 +45,7 @@ export class LookUpField extends Field {
     return root instanceof Many2OneField && root.read_fields.includes(path);
   }
 
-  get_raw_value(record: DataRecord): unknown {
+  get_raw_value(record: Record): unknown {
     if (this.expression === this.name || !this.pre_readed_value) return record.get_value(this.name);
     return find_value(record.values_along(this.expression), this.expression) ?? ' ';
   }
@@ -54,30 +54,30 @@ export class LookUpField extends Field {
     if (typeof raw !== 'string' || !(inner instanceof TemporalField)) return raw;
     return raw.trim() ? inner.parse_value(raw, grain) : null;
   }
-  override get_value(record: DataRecord, grain: Grain = false): unknown {
+  override get_value(record: Record, grain: Grain = false): unknown {
     return this.parse_value(this.get_raw_value(record), grain);
   }
-  get_formatted_value(record: DataRecord): unknown {
+  get_formatted_value(record: Record): unknown {
     return formatted(this.field_widget, this.get_value(record));
   }
-  override get_string_value(record: DataRecord): string | null {
+  override get_string_value(record: Record): string | null {
     const text = this.field_widget!.get_string_value(record);
     if (!is_missing(text)) return text;
     const raw = this.get_raw_value(record);
     return is_missing(raw) ? text : this.field_widget!.get_string_value(record, raw);
   }
-  override get_style(record: DataRecord): Style {
+  override get_style(record: Record): Style {
     return { ...super.get_style(record), ...this.field_widget!.get_style(record, this.get_value(record)) };
   }
-  get_dependencies(record: DataRecord): { [name: string]: unknown } {
+  get_dependencies(record: Record): { [name: string]: unknown } {
     const value_of = (name: string) => {
       const value = record.get_value(name);
       return value instanceof BinaryValue ? value.id : value;
     };
     return Object.fromEntries(this.depends.map(name => [name, value_of(name)]));
   }
-  is_loading(record: DataRecord): boolean {
+  is_loading(record: Record): boolean {
     const value = record.get_value(this.name);
-    return value ? isRecord(value) && Boolean(value.loading) : true;
+    return value ? is_object(value) && Boolean(value.loading) : true;
   }
 }

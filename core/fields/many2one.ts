@@ -1,12 +1,12 @@
 import { action, observable, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
 import type { Clause, Domain } from '../expr/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import { is_loaded } from '../records/same-record';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { isRecord, sameId } from '../session/answers';
+import { is_object, same_id } from '../session/answers';
 import { missing_in } from '../session/connection/recovery';
 import { Failure } from '../session/failures';
 import { ask, ask_or_reject, is_anything, list_of } from '../session/reading';
@@ -49,9 +49,9 @@ export class Many2OneField extends Field {
   /** Ids of the records whose companion is being read. */
   @observableRef accessor loading: RecordId[] = [];
   /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
-  private readonly asked = new WeakMap<DataRecord, unknown>();
+  private readonly asked = new WeakMap<Record, unknown>();
   /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
-  private readonly reading = new WeakSet<DataRecord>();
+  private readonly reading = new WeakSet<Record>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -75,10 +75,10 @@ export class Many2OneField extends Field {
 
   // The value
 
-  override get_value(record: DataRecord, id_only = false): RelationValue {
+  override get_value(record: Record, id_only = false): RelationValue {
     const companion = related_row(record.get_value(this.data_name));
     const value = record.get_value(this.name);
-    if (this.has_value(record) && (!companion || (is_set(companion.id) && !sameId(companion.id, value)))) {
+    if (this.has_value(record) && (!companion || (is_set(companion.id) && !same_id(companion.id, value)))) {
       this.ask_for_companion(record);
       // The former target must not pass for the new one. Rows that hold the value in a field have other ids.
       if (!this.value_field) return null;
@@ -93,12 +93,12 @@ export class Many2OneField extends Field {
   get_rec_name(target: RelatedRow): string {
     return target.rec_name || '';
   }
-  override get_string_value(record: DataRecord, value?: unknown): string | null {
+  override get_string_value(record: Record, value?: unknown): string | null {
     const shown = value ?? this.get_value(record);
-    const text = isRecord(shown) ? shown.rec_name : shown;
+    const text = is_object(shown) ? shown.rec_name : shown;
     return text === null || text === undefined ? null : String(text);
   }
-  override get_style(record: DataRecord, _value?: unknown): Style {
+  override get_style(record: Record, _value?: unknown): Style {
     const target = related_row(this.get_value(record));
     const style = super.get_style(record);
     if (!target) return style;
@@ -109,12 +109,12 @@ export class Many2OneField extends Field {
     };
   }
   /** A whole number changes the id alone; the companion follows when it is next read. */
-  override set_value(value: unknown, record: DataRecord): unknown {
+  override set_value(value: unknown, record: Record): unknown {
     if (Number.isInteger(value)) return record.set_values({ [this.name]: value });
     const id = value ? related_row(value)?.id : null;
     return record.set_values({ [this.name]: id, [this.data_name]: value || null });
   }
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     return Number(record.get_value(this.name)) > 0;
   }
 
@@ -124,14 +124,14 @@ export class Many2OneField extends Field {
     this.loading = records;
   }
   /** Called while drawing: the request goes out afterwards, once for each value. */
-  protected ask_for_companion(record: DataRecord) {
+  protected ask_for_companion(record: Record) {
     const value = record.get_value(this.name);
     if (this.asked.get(record) === value) return;
     this.asked.set(record, value);
     queueMicrotask(() => void this.extend_value(record, true));
   }
   /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
-  async read_current_values(record: DataRecord): Promise<RelatedRow[] | undefined> {
+  async read_current_values(record: Record): Promise<RelatedRow[] | undefined> {
     if (this.reading.has(record)) return undefined;
     const endpoint = this.widget_context.options_endpoint;
     if (!endpoint && Number(this.id) < 0) return [];
@@ -154,14 +154,14 @@ export class Many2OneField extends Field {
     return rows instanceof Failure ? undefined : related_rows(rows);
   }
   /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
-  override async extend_value(record: DataRecord, only_when_missing = false): Promise<unknown> {
+  override async extend_value(record: Record, only_when_missing = false): Promise<unknown> {
     const value = record.get_value(this.name);
     if (!is_numeric(value)) return undefined;
-    if (only_when_missing && sameId(related_row(record.get_value(this.data_name))?.id, value))
+    if (only_when_missing && same_id(related_row(record.get_value(this.data_name))?.id, value))
       return undefined;
     const [row] = (await this.read_current_values(record)) ?? [];
     const current = record.get_value(this.name);
-    if (!sameId(current, value)) return this.extend_value(record, true);
+    if (!same_id(current, value)) return this.extend_value(record, true);
     if (!row) return undefined;
     record.store({ [this.data_name]: row });
     return row;
@@ -169,14 +169,14 @@ export class Many2OneField extends Field {
 
   // Options
 
-  get_key_fields_values(record: DataRecord): relation_options.KeyValues | string {
+  get_key_fields_values(record: Record): relation_options.KeyValues | string {
     return relation_options.get_key_fields_values(this, record);
   }
   /** The text is for widgets that search; the server answers all options. */
-  getOptions(record: DataRecord, _text?: string, anew = false): Promise<RelationOption[]> {
+  getOptions(record: Record, _text?: string, anew = false): Promise<RelationOption[]> {
     return relation_options.get_options(this, record, anew);
   }
-  override async read_text(text: string, record: DataRecord): Promise<unknown> {
+  override async read_text(text: string, record: Record): Promise<unknown> {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
   get_target_model_fields(): Promise<unknown> {
@@ -186,54 +186,46 @@ export class Many2OneField extends Field {
 
   // Editing and picking targets in screens of their own
 
-  edit_record(record: DataRecord | false = false): Promise<void> {
+  edit_record(record: Record | false = false): Promise<void> {
     return picker.edit_record(this, record);
   }
-  open_search_view(
-    record: DataRecord | false = false,
-    options: { add?: boolean } = {},
-  ): Promise<Screen | false> {
+  open_search_view(record: Record | false = false, options: { add?: boolean } = {}): Promise<Screen | false> {
     return picker.open_search_view(this, record, options.add ?? false);
   }
-  _confirm_picker(
-    record: DataRecord,
-    rows: readonly DataRecord[] | undefined,
-    picker_screen: Screen,
-    add = false,
-  ) {
+  _confirm_picker(record: Record, rows: readonly Record[] | undefined, picker_screen: Screen, add = false) {
     picker.confirm(this, record, rows, picker_screen, add);
   }
-  _picker_key_search(record: DataRecord): Clause[] {
+  _picker_key_search(record: Record): Clause[] {
     return relation_options.key_search(this, record);
   }
-  _current_value_ids(record: DataRecord): unknown[] {
+  _current_value_ids(record: Record): unknown[] {
     const value = record.get_value(this.name);
     if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
     return value ? [value] : [];
   }
   /** Choosing what is linked already changes nothing: what was filled in by hand since stays. */
-  is_linked(chosen: unknown, record: DataRecord): boolean {
+  is_linked(chosen: unknown, record: Record): boolean {
     const ids = [chosen].flat().map(picker.id_of);
     const current = this._current_value_ids(record);
-    return ids.length === current.length && ids.every(id => current.some(other => sameId(id, other)));
+    return ids.length === current.length && ids.every(id => current.some(other => same_id(id, other)));
   }
-  _preselect_current(record: DataRecord, picker_screen: Screen) {
+  _preselect_current(record: Record, picker_screen: Screen) {
     picker.preselect_current(this, record, picker_screen);
   }
-  _picker_notify_change(record: DataRecord) {
+  _picker_notify_change(record: Record) {
     this.custom_on_change({ value: this.get_value(record), record });
   }
-  picker_chips(record: DataRecord): picker.Chip[] {
+  picker_chips(record: Record): picker.Chip[] {
     return picker.chips(this, record);
   }
-  picker_remove_value(id: unknown, record: DataRecord) {
+  picker_remove_value(id: unknown, record: Record) {
     picker.remove_value(this, id, record);
   }
-  picker_clear(record: DataRecord) {
+  picker_clear(record: Record) {
     this.set_value(null, record);
     this._picker_notify_change(record);
   }
-  _picker_create_new(record: DataRecord, picker_screen: Screen): Promise<Screen | false> {
+  _picker_create_new(record: Record, picker_screen: Screen): Promise<Screen | false> {
     return picker.create_new(this, record, picker_screen);
   }
 }

@@ -1,18 +1,18 @@
 import { action, observableRef } from 'mobx';
 import { find_value } from '../expr/templates';
 import { own } from '../records/by-name';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain, HeaderControl, SearchState } from '../screens/types';
 import { add_screen } from '../session/add-screen';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { Many2OneField } from './many2one';
 import { each_by_label } from './read-text';
 import { related_row, related_rows } from './related';
 import { has_selection, id_of } from './relation-picker';
 import type { FieldDefinition, RelatedRow } from './types';
 
-const has_id = (ids: unknown[], id: unknown) => ids.some(other => sameId(other, id));
+const has_id = (ids: unknown[], id: unknown) => ids.some(other => same_id(other, id));
 const names_all = (targets: RelatedRow[], ids: unknown[]) =>
   targets.length === ids.length && targets.every(target => has_id(ids, target.id));
 
@@ -23,7 +23,7 @@ const names_all = (targets: RelatedRow[], ids: unknown[]) =>
 export class MultiLinkField extends Many2OneField {
   /** The embedded list, and the record whose targets it shows. */
   @observableRef accessor view_screen: Screen | false = false;
-  current_record: DataRecord | false = false;
+  current_record: Record | false = false;
   display_as_view: boolean;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
@@ -42,7 +42,7 @@ export class MultiLinkField extends Many2OneField {
   override get render_as_view(): boolean {
     return this.shows_view;
   }
-  get view_record(): DataRecord | false {
+  get view_record(): Record | false {
     return (this.render_as_view && this.layout_screen?.active_record) || this.current_record;
   }
 
@@ -53,12 +53,12 @@ export class MultiLinkField extends Many2OneField {
     const found = rec_name_field && find_value(target, rec_name_field);
     return found ? String(found) : target.rec_name || '';
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     return related_rows(this.get_value(record))
       .map(target => this.get_rec_name(target))
       .join(',');
   }
-  override get_value(record: DataRecord): RelatedRow[] | null | undefined {
+  override get_value(record: Record): RelatedRow[] | null | undefined {
     const stored = record.get_value(this.data_name);
     const targets = Array.isArray(stored) ? related_rows(stored) : undefined;
     const ids = record.get_value(this.name);
@@ -68,11 +68,11 @@ export class MultiLinkField extends Many2OneField {
     if (!targets || (has_changed && own(record._changed, this.name))) this.ask_for_companion(record);
     return has_changed ? targets.filter(target => has_id(ids, target.id)) : targets;
   }
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     const ids = record.get_value(this.name);
     return (Array.isArray(ids) || typeof ids === 'string') && ids.length > 0;
   }
-  override set_value(value: unknown, record: DataRecord): unknown {
+  override set_value(value: unknown, record: Record): unknown {
     const targets: unknown[] | null =
       value === null || value === undefined || value === '' ? null : [value].flat();
     if (!targets) return record.set_values({ [this.name]: null, [this.data_name]: null });
@@ -81,10 +81,10 @@ export class MultiLinkField extends Many2OneField {
     if (named.length < targets.length) void this.extend_value(record);
     return undefined;
   }
-  override async read_text(text: string, record: DataRecord): Promise<unknown> {
+  override async read_text(text: string, record: Record): Promise<unknown> {
     return each_by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }
-  override async extend_value(record: DataRecord): Promise<unknown> {
+  override async extend_value(record: Record): Promise<unknown> {
     const ids = record.get_value(this.name);
     if (!this.has_value(record)) return undefined;
     const rows = await this.read_current_values(record);
@@ -99,15 +99,15 @@ export class MultiLinkField extends Many2OneField {
   @action set_view_screen(screen: Screen | false) {
     this.view_screen = screen;
   }
-  get_value_ids(record: DataRecord | false = false): unknown[] {
+  get_value_ids(record: Record | false = false): unknown[] {
     const shown = record || this.current_record;
     return shown ? this._current_value_ids(shown) : [];
   }
-  get_domain(record: DataRecord | false = false): FieldDomain {
+  get_domain(record: Record | false = false): FieldDomain {
     const ids = this.get_value_ids(record);
     return { current_search: [['id', 'in', ids]], ...(!ids.length && { empty: true }) };
   }
-  async initialize(record: DataRecord | false, force = false): Promise<Screen | false> {
+  async initialize(record: Record | false, force = false): Promise<Screen | false> {
     const owner = this.layout_screen;
     if (!this.render_as_view || !owner || !record || !this.selection_view) return false;
     const is_same = this.current_record && this.current_record.id === record.id;
@@ -139,7 +139,7 @@ export class MultiLinkField extends Many2OneField {
     this.set_view_screen(list);
     return list;
   }
-  async reload(record: DataRecord | false = false): Promise<unknown> {
+  async reload(record: Record | false = false): Promise<unknown> {
     if (!this.view_screen) return undefined;
     if (record) this.current_record = record;
     return this._search_view_screen(this.view_screen);
@@ -185,7 +185,7 @@ export class MultiLinkField extends Many2OneField {
     this.set_value(kept.length ? kept : null, view_record);
     this._picker_notify_change(view_record);
   }
-  protected targets_without(rows: readonly DataRecord[], record: DataRecord): unknown[] {
-    return this.get_value_ids(record).filter(id => !rows.some(row => sameId(row.id, id)));
+  protected targets_without(rows: readonly Record[], record: Record): unknown[] {
+    return this.get_value_ids(record).filter(id => !rows.some(row => same_id(row.id, id)));
   }
 }

@@ -1,6 +1,6 @@
 import { read_json } from '../expr/common/json';
 import type { Domain } from '../expr/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { FieldDomain } from '../screens/types';
@@ -11,8 +11,8 @@ import type { FieldDefinition, RelatedRow } from './types';
 
 const reference_of = ({ model, id }: RelatedRow) => `${model},${id}`;
 /** A row of the picker's list, or its values. */
-type Row = DataRecord | RecordValues;
-const is_record = (row: Row): row is DataRecord => typeof row.get_value === 'function';
+type Row = Record | RecordValues;
+const is_record = (row: Row): row is Record => typeof row.get_value === 'function';
 const read = (row: Row, name: string) => (is_record(row) ? row.get_value(name) : row[name]);
 /** What an element of the value stands for, whatever its form. */
 function reference_in(element: unknown): string | undefined {
@@ -40,25 +40,25 @@ export class MultiReferenceField extends MultiLinkField {
     const list = read_json(text.replaceAll("'", '"'));
     return Array.isArray(list) ? list : [];
   }
-  _current_reference_list(record: DataRecord): string[] {
+  _current_reference_list(record: Record): string[] {
     return this._parse_reference_value(record.get_value(this.name)).flatMap(
       element => reference_in(element) ?? [],
     );
   }
-  _current_companion(record: DataRecord): RelatedRow[] {
+  _current_companion(record: Record): RelatedRow[] {
     return related_rows(record.get_value(this.data_name));
   }
-  _as_objects(record: DataRecord): RelatedRow[] {
+  _as_objects(record: Record): RelatedRow[] {
     const known = new Map(this._current_companion(record).map(target => [reference_of(target), target]));
     return this._current_reference_list(record).map(reference => {
       const [model, id] = reference.split(',');
       return known.get(reference) ?? { model, id: Number(id) };
     });
   }
-  override get_value(record: DataRecord): RelatedRow[] {
+  override get_value(record: Record): RelatedRow[] {
     return this._as_objects(record);
   }
-  override set_value(value: unknown, record: DataRecord): unknown {
+  override set_value(value: unknown, record: Record): unknown {
     const parsed = typeof value === 'string' ? this._parse_reference_value(value) : value;
     const targets = new Map<string, unknown>();
     const elements: unknown[] = parsed ? [parsed].flat() : [];
@@ -79,19 +79,19 @@ export class MultiReferenceField extends MultiLinkField {
   override async extend_value(): Promise<unknown> {
     return undefined;
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     return this.picker_chips(record)
       .map(({ label }) => label)
       .join(', ');
   }
-  override get_value_ids(record: DataRecord | false = false): string[] {
+  override get_value_ids(record: Record | false = false): string[] {
     const shown = record || this.current_record;
     return shown ? this._current_reference_list(shown) : [];
   }
 
   // The embedded list, whose rows stand for records of many models
 
-  override get_domain(record: DataRecord | false = false): FieldDomain {
+  override get_domain(record: Record | false = false): FieldDomain {
     const references = this.get_value_ids(record);
     if (!references.length) return { custom_filter: [['id', 'in', []]], empty: true };
     const ids = new Map<string, number[]>();
@@ -113,18 +113,14 @@ export class MultiReferenceField extends MultiLinkField {
   _row_rec_name(row: Row): string {
     return String(read(row, 'rec_name') || '');
   }
-  protected override targets_without(rows: readonly DataRecord[], record: DataRecord): RelatedRow[] {
+  protected override targets_without(rows: readonly Record[], record: Record): RelatedRow[] {
     const removed = rows.map(row => this._row_to_reference(row));
     return this._as_objects(record).filter(target => !removed.includes(reference_of(target)));
   }
 
   // The picker only adds
 
-  override _confirm_picker(
-    record: DataRecord,
-    rows: readonly DataRecord[] | undefined,
-    picker_screen: Screen,
-  ) {
+  override _confirm_picker(record: Record, rows: readonly Record[] | undefined, picker_screen: Screen) {
     const targets = this._as_objects(record);
     const known = new Set(targets.map(reference_of));
     const before = targets.length;
@@ -140,7 +136,7 @@ export class MultiReferenceField extends MultiLinkField {
     this._picker_notify_change(record);
   }
   override _preselect_current() {}
-  override picker_chips(record: DataRecord): Chip[] {
+  override picker_chips(record: Record): Chip[] {
     return this._as_objects(record).map(target => {
       const id = reference_of(target);
       return {
@@ -149,7 +145,7 @@ export class MultiReferenceField extends MultiLinkField {
       };
     });
   }
-  override picker_remove_value(reference: unknown, record: DataRecord) {
+  override picker_remove_value(reference: unknown, record: Record) {
     const kept = this._as_objects(record).filter(target => reference_of(target) !== reference);
     this.set_value(kept.length ? kept : null, record);
     this._picker_notify_change(record);

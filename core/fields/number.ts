@@ -1,5 +1,5 @@
 import { made_once } from '../expr/common/made-once';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/translated';
 import { Field, masked } from './field/field';
@@ -12,13 +12,13 @@ const reads_as_number = (value: unknown) =>
 
 abstract class NumberField extends Field {
   /** Typed texts that could not be read. One that the server has sent may look the same and be a number. */
-  private readonly unread = new WeakMap<DataRecord, unknown>();
+  private readonly unread = new WeakMap<Record, unknown>();
 
   /** Nothing for a text that is no such number. */
-  protected abstract read(text: string, record: DataRecord): number | undefined;
+  protected abstract read(text: string, record: Record): number | undefined;
 
   /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved or searched by. */
-  override set_value(value: unknown, record: DataRecord): unknown {
+  override set_value(value: unknown, record: Record): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
     if (read === undefined) {
@@ -28,7 +28,7 @@ abstract class NumberField extends Field {
     }
     return super.set_value(read ?? null, record);
   }
-  override read_text(text: string, record: DataRecord): number | undefined {
+  override read_text(text: string, record: Record): number | undefined {
     return this.read(text.trim(), record);
   }
   protected plain(value: unknown): number | null {
@@ -43,24 +43,24 @@ abstract class NumberField extends Field {
     if (!whole || !fraction) return translated(this.locale, "This number can't be read");
     return translated(this.locale, 'Write {whole} or {fraction}', { whole, fraction });
   }
-  override fault_in(record: DataRecord): string | undefined {
+  override fault_in(record: Record): string | undefined {
     return this.validate(record) ? undefined : this.fault_of(this.get_value(record));
   }
   /** The server gives some numbers as texts. */
-  override validate(record: DataRecord): boolean {
+  override validate(record: Record): boolean {
     const value = this.get_value(record);
     if (typeof value !== 'string' || !value.trim()) return true;
     return reads_as_number(value) && this.unread.get(record) !== value;
   }
-  protected typed(record: DataRecord | false): string | undefined {
+  protected typed(record: Record | false): string | undefined {
     return record && !this.validate(record) ? String(this.get_value(record)) : undefined;
   }
   /** The given value when it is a number, else the record's. 0 is a value. */
-  protected shown_value(record: DataRecord | false, value: unknown): unknown {
+  protected shown_value(record: Record | false, value: unknown): unknown {
     const shown = reads_as_number(value) ? value : record ? this.get_value(record) : null;
     return shown || shown === 0 ? shown : null;
   }
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     const value = this.get_value(record);
     return value !== undefined && value !== null && !Number.isNaN(value);
   }
@@ -74,7 +74,7 @@ export class IntegerField extends NumberField {
   protected override plain(value: unknown): number | null {
     return is_number(value) && Number.isFinite(value) ? Math.trunc(value) : null;
   }
-  override get_string_value(record: DataRecord, value?: unknown): string {
+  override get_string_value(record: Record, value?: unknown): string {
     const shown = this.typed(record) ?? this.shown_value(record, value);
     return this.with_prefix(record, shown === null ? '' : this.hide_value ? masked : String(shown));
   }
@@ -112,7 +112,7 @@ export class FloatField extends NumberField {
     return two_readings(text) ? undefined : read_number(text, false);
   }
   /** To be typed in: the digits that lists show, without groups, and with all that rounding hides. */
-  get_typed_value(record: DataRecord): unknown {
+  get_typed_value(record: Record): unknown {
     const value = this.get_value(record);
     if (!reads_as_number(value) || !this.validate(record)) return value;
     const [whole, fraction = ''] = String(value).trim().split('.');
@@ -120,12 +120,12 @@ export class FloatField extends NumberField {
     const digits = fraction.padEnd(this.decimals ?? 2, '0');
     return digits ? `${whole},${digits}` : whole;
   }
-  get_formatted_value(record: DataRecord | false, value?: unknown): string | null {
+  get_formatted_value(record: Record | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);
     if (shown === null) return null;
     return this.hide_value ? masked : format_number(Number(shown), this.decimals);
   }
-  override get_string_value(record: DataRecord, value?: unknown): string {
+  override get_string_value(record: Record, value?: unknown): string {
     return this.with_prefix(record, this.typed(record) ?? this.get_formatted_value(record, value) ?? '');
   }
 }

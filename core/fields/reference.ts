@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import { made_once } from '../expr/common/made-once';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import { ask_or_reject, is_anything, is_text, list_of, object_with, type Shape } from '../session/reading';
@@ -63,12 +63,12 @@ export class ReferenceField extends Field {
     if (are_models(models)) this.set_available_models(models);
     return this.available_models;
   }
-  reset_records(record: DataRecord, model: string | null) {
+  reset_records(record: Record, model: string | null) {
     this.set_available_records([]);
     this.wanted_model = model;
     if (model) this.loadRecords(record, model).catch(() => {});
   }
-  async loadRecords(_record: DataRecord, model: string | null): Promise<RelatedRow[]> {
+  async loadRecords(_record: Record, model: string | null): Promise<RelatedRow[]> {
     if (!model) return [];
     if (this.wanted_model !== model) this.set_available_records([]);
     this.wanted_model = model;
@@ -78,23 +78,23 @@ export class ReferenceField extends Field {
     if (this.wanted_model === model) this.set_available_records(records);
     return records;
   }
-  async getOptions(_record: DataRecord, _text?: string): Promise<ModelOption[]> {
+  async getOptions(_record: Record, _text?: string): Promise<ModelOption[]> {
     return this.available_models;
   }
-  async getRecords(record: DataRecord): Promise<RelatedRow[]> {
+  async getRecords(record: Record): Promise<RelatedRow[]> {
     const model = this.get_model(record);
     // The list may be that of another record's model.
     return this.available_records.length && this.wanted_model === model
       ? this.available_records
       : this.loadRecords(record, model);
   }
-  get_key_fields_values(_record?: DataRecord): string {
+  get_key_fields_values(_record?: Record): string {
     return '';
   }
   find_option(model: string | null): ModelOption | undefined {
     return this.available_models.find(option => option.id === model);
   }
-  find_model_fallback_option(record: DataRecord): ModelOption | undefined {
+  find_model_fallback_option(record: Record): ModelOption | undefined {
     const id = this.get_model(record);
     const rec_name = this.get_data_value(record)?.model_string;
     return id && rec_name ? { id, rec_name: String(rec_name) } : undefined;
@@ -102,23 +102,23 @@ export class ReferenceField extends Field {
 
   // The value
 
-  get_splitted_value(record: DataRecord): string[] | null {
+  get_splitted_value(record: Record): string[] | null {
     const value = record.get_value(this.name);
     return value ? String(value).split(',') : null;
   }
-  get_model(record: DataRecord): string | null {
+  get_model(record: Record): string | null {
     return this.get_splitted_value(record)?.[0] ?? null;
   }
-  get_id(record: DataRecord): string | null {
+  get_id(record: Record): string | null {
     return this.get_splitted_value(record)?.[1] ?? null;
   }
-  get_data_value(record: DataRecord): RelatedRow | undefined {
+  get_data_value(record: Record): RelatedRow | undefined {
     return related_row(record.get_value(this.data_name));
   }
   /** Callers that copy values give a reference alone; the widget gives a model or the data of a record. */
   override set_value(
     value: unknown,
-    record: DataRecord,
+    record: Record,
     model: string | null | false = false,
     data: RelatedRow | null | false = false,
   ): unknown {
@@ -139,21 +139,21 @@ export class ReferenceField extends Field {
     }
     return record.set_values({ [this.name]: chosen ? `${chosen},${id}` : null, [this.data_name]: companion });
   }
-  set_record(data: RelatedRow | null | undefined, record: DataRecord) {
+  set_record(data: RelatedRow | null | undefined, record: Record) {
     this.set_value(false, record, false, data);
   }
-  set_model(option: Pick<ModelOption, 'id'> | null | undefined, record: DataRecord) {
+  set_model(option: Pick<ModelOption, 'id'> | null | undefined, record: Record) {
     this.set_value(false, record, option?.id ?? null);
   }
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     return this.validate(record);
   }
   /** A model without a record is no reference yet. */
-  override validate(record: DataRecord): boolean {
+  override validate(record: Record): boolean {
     const [model, id] = this.get_splitted_value(record) ?? [];
     return Boolean(model) && !no_ids.includes(id);
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     const rec_name = this.get_data_value(record)?.rec_name || '';
     const model = this.get_model(record);
     const option = model && (this.find_option(model) ?? this.find_model_fallback_option(record));
@@ -179,14 +179,14 @@ export class ReferenceField extends Field {
         .finally(() => this._go_pending.delete(model)),
     );
   }
-  private known_target(record: DataRecord): ReferenceTarget {
+  private known_target(record: Record): ReferenceTarget {
     const model = this.get_model(record);
     return model && Object.hasOwn(this.go_targets, model) ? this.go_targets[model] : nowhere;
   }
-  can_go(record: DataRecord): boolean {
+  can_go(record: Record): boolean {
     return this.validate(record) && this.known_target(record).mode !== 'none';
   }
-  go_to_reference(record: DataRecord) {
+  go_to_reference(record: Record) {
     if (!this.can_go(record)) return;
     const { mode, view_id } = this.known_target(record);
     const id = this.get_id(record);
@@ -196,7 +196,7 @@ export class ReferenceField extends Field {
   _open_sao_link(model: string | null, id: string | null): unknown {
     return field_services.references?.openSaoReference(this.layout_screen!, model, id);
   }
-  _open_modal(record: DataRecord, view_id: ViewId, id: string | null): unknown {
+  _open_modal(record: Record, view_id: ViewId, id: string | null): unknown {
     return field_services.references?.openReferenceModal(this.layout_screen!, [record], view_id, id);
   }
 }

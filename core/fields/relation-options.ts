@@ -1,10 +1,10 @@
 import { read_json } from '../expr/common/json';
 import { browseObject, find_value } from '../expr/templates';
 import type { Clause } from '../expr/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { type AskOptions, ask_or_reject, is_id, list_of, row_with } from '../session/reading';
 import type { RequestArgs } from '../session/types';
 import type { Many2OneField } from './many2one';
@@ -19,7 +19,7 @@ const no_value = -1;
 export type KeyValues = { [key_path: string]: unknown };
 
 /** What the server narrows the options by; an empty text for a relation without key fields. */
-export function get_key_fields_values(field: Many2OneField, record: DataRecord): KeyValues | '' {
+export function get_key_fields_values(field: Many2OneField, record: Record): KeyValues | '' {
   if (!field.key_fields) return '';
   const parent = field.layout_screen?.parent;
   const parent_record = (parent && parent.active_record) || undefined;
@@ -27,20 +27,20 @@ export function get_key_fields_values(field: Many2OneField, record: DataRecord):
 }
 
 /** The same as a search. In a filter bar, a row without a value narrows nothing. */
-export function key_search(field: Many2OneField, record: DataRecord): Clause[] {
+export function key_search(field: Many2OneField, record: Record): Clause[] {
   const values = field.key_fields ? get_key_fields_values(field, record) : {};
   return Object.entries(values)
     .filter(([, value]) => !record._is_filter || value !== no_value)
     .map(([key, value]) => [key, '=', value]);
 }
 
-const has_values = (value: unknown): value is DataRecord =>
-  isRecord(value) && typeof value.get_all_values === 'function';
+const has_values = (value: unknown): value is Record =>
+  is_object(value) && typeof value.get_all_values === 'function';
 
 function key_value(
   field: Many2OneField,
-  record: DataRecord,
-  parent_record: DataRecord | undefined,
+  record: Record,
+  parent_record: Record | undefined,
   key: string,
 ): unknown {
   const [head, second, ...deeper] = key.split('.');
@@ -67,14 +67,14 @@ function key_value(
 }
 
 /** Key paths may use a field's former name; in a filter bar the values stand under the names of its rows. */
-function resolve_name(field: Many2OneField, record: DataRecord, name: string): string {
+function resolve_name(field: Many2OneField, record: Record, name: string): string {
   const screen = field.layout_screen;
   if (!record._is_filter) return screen?.get_field_by_any_name(name)?.name ?? name;
   const rows = (screen?.filters && screen.filters.active_filters) || [];
   return rows.find(row => row.field_name === name)?.id ?? name;
 }
 
-function read_path(record: DataRecord, path: string, parent_record: DataRecord | undefined): unknown {
+function read_path(record: Record, path: string, parent_record: Record | undefined): unknown {
   // A field without a value is empty, not the text of its name.
   if (record.isField(path) && record.get_value(path) === undefined) return undefined;
   const above = parent_record ? values_for(parent_record, path.split('.').slice(1).join('.')) : {};
@@ -84,7 +84,7 @@ function read_path(record: DataRecord, path: string, parent_record: DataRecord |
 }
 
 /** Asked while drawing: the rows of embedded lists are gathered only for a path that goes through them. */
-function values_for(record: DataRecord, path: string): RecordValues {
+function values_for(record: Record, path: string): RecordValues {
   const head = path.split('.', 1)[0];
   const goes_through_rows = record.group && record.group.o2m_fields.some(({ name }) => name === head);
   return goes_through_rows ? record.get_all_values() : record.values_along(path);
@@ -99,7 +99,7 @@ export function endpoint_fields(field: Many2OneField): { fields?: string } {
 /** With `anew` the server is asked again: a target may have been entered since the answer in the cache. */
 export async function get_options(
   field: Many2OneField,
-  record: DataRecord,
+  record: Record,
   anew: boolean,
 ): Promise<RelationOption[]> {
   return unique(
@@ -109,11 +109,7 @@ export async function get_options(
 }
 
 /** Rejects when there is no list to read: what was offered before stays, and can be asked for again. */
-async function request_options(
-  field: Many2OneField,
-  record: DataRecord,
-  anew: boolean,
-): Promise<RelatedRow[]> {
+async function request_options(field: Many2OneField, record: Record, anew: boolean): Promise<RelatedRow[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
   if (field.values_category) {
@@ -166,7 +162,7 @@ function option_style(field: Many2OneField, row: RelatedRow): Style {
   const color: Style = row.color ? { color: row.color } : {};
   const text = field.record_style ? browseObject(row, field.record_style) : row.style;
   const style = typeof text === 'string' && read_json(text);
-  return isRecord(style) ? { ...style, ...color } : color;
+  return is_object(style) ? { ...style, ...color } : color;
 }
 
 function unique(field: Many2OneField, options: RelationOption[]): RelationOption[] {

@@ -1,9 +1,9 @@
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import { shown_record } from '../records/record/replacing';
 import type { Screen } from '../screens/screen/screen';
 import type { SpreadsheetScreen } from '../screens/spreadsheet';
 import { add_screen } from '../session/add-screen';
-import { sameId, succeeded } from '../session/answers';
+import { same_id, succeeded } from '../session/answers';
 import { remove_screen } from '../session/screen-group';
 import { open_link } from './field/editing';
 import type { Many2OneField } from './many2one';
@@ -16,20 +16,20 @@ export const has_selection = (screen: Screen): screen is SpreadsheetScreen =>
 /** What the host's picker calls. */
 export interface PickerHooks {
   confirm_label: string;
-  on_confirm(rows?: readonly DataRecord[]): void;
-  on_row_activate(row: DataRecord): void;
+  on_confirm(rows?: readonly Record[]): void;
+  on_row_activate(row: Record): void;
   on_new: (() => Promise<Screen | false>) | false;
   new_label: string;
 }
 
 /** Lets the screen's save action close the dialog, and says what to do with the saved record. */
-function on_saved(screen: Screen, handle: (saved: DataRecord | undefined) => unknown) {
+function on_saved(screen: Screen, handle: (saved: Record | undefined) => unknown) {
   screen.on_load_actions = () => {
     const save = screen.default_save_action;
     if (!save) return;
     save.post_action = 'close_dialog';
     screen.set_actions_map({
-      [save.name]: async (records: DataRecord[]) => {
+      [save.name]: async (records: Record[]) => {
         const answer = await save.execute(records, false, false, true);
         await handle(succeeded(answer) && Array.isArray(answer) ? answer[0] : undefined);
         return answer;
@@ -38,7 +38,7 @@ function on_saved(screen: Screen, handle: (saved: DataRecord | undefined) => unk
   };
 }
 
-export async function edit_record(field: Many2OneField, given: DataRecord | false): Promise<void> {
+export async function edit_record(field: Many2OneField, given: Record | false): Promise<void> {
   const record = given || field.layout_screen?.active_record;
   const value = record && record.get_value(field.name);
   const screen = await open_link(
@@ -56,7 +56,7 @@ export async function edit_record(field: Many2OneField, given: DataRecord | fals
     if (!saved) return;
     // A save or a reload may have put another one in its place meanwhile.
     const holder = shown_record(record);
-    if (!sameId(saved.id, value)) holder.set_value(field.name, saved.id);
+    if (!same_id(saved.id, value)) holder.set_value(field.name, saved.id);
     await field.extend_value(holder);
   });
 }
@@ -67,7 +67,7 @@ const load = (picker: Screen) => picker.data.loadData().catch(() => false);
 /** A list of possible targets in a dialog. Its widget calls the hooks that the screen gets here. */
 export async function open_search_view(
   field: Many2OneField,
-  given: DataRecord | false,
+  given: Record | false,
   add: boolean,
 ): Promise<Screen | false> {
   const screen = field.layout_screen!;
@@ -111,24 +111,24 @@ export async function open_search_view(
   return picker;
 }
 
-export function preselect_current(field: Many2OneField, record: DataRecord, picker: Screen) {
+export function preselect_current(field: Many2OneField, record: Record, picker: Screen) {
   if (!has_selection(picker)) return;
   const current = field._current_value_ids(record);
-  const rows = picker.data.records.filter(row => current.some(id => sameId(id, row.id)));
+  const rows = picker.data.records.filter(row => current.some(id => same_id(id, row.id)));
   if (rows.length) picker.set_selected_record(rows);
 }
 
 export function confirm(
   field: Many2OneField,
-  record: DataRecord,
-  rows: readonly DataRecord[] | undefined,
+  record: Record,
+  rows: readonly Record[] | undefined,
   picker: Screen,
   add: boolean,
 ) {
   const chosen = (rows ?? picker.selected_records ?? []).map(row => row.id);
   const kept = add ? field._current_value_ids(record) : [];
   const ids = field.is_multi_link
-    ? [...kept, ...chosen.filter(id => !kept.some(other => sameId(other, id)))]
+    ? [...kept, ...chosen.filter(id => !kept.some(other => same_id(other, id)))]
     : chosen.slice(-1);
   if (field.is_linked(ids, record)) return record.ask_again();
   field.set_value(field.is_multi_link && ids.length ? ids : (ids[0] ?? null), record);
@@ -138,7 +138,7 @@ export function confirm(
 /** What a record holds of a link: a row, or its id alone. */
 export const id_of = (target: unknown) => related_row(target)?.id ?? target;
 
-function elements(field: Many2OneField, record: DataRecord): unknown[] {
+function elements(field: Many2OneField, record: Record): unknown[] {
   const value = field.get_value(record);
   const list = Array.isArray(value) ? value : [value];
   return list.filter(target => target !== null && target !== undefined);
@@ -150,7 +150,7 @@ export interface Chip {
   label: string;
 }
 
-export function chips(field: Many2OneField, record: DataRecord): Chip[] {
+export function chips(field: Many2OneField, record: Record): Chip[] {
   return elements(field, record).map(target => {
     const id = id_of(target);
     const row = related_row(target);
@@ -159,17 +159,17 @@ export function chips(field: Many2OneField, record: DataRecord): Chip[] {
   });
 }
 
-export function remove_value(field: Many2OneField, id: unknown, record: DataRecord) {
+export function remove_value(field: Many2OneField, id: unknown, record: Record) {
   // All ids: a target without a name, such as one that the user may not see, stays.
   const all = field.value_field ? elements(field, record).map(id_of) : field._current_value_ids(record);
-  const ids = all.filter(other => !sameId(other, id));
+  const ids = all.filter(other => !same_id(other, id));
   field.set_value(field.is_multi_link && ids.length ? ids : null, record);
   field._picker_notify_change(record);
 }
 
 export async function create_new(
   field: Many2OneField,
-  _record: DataRecord,
+  _record: Record,
   picker: Screen,
 ): Promise<Screen | false> {
   if (!field.edition_view) return false;
@@ -180,7 +180,7 @@ export async function create_new(
     if (!saved) return;
     await load(picker);
     if (!has_selection(picker)) return;
-    const row = picker.data.records.find(candidate => sameId(candidate.id, saved.id));
+    const row = picker.data.records.find(candidate => same_id(candidate.id, saved.id));
     if (!row) return;
     if (picker.single_selection) picker.set_selected_record([row]);
     else picker.add_selected_records([row]);

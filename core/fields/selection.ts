@@ -1,8 +1,8 @@
 import { action, observableRef } from 'mobx';
 import { read_json } from '../expr/common/json';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from '../session/answers';
+import { is_object } from '../session/answers';
 import { Field } from './field/field';
 import { by_label, each_by_label } from './read-text';
 import type { FieldDefinition, SelectionOption, Style } from './types';
@@ -23,7 +23,7 @@ export function normalizeSelectionOptions(options: unknown): SelectionOption[] {
 }
 
 /** Widgets hand over the option they show; the record keeps its value. */
-const plain_value = (value: unknown) => (isRecord(value) && 'value' in value ? value.value : value);
+const plain_value = (value: unknown) => (is_object(value) && 'value' in value ? value.value : value);
 
 abstract class OptionField extends Field {
   @observableRef accessor selection_options: SelectionOption[] = [];
@@ -49,29 +49,26 @@ abstract class OptionField extends Field {
 }
 
 export class SelectionField extends OptionField {
-  override get_value(
-    record: DataRecord,
-    value_only = false,
-  ): SelectionOption | SelectionOption['value'] | [] {
+  override get_value(record: Record, value_only = false): SelectionOption | SelectionOption['value'] | [] {
     const option = this.option_of(super.get_value(record));
     if (!option) return [];
     return value_only ? option.value : option;
   }
-  override get_string_value(record: DataRecord, value?: unknown): string {
-    if (isRecord(value)) return String(value.label ?? '');
+  override get_string_value(record: Record, value?: unknown): string {
+    if (is_object(value)) return String(value.label ?? '');
     return this.option_of(value ?? super.get_value(record))?.label ?? '';
   }
   override read_text(text: string): unknown {
     return by_label(this.selection_options, text, ({ label }) => label)?.value;
   }
-  override get_style(record: DataRecord, value?: unknown): Style {
+  override get_style(record: Record, value?: unknown): Style {
     return this.color_of(plain_value(value ?? super.get_value(record)));
   }
-  override set_value(value: unknown, record: DataRecord) {
+  override set_value(value: unknown, record: Record) {
     return super.set_value(plain_value(value), record);
   }
   /** An option may stand for 0 or false. */
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     const value = record.get_value(this.name);
     return Boolean(value) || ((value === 0 || value === false) && this.option_of(value) !== undefined);
   }
@@ -83,12 +80,12 @@ function read_list(value: unknown): unknown[] {
 }
 
 export class MultiSelectionField extends OptionField {
-  override get_value(record: DataRecord): (SelectionOption | undefined)[] | '' | null | undefined {
+  override get_value(record: Record): (SelectionOption | undefined)[] | '' | null | undefined {
     const stored = super.get_value(record);
     if (stored) return read_list(stored).map(value => this.option_of(value));
     return stored === '' || stored === null ? stored : undefined;
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     return (this.get_value(record) || [])
       .filter(option => option !== undefined)
       .map(option => option.label)
@@ -97,17 +94,17 @@ export class MultiSelectionField extends OptionField {
   override read_text(text: string): unknown {
     return each_by_label(this.selection_options, text, ({ label }) => label);
   }
-  override get_style(record: DataRecord, value?: unknown): Style {
+  override get_style(record: Record, value?: unknown): Style {
     if (!value) return super.get_style(record);
     const [first] = read_list(value);
     return first === undefined ? {} : this.color_of(plain_value(first));
   }
   /** A text is a list as the server keeps it. */
-  override set_value(values: unknown, record: DataRecord) {
+  override set_value(values: unknown, record: Record) {
     const chosen = Array.isArray(values) && values.length ? values.map(plain_value) : '';
     return super.set_value(typeof values === 'string' ? values : chosen, record);
   }
-  override has_value(record: DataRecord): boolean {
+  override has_value(record: Record): boolean {
     const value = super.get_value(record);
     return (Array.isArray(value) || typeof value === 'string') && value.length > 0;
   }

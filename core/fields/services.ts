@@ -1,5 +1,5 @@
 import type { FieldAgentManager } from '../agents/field-manager';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutPart, SubScreen } from '../screens/sub-screen';
 import type { LayoutDefinition, ViewId } from '../screens/types';
@@ -19,7 +19,7 @@ export const field_services: {
     container: Field & LayoutPart,
     layout: LayoutDefinition | undefined,
   ) => SubScreen;
-  make_agent_manager?: (field: Field, record: DataRecord) => FieldAgentManager;
+  make_agent_manager?: (field: Field, record: Record) => FieldAgentManager;
   references?: {
     fetchReferenceTarget(
       connection: Connection,
@@ -27,6 +27,6 @@ export const field_services: {
       open_in_lims: boolean,
     ): Promise<ReferenceTarget>;
     openSaoReference(screen: Screen, model: string | null, id: string | null): unknown;
-    openReferenceModal(screen: Screen, records: DataRecord[], view_id: ViewId, id: string | null): unknown;
+    openReferenceModal(screen: Screen, records: Record[], view_id: ViewId, id: string | null): unknown;
   };
 } = {};

@@ -1,6 +1,6 @@
 import type { AgentDefinition } from '../agents/types';
 import type { Domain } from '../expr/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Filter } from '../screens/filter';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutDefinition, ViewDefinition, ViewId } from '../screens/types';
@@ -136,7 +136,7 @@ export interface FieldDefinition {
   workflow?: Maybe<FieldId>;
   button_variant?: string;
   /** Set by the client: runs in place of an action. */
-  custom_action?: Maybe<(records: DataRecord[], button: Button) => unknown>;
+  custom_action?: Maybe<(records: Record[], button: Button) => unknown>;
 
   // Computed values.
   underlying_field_type?: Maybe<string>;
@@ -297,7 +297,7 @@ export interface ValueEditorOptions {
   component?: unknown;
   position?: unknown;
   custom_style?: Style;
-  record?: DataRecord | false;
+  record?: Record | false;
   strict_set_values?: boolean;
   anchor_screen?: Screen | false;
   add_ok_button?: boolean;

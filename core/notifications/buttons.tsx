@@ -44,7 +44,7 @@ const schemes = {
   transparent: { background: 'transparent', color: 'rgb(var(--color-primary))' },
   disabled: { background: 'var(--color-disabled)', color: '#6b7280' },
   warning: { background: 'transparent', color: '#b91c1c' },
-} satisfies Record<string, CSSProperties>;
+} satisfies { [name: string]: CSSProperties };
 
 export interface IconButtonProps {
   type?: 'button' | 'submit' | 'reset';

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { ServerNotification } from '../session/notification-store';
 import * as desktop from './desktop';
 import { navigateTo, setDesktopNotificationNavigator } from './navigate';
@@ -22,7 +22,7 @@ class Shown {
 
 beforeEach(() => {
   [shown, opened] = [[], []];
-  declareEnvironment('web');
+  declare_environment('web');
   const entries = new Map<string, string>();
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => entries.get(key) ?? null,
@@ -37,7 +37,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   setDesktopNotificationNavigator();
-  declareEnvironment(undefined);
+  declare_environment(undefined);
   vi.unstubAllGlobals();
 });
 
@@ -71,7 +71,7 @@ test('a click on a desktop notification opens its target', () => {
 test.each<[string, () => void]>([
   ['the switch is off', () => desktop.setDesktopNotificationsEnabled(false)],
   ['the browser denies permission', () => (Shown.permission = 'denied')],
-  ['the app runs on a phone', () => declareEnvironment('native')],
+  ['the app runs on a phone', () => declare_environment('native')],
   ['the local storage is unavailable', () => vi.stubGlobal('localStorage', undefined)],
 ])('no desktop notification shows when %s', (_case, arrange) => {
   arrange();
@@ -88,6 +88,6 @@ test('the permission is requested in browsers only, and a failed request answers
     throw new Error('only after a press');
   };
   expect(await desktop.requestDesktopNotificationPermission()).toBe('granted');
-  declareEnvironment('native');
+  declare_environment('native');
   expect(await desktop.requestDesktopNotificationPermission()).toBe('unsupported');
 });

@@ -7,7 +7,7 @@ import { plain_button } from './buttons';
 import { Portal } from './portal';
 
 /** The colour and the icon of each level. Icons are SVG paths in a square of 24. */
-const looks: Record<SnackLevel, [color: string, path: string]> = {
+const looks: { [name in SnackLevel]: [color: string, path: string] } = {
   success: ['#10b981', 'M12 3a9 9 0 1 0 0 18a9 9 0 0 0 0-18M8 12l3 3l5-6'],
   info: ['#3b82f6', 'M12 3a9 9 0 1 0 0 18a9 9 0 0 0 0-18M12 11v5M12 8v.01'],
   warning: ['#f59e0b', 'M12 4L2.5 20h19zM12 10v4M12 17v.01'],

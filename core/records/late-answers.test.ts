@@ -1,15 +1,15 @@
 import { autorun } from 'mobx';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Dice } from '../../devserver/data/seeding';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
 import { open_view } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import { ask_before_leaving } from '../session/unsaved-work';
-import type { Record as DataRecord } from './record/record';
+import type { Record } from './record/record';
 
 type Json = any;
 
@@ -21,7 +21,7 @@ type Json = any;
 let server: DevServer;
 const { fetch, setImmediate } = globalThis;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
 });
 afterAll(() => server.close());
 
@@ -113,7 +113,7 @@ class Person {
   // The person
 
   private get record() {
-    return this.form.active_record as DataRecord;
+    return this.form.active_record as Record;
   }
   private get list() {
     return this.form.get_field_by_name('lines') as One2ManyField;
@@ -138,7 +138,7 @@ class Person {
   async start() {
     server.world.reset();
     for (const line of server.world.db.all('sale.line')) line.note = `stored ${line.id}`;
-    this.connection = await signedIn(server.url);
+    this.connection = await signed_in(server.url);
     this.form = await open_view<FormScreen>(this.connection, 21, { current_search: [['id', '=', 1]] });
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] });
     vi.stubGlobal('fetch', this.slow_fetch);
@@ -168,7 +168,7 @@ class Person {
   }
 
   private enter(screen: Screen, name: string, value: Json, shown = value) {
-    const record = screen.active_record as DataRecord;
+    const record = screen.active_record as Record;
     const field = screen.get_field_by_name(name)!;
     this.log.push(`${this.time}: ${name} ${value}`);
     field.set_value(shown, record);
@@ -241,7 +241,7 @@ class Person {
     const end = this.dice.pick(['Save', 'Save', 'leave: Save', 'leave: Discard']);
     this.log.push(`${this.time}: ${end}`);
     if (end === 'Save') {
-      const saving = member.default_save_action!.execute([member.active_record as DataRecord]);
+      const saving = member.default_save_action!.execute([member.active_record as Record]);
       if (this.dice.chance(0.3)) {
         await this.pass(this.dice.number(0, 300));
         if (is_open()) this.type_in_line(member, line);
@@ -335,7 +335,7 @@ test.each(Array.from({ length: count }, (_, at) => first + at))(
     try {
       await person.work();
     } catch (error) {
-      console.log([...person.log, ...snackTexts(person.connection)].join('\n'));
+      console.log([...person.log, ...snack_texts(person.connection)].join('\n'));
       throw error;
     } finally {
       person.end();

@@ -2,15 +2,15 @@ import { autorun } from 'mobx';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { Dice } from '../../devserver/data/seeding';
 import type { Fault } from '../../devserver/faults';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { FormScreen } from '../screens/form';
 import type { Screen } from '../screens/screen/screen';
 import { open_view, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
-import { signedIn, snackTexts } from '../session/testing';
+import { signed_in, snack_texts } from '../session/testing';
 import { has_edits } from '../session/unsaved-work';
-import type { Record as DataRecord } from './record/record';
+import type { Record } from './record/record';
 
 type Json = any;
 
@@ -22,7 +22,7 @@ type Json = any;
 let server: DevServer;
 const timer = globalThis.setTimeout;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   // Steps that run in the background are asked after every five seconds: here they pass quickly.
   const quick = (work: () => void, time?: number, ...given: []) =>
     timer(work, time === 5000 ? 10 : time, ...given);
@@ -62,7 +62,7 @@ class Person {
   }
 
   get record() {
-    return this.form.active_record as DataRecord;
+    return this.form.active_record as Record;
   }
   get list() {
     return this.form.get_field_by_name('lines') as One2ManyField;
@@ -77,7 +77,7 @@ class Person {
   async start() {
     server.world.reset();
     for (const line of server.world.db.all('sale.line')) line.note = `stored ${line.id}`;
-    this.connection = await signedIn(server.url);
+    this.connection = await signed_in(server.url);
     const dispatch = this.connection.dispatch.bind(this.connection);
     this.connection.dispatch = async (...request) => {
       this.open++;
@@ -151,7 +151,7 @@ class Person {
       () => member.initialized && member.default_save_action && member.active_record,
       'a line form',
     );
-    const edited = member.active_record as DataRecord;
+    const edited = member.active_record as Record;
     if (!row) await until(() => edited.get_value('quantity') !== undefined, 'the defaults of a line');
     const field = (name: string) => member.get_field_by_name(name)!;
     field('note').set_value(note, edited);
@@ -260,7 +260,7 @@ class Person {
     await this.settle();
     if (passes) {
       const form = step()!;
-      (form.active_record as DataRecord).set_value('reason', 'A good customer');
+      (form.active_record as Record).set_value('reason', 'A good customer');
       const [approve] = form.workflow ? form.workflow.buttons : [];
       const submit = () => (approve!.custom_action as Json).execute([]);
       if (this.dice.chance(0.3)) {
@@ -390,7 +390,7 @@ test.each(Array.from({ length: count }, (_, at) => first + at))('a person at wor
   try {
     for (let steps = 0; steps < 25; steps++) await person.step();
   } catch (error) {
-    console.log([...person.log, ...snackTexts(person.connection)].join('\n'));
+    console.log([...person.log, ...snack_texts(person.connection)].join('\n'));
     throw error;
   } finally {
     person.end();

@@ -2,7 +2,7 @@ import type { Domain } from '../expr/types';
 import type { Style } from '../fields/types';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Missing } from '../session/connection/recovery';
-import type { Record as DataRecord } from './record/record';
+import type { Record } from './record/record';
 
 /** Above 0 on the server, below 0 until it is saved. */
 export type RecordId = number;
@@ -40,8 +40,8 @@ export interface StoredRow extends RecordValues {
   id: RecordId;
 }
 
-export type ChangeMap = Readonly<Record<string, true>>;
-export type ErrorMap = Readonly<Record<string, string>>;
+export type ChangeMap = Readonly<{ [name: string]: true }>;
+export type ErrorMap = Readonly<{ [name: string]: string }>;
 /** The record's context as the server sends it. */
 export interface RecordContext {
   visible_fields?: string[];
@@ -50,7 +50,7 @@ export interface RecordContext {
 }
 
 /** Called after each change of a record with the changed names. */
-export type ChangeCallback = ((record: DataRecord, names: string[]) => unknown) | false;
+export type ChangeCallback = ((record: Record, names: string[]) => unknown) | false;
 
 export interface PageSizeOption {
   label: string;

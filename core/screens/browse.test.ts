@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { is, is_not } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import type { ScreenGroup } from '../session/screen-group';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -210,7 +210,7 @@ test.each([{ status: 500 }, { status: 502 }, { html: '<title>Hotel</title>' }, {
     const form = await open_view(connection, 21, { current_search: [] });
     const record = form.active_record as Record;
     await until(() => record.work.lacks_defaults, 'the failure');
-    expect([snackTexts(connection).length, record.get_value('date')]).toEqual([1, undefined]);
+    expect([snack_texts(connection).length, record.get_value('date')]).toEqual([1, undefined]);
     record.set_value('priority', 'urgent');
     connection.recovery.read_now();
     await until(() => !record.work.lacks_defaults, 'another try');
@@ -288,7 +288,7 @@ test('each new record is another one, though new records share their id', async 
 });
 
 test.each(['native', 'web'] as const)('a form shows a record with its states and styles: %s', async host => {
-  declareEnvironment(host);
+  declare_environment(host);
   const sales = server.world.db.all('sale');
   const sale = sales.find(({ state }) => state === 'done')!;
   const draft = sales.find(({ state, priority }) => state === 'draft' && priority !== 'urgent')!;
@@ -311,7 +311,7 @@ test.each(['native', 'web'] as const)('a form shows a record with its states and
 });
 
 test.each(['native', 'web'] as const)('styles of rows, fields and conditions meet: %s', async host => {
-  declareEnvironment(host);
+  declare_environment(host);
   const products = await open_view<SpreadsheetScreen>(connection, 30);
   const sold_out = products.data.records.find(row => row.get_value('stock') === 0)!;
   expect(products.get_field_by_name('stock')!.get_style(sold_out)).toMatchObject({ fontWeight: 'bold' });
@@ -330,7 +330,7 @@ test.each(['native', 'web'] as const)('styles of rows, fields and conditions mee
 test.each(['native', 'web'] as const)(
   'every view of the server opens and shows its first record: %s',
   async host => {
-    declareEnvironment(host);
+    declare_environment(host);
     const faults: unknown[] = [];
     vi.spyOn(console, 'warn').mockImplementation((...told) => faults.push(told));
     for (const { id, definition, model, fields } of views.values()) {

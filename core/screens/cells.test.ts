@@ -1,9 +1,9 @@
 import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { BinaryField } from '../fields/binary';
 import type { Record } from '../records/record/record';
-import { NodeFileReader, snackTexts } from '../session/testing';
+import { NodeFileReader, snack_texts } from '../session/testing';
 import { read_cells } from './cells/clipboard-text';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -11,9 +11,9 @@ import { connection, open_view, server, settled, until, with_server } from './te
 type Json = any;
 
 with_server();
-beforeEach(() => declareEnvironment('web'));
+beforeEach(() => declare_environment('web'));
 afterEach(() => {
-  declareEnvironment('native');
+  declare_environment('native');
   vi.unstubAllGlobals();
 });
 
@@ -68,7 +68,7 @@ test('ten rows of a spreadsheet land in a list, each cell read as people write i
       clock: '07:05:00',
       party: party.id,
     });
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
 });
 
 test('a cell that can not be read stays and is named; an empty one leaves its target alone', async () => {
@@ -79,7 +79,7 @@ test('a cell that can not be read stays and is named; an empty one leaves its ta
   await list.pasteValues(0, column(list, 'name'), [['Renamed', 'many', '', 'perhaps', '31/31/2026']]);
   expect(stored()[0]).toMatchObject({ name: 'Renamed', whole, yes, day });
   expect(record._errors).toEqual({});
-  expect(snackTexts(connection)).toEqual([
+  expect(snack_texts(connection)).toEqual([
     expect.stringMatching(/^These cells.*: many; .*: perhaps; .*: 31\/31\/2026$/),
   ]);
 });

@@ -1,9 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Clause } from '../expr/types';
 import { createField } from '../fields/create-field';
 import { plain_screen } from '../records/testing';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import { Filter } from './filter';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, with_server } from './testing';
@@ -11,7 +11,7 @@ import { connection, open_view, server, settled, with_server } from './testing';
 type Json = any;
 
 with_server();
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 test.each<[string, Json, string, string, string[]]>([
   ['a text', { type: 'char' }, 'char', 'ilike', ['=', 'ilike']],
@@ -189,7 +189,7 @@ test.each([
   );
   row.field && row.field.set_value(typed, bar.record);
   expect([bar.search(false), list.data.loading, row.has_value]).toEqual([false, false, true]);
-  expect(snackTexts(connection)).toEqual([expect.stringMatching(message)]);
+  expect(snack_texts(connection)).toEqual([expect.stringMatching(message)]);
   expect(bar.record._errors[row.id]).toMatch(/read|Write/);
   row.field && row.field.set_value('1250', bar.record);
   expect(bar.search(false)).toBe(true);
@@ -224,7 +224,7 @@ test('a quick filter searches by itself in a browser, after the last letter', as
   };
   await type('b');
   expect(searches).not.toHaveBeenCalled();
-  declareEnvironment('web');
+  declare_environment('web');
   await type('ba', 'bak');
   expect(searches).toHaveBeenCalledTimes(1);
 });

@@ -6,7 +6,7 @@ import { find_operator } from '../fields/filter-operators';
 import type { SelectionOption } from '../fields/types';
 import { Record } from '../records/record/record';
 import { tell_fault, tell_missing } from '../records/record/save';
-import { sameId } from '../session/answers';
+import { same_id } from '../session/answers';
 import { in_background } from '../session/background';
 import { Filter, takes_several } from './filter';
 import type { Screen } from './screen/screen';
@@ -91,7 +91,7 @@ export class Filters {
 
   getDefaultFilters(): Filter[] {
     return this.screen.default_filters.map(definition => {
-      const field = this.fields.find(({ id }) => sameId(id, definition.field));
+      const field = this.fields.find(({ id }) => same_id(id, definition.field));
       const as_text = definition.operator === 'ilike' && field?.filter_type === 'many2one';
       const row = new Filter({ ...definition, operator: undefined, field, as_text, is_default: true }, this);
       row.operator = row_operator(row, definition.operator);

@@ -1,5 +1,5 @@
 import { own } from '../records/by-name';
-import { refusalOf } from '../session/answers';
+import { refusal_of } from '../session/answers';
 import { write_design } from '../session/design-write';
 import { Failure } from '../session/failures';
 import { object_with, optional } from '../session/reading';
@@ -76,7 +76,7 @@ export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
   const answer = layout.save_layout
     ? await layout.save_layout(text, nested)
     : await write_design(screen, '/view_handler/save_view_layout', body);
-  if (answer === false || refusalOf(answer)) return false;
+  if (answer === false || refusal_of(answer)) return false;
   // What was moved meanwhile waits for the next save.
   const is_current = layout.layouts === sent;
   if (!layout.save_layout && is_current) apply_answer(layout, answer, false);

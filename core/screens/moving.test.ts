@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { lacks_record } from '../records/group/loading';
 import { ScreenGroup } from '../session/screen-group';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -458,7 +458,7 @@ test('an empty required filter is named, and an unknown operator still searches'
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
   expect(bar.search(false)).toBe(false);
-  expect(snackTexts(connection).at(-1)).toBe('Please complete the required fields. Full name');
+  expect(snack_texts(connection).at(-1)).toBe('Please complete the required fields. Full name');
 
   await list.do_search({ current_search: [['name', 'like', 'Ros%']] });
   await settled(list);

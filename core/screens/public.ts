@@ -9,7 +9,7 @@ import type { CustomViewRegistry } from '../session/custom-views';
 import { ask_or_reject } from '../session/reading';
 import { ScreenGroup, type WidgetsRegistry } from '../session/screen-group';
 import { session_services } from '../session/services';
-import { is_form_or_none, isFormDefinition } from '../session/stand-alone-form';
+import { is_form_definition, is_form_or_none } from '../session/stand-alone-form';
 import type { Screen } from './screen/screen';
 import type { Navigate, ViewDefinition } from './types';
 
@@ -36,7 +36,7 @@ export class PublicScreen {
   async initialize(uuid: string, widgets: WidgetsRegistry = {}): Promise<void> {
     const path = `/public/${encodeURIComponent(uuid)}/definition`;
     const answer = await ask_or_reject(this.connection, path, { lang: getDefaultLang() }, is_form_or_none);
-    if (!isFormDefinition(answer)) return this.setError('No screen found');
+    if (!is_form_definition(answer)) return this.setError('No screen found');
     await this.ensureCustomPackage(answer.view);
     this.setScreen(answer.view, answer.fields, answer.actions, widgets);
   }

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { Dice } from '../../devserver/data/seeding';
-import { type DevServer, startServer } from '../../devserver/server';
-import { signedIn } from '../session/testing';
+import { type DevServer, start_server } from '../../devserver/server';
+import { signed_in } from '../session/testing';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { open_view } from './testing';
 import type { Direction } from './types';
@@ -10,7 +10,7 @@ type Json = any;
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
 });
 afterAll(() => server.close());
 
@@ -21,7 +21,7 @@ async function browse(seed: number) {
   const dice = new Dice(seed);
   const log: string[] = [];
   server.world.reset();
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   let open = 0;
   const dispatch = connection.dispatch.bind(connection);

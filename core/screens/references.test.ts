@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { newConnection, snackTexts } from '../session/testing';
+import { new_connection, snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import { PublicScreen } from './public';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -24,7 +24,7 @@ test('a record of another model opens as the server says', async () => {
   expect(await screen.open_record_reference('country', 999)).toBe(false);
   expect(await screen.open_record_reference('unheard_of', 1)).toBe(false);
   for (const id of [0, -3, 'x']) expect(await screen.open_record_reference('party', id)).toBe(false);
-  expect(snackTexts(connection)).toEqual([
+  expect(snack_texts(connection)).toEqual([
     'This record is gone already',
     'This record cannot be opened from here.',
   ]);
@@ -38,7 +38,7 @@ test('a target whose answer was lost is asked for again', async () => {
 });
 
 test('a shared view opens without signing in', async () => {
-  const stranger = newConnection(server.url);
+  const stranger = new_connection(server.url);
   const page = new PublicScreen('5b1f3c6e-7a52-4f0e-9d0b-2f6f1f1a9c11', stranger);
   page.readonly = true;
   await until(() => page.screen, 'the shared view');

@@ -3,7 +3,7 @@ import { createField } from '../fields/create-field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { new_sale } from '../records/record/testing';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
@@ -232,7 +232,7 @@ test('a report reaches the host, and a failed one says so', async () => {
   server.world.faults.add({ path: '/actions/report', drop: true });
   await print.execute();
   expect(files).toHaveLength(1);
-  expect(snackTexts(connection)).toContain("Can't reach the server. Check your connection and try again.");
+  expect(snack_texts(connection)).toContain("Can't reach the server. Check your connection and try again.");
 });
 
 test('a list that could not be read is read again without a word, also when that fails', async () => {
@@ -240,14 +240,14 @@ test('a list that could not be read is read again without a word, also when that
   await until(() => list.data.records.length && !list.data.loading, 'the rows');
   server.world.faults.add({ path: '/data/get', drop: true });
   list.do_search().catch(() => undefined);
-  await until(() => snackTexts(connection).join().includes("Can't reach the server"), 'the first failure');
+  await until(() => snack_texts(connection).join().includes("Can't reach the server"), 'the first failure');
   connection.notifications.snack_queue.length = 0;
   const reads = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
   const before = reads();
   connection.recovery.read_now();
   await until(() => reads() > before && !list.data.loading, 'the next failure');
   await new Promise(resolve => setTimeout(resolve, 50));
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
   server.world.faults.clear();
   connection.recovery.read_now();
   await until(() => !list.data.load_failure, 'the rows');

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
-import { snackTexts } from '../session/testing';
+import { snack_texts } from '../session/testing';
 import { connection, open_view, server, until, with_server } from './testing';
 
 with_server();
@@ -35,5 +35,5 @@ test('what a person began ends when they sign out: nothing of it happens in the 
   const writes = server.world.requests.slice(asked).filter(({ method }) => method !== 'GET');
   expect(writes).toEqual([]);
   expect([sale.comment, sale.party]).not.toContain('Typed by Ana');
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
 });

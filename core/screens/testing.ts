@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, beforeEach } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import { add_screen } from '../session/add-screen';
 import '../index';
 import type { Connection } from '../session/connection/connection';
 import { ScreenGroup } from '../session/screen-group';
-import { signedIn } from '../session/testing';
+import { signed_in } from '../session/testing';
 import type { Screen } from './screen/screen';
 import type { MaybeSearch, ViewDefinition, ViewId } from './types';
 
@@ -19,11 +19,11 @@ export let connection: Connection;
  */
 export function with_server(email?: `${'ana' | 'rita'}@example.com`) {
   beforeAll(async () => {
-    server = await startServer({ today: '2026-03-10' });
+    server = await start_server({ today: '2026-03-10' });
   });
   beforeEach(async () => {
     server.world.reset();
-    connection = await signedIn(server.url, email);
+    connection = await signed_in(server.url, email);
   });
   afterAll(() => server.close());
 }

@@ -1,5 +1,5 @@
 /** An object with members of its own: no list, no null, no text. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
+export function is_object(value: unknown): value is { [name: string]: unknown } {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
@@ -10,21 +10,21 @@ export function isRecord(value: unknown): value is Record<string, unknown> {
 export function succeeded(answer: unknown): boolean {
   if (!answer) return false;
   if (Array.isArray(answer)) return !answer.includes(false);
-  return !(isRecord(answer) && answer.error);
+  return !(is_object(answer) && answer.error);
 }
 
 /** True for a write without an answer of the server, which may have done it all the same: look before sending again. */
-export function failedAtNetwork(answer: unknown): boolean {
-  return isRecord(answer) && answer.error === 'retry';
+export function failed_at_network(answer: unknown): boolean {
+  return is_object(answer) && answer.error === 'retry';
 }
 
 /** The server's own words where it refused, else an empty text. */
-export function refusalOf(answer: unknown): string {
-  return isRecord(answer) && answer.error ? String(answer.error) : '';
+export function refusal_of(answer: unknown): string {
+  return is_object(answer) && answer.error ? String(answer.error) : '';
 }
 
 /** Ids come as numbers from the server and as texts from addresses and object keys. */
-export function sameId(a: unknown, b: unknown): boolean {
+export function same_id(a: unknown, b: unknown): boolean {
   if (a === null || a === undefined || b === null || b === undefined) return false;
   return a === b || String(a) === String(b);
 }

@@ -1,19 +1,19 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { Screen } from '../screens/screen/screen';
 import { open_view, settled } from '../screens/testing';
-import { signedIn } from './testing';
+import { signed_in } from './testing';
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ port: 0 });
+  server = await start_server({ port: 0 });
 });
 afterAll(() => server.close());
 
 const ids = (screen: Screen) => screen.data.records.map(record => record.id);
 
 test('a list comes back to its page and record after a form stepped past the page', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const { id } = connection.routes.find(route => route.type === 'list' && route.name === 'Parties')!;
   const screen = await open_view(connection, id);
   await screen.data.setLimit(5);

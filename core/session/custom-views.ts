@@ -3,7 +3,7 @@ import type { ComponentType } from 'react';
 import { environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import type { Connection } from './connection/connection';
 import type { ScreenClass } from './screen-types';
 import { is_session_over, this_session } from './session-owner';
@@ -219,7 +219,7 @@ export class CustomViewRegistry {
     const result = await this.connection.dispatch('GET', path, args, true, false, false, abort);
     if (typeof Response === 'function' && result instanceof Response)
       return { status: result.status, body: await result.json().catch(() => null) };
-    return isRecord(result) ? { status: 200, body: result } : { status: 404, body: null };
+    return is_object(result) ? { status: 200, body: result } : { status: 404, body: null };
   }
 
   _describeFailure({ status, errors, error, message }: Bundle, http_status: number): string {

@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import type { Connection } from './connection/connection';
 import type { Locale } from './locale';
 import { is_session_over, type Owner } from './session-owner';
@@ -34,7 +34,7 @@ export class Failure implements Refusal {
     /** Of a read that was refused: what isn't there (404) differs from a server that failed (500). */
     readonly status?: number,
   ) {
-    if (isRecord(refusal.invalid_fields))
+    if (is_object(refusal.invalid_fields))
       this.invalid_fields = refusal.invalid_fields as Refusal['invalid_fields'];
     if (refusal.record_status) this.record_status = refusal.record_status;
   }

@@ -1,16 +1,16 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import '../index';
 import { files_aside } from './files-aside';
 import { Phone } from './offline/testing';
-import { signedIn } from './testing';
+import { signed_in } from './testing';
 import type { UserContext } from './user-context';
 
 type Json = any;
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
 });
 afterAll(() => server.close());
 
@@ -23,7 +23,7 @@ const photo = (name: string) => ({
 });
 
 test('a photo that is put aside while another one goes out is sent, too', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   const dispatch = connection.dispatch.bind(connection);
   let second: Promise<void> | undefined;
@@ -39,7 +39,7 @@ test('a photo that is put aside while another one goes out is sent, too', async 
 });
 
 test('a photo goes to the company for which it was taken, though people work for another one by then', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   const user_context = connection.user_context as UserContext;
   await vi.waitFor(() => expect(user_context.initialized).toBe(true));
@@ -72,7 +72,7 @@ const photos = (name: string) =>
   server.world.db.all('attachment').filter(({ filename }) => filename === name).length;
 
 test('photos of one name are told apart: the new one goes out, the one that has arrived does not', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   for (const file of [
     photo('attachment.jpeg'),
@@ -86,7 +86,7 @@ test('photos of one name are told apart: the new one goes out, the one that has 
 });
 
 test('where the server tells nothing but names, people see which photo is meant', async () => {
-  const connection = await signedIn(server.url, 'rita@example.com');
+  const connection = await signed_in(server.url, 'rita@example.com');
   const aside = files_aside(connection);
   await aside.add(photo('unsure.jpeg'));
   await vi.waitFor(() => expect(aside.files).toHaveLength(0));
@@ -99,7 +99,7 @@ test('where the server tells nothing but names, people see which photo is meant'
 });
 
 test('files that the device could not give are read by the next session', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   await connection.storage.setItem((aside as Json).name, 'yes');
   (aside as Json).loaded = undefined;
@@ -122,7 +122,7 @@ test('files that the device could not give are read by the next session', async 
 });
 
 test('a photo that goes out while the device still keeps it is known there as one that may have arrived', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   connection.db_adapter = async () => new Phone(server.url).Database;
   connection.setOfflineMode(true);
   const aside = files_aside(connection);

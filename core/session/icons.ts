@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import { Cache } from './cache';
 import type { Connection } from './connection/connection';
 import { ask_or_reject } from './reading';
@@ -14,9 +14,9 @@ interface IconName {
 const is_icon = (answer: unknown): answer is Icon =>
   typeof answer === 'string'
     ? answer !== '' && !/^\s*<(!doctype html|html)/i.test(answer)
-    : isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
+    : is_object(answer) && !answer.error && Object.keys(answer).length > 0;
 
-const cacheKey = ({ id, key }: IconName) => String(id || key);
+const cache_key = ({ id, key }: IconName) => String(id || key);
 
 /** Icons that the server keeps. A view that draws one shows nothing until it has arrived, then redraws. */
 export class IconManager {
@@ -32,7 +32,7 @@ export class IconManager {
   }
 
   async _get_icon(name: IconName): Promise<Icon | null> {
-    const key = cacheKey(name);
+    const key = cache_key(name);
     if (this.connection.status !== true) return null;
     const held = this.cache.get(key);
     if (held) return held;
@@ -45,7 +45,7 @@ export class IconManager {
 
   /** Safe to call while drawing: the request starts afterwards. */
   get_icon(name: IconName): Icon | undefined {
-    const held = this.cache.get(cacheKey(name));
+    const held = this.cache.get(cache_key(name));
     if (!held) queueMicrotask(() => void this._get_icon(name).catch(() => undefined));
     return held;
   }

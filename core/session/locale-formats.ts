@@ -28,7 +28,7 @@ const tokens = [
 
 const display_formats = new Map<string, string>();
 
-export function displayFormat(format: string): string {
+export function display_format(format: string): string {
   let display = display_formats.get(format);
   if (display === undefined) {
     display = tokens.reduce((text, [directive, token]) => text.replace(directive, token), format);
@@ -50,7 +50,7 @@ const components = [
 ].map((component, rank) => ({ ...component, rank, is_time: rank > 2 }));
 
 /** Keeps the parts of a format down to a precision, in their order: a group by month shows no day. */
-export function cutFormat(format: string, precision: string | false | undefined): string {
+export function cut_format(format: string, precision: string | false | undefined): string {
   const finest = components.find(component => component.precision === precision);
   if (!finest) return format;
   return components

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import { moment } from '../expr/temporal';
 import type { Connection } from './connection/connection';
-import { Locale, registerTexts } from './locale';
+import { Locale, register_texts } from './locale';
 
 const spanish = { lang: 'es', date_format: '%d/%m/%Y', time_format: '%H:%M:%S' };
 const dispatch = vi.fn();
@@ -10,7 +10,7 @@ const locale = (values = {}) => new Locale({ dispatch } as unknown as Connection
 const zone = process.env.TZ;
 afterEach(() => {
   dispatch.mockReset();
-  declareEnvironment(undefined);
+  declare_environment(undefined);
   vi.unstubAllGlobals();
   process.env.TZ = zone;
 });
@@ -84,7 +84,7 @@ test('months and days have the names of the language', () => {
 
 test('texts: the server first, then the built-in Spanish, that of the host, the text itself', () => {
   const es = locale(spanish);
-  registerTexts('es', { Close: 'Tapar', Photo: 'Foto' });
+  register_texts('es', { Close: 'Tapar', Photo: 'Foto' });
   es.local_translations = { Save: 'Grabar', Close: '' };
   expect(['Save', 'Close', 'Photo', 'Unheard of', 'constructor'].map(text => es.translate(text))).toEqual([
     'Grabar',
@@ -100,10 +100,10 @@ test('texts: the server first, then the built-in Spanish, that of the host, the 
 });
 
 test('starts in English on the phone, in the language of the browser on the web', async () => {
-  declareEnvironment('native');
+  declare_environment('native');
   expect(locale()).toMatchObject({ lang: 'en', date_format: '%m/%d/%Y', decimal_point: '.' });
 
-  declareEnvironment('web');
+  declare_environment('web');
   vi.stubGlobal('navigator', { language: 'es-AR' });
   dispatch.mockImplementation(async (_get, path) => (path.endsWith('terms') ? { Ship: 'Barco' } : spanish));
   const es = locale();

@@ -11,11 +11,11 @@ import {
   server_formats,
   type TemporalKind,
 } from '../expr/temporal';
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import { spanish } from './catalogue.es';
 import type { Connection } from './connection/connection';
-import { latestOnly } from './latest';
-import { calendar_grains, cutFormat, displayFormat } from './locale-formats';
+import { latest_only } from './latest';
+import { calendar_grains, cut_format, display_format } from './locale-formats';
 import { ask_or_reject, is_text, object_with } from './reading';
 
 export interface LocaleValues {
@@ -30,7 +30,7 @@ export interface LocaleValues {
 const is_locale = object_with<LocaleValues & { lang: string }>({ lang: is_text });
 /** "error" may be a term like others; alone it says why there are none. */
 const is_terms = (answer: unknown): answer is { [english: string]: unknown } =>
-  isRecord(answer) && !(answer.error && Object.keys(answer).length === 1);
+  is_object(answer) && !(answer.error && Object.keys(answer).length === 1);
 
 const english: LocaleValues = {
   lang: 'en',
@@ -43,7 +43,7 @@ const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
 const host_catalogues = new Map<string, Map<string, string>>();
 
 /** A host's translations for a language. Those of the server and of the core come first. */
-export function registerTexts(lang: string, texts: { [english: string]: string }) {
+export function register_texts(lang: string, texts: { [english: string]: string }) {
   host_catalogues.set(lang, new Map(Object.entries(texts)));
 }
 /** What a field holds, or a picker gives. */
@@ -83,8 +83,8 @@ export class Locale {
   @observable accessor thousands_sep = '';
   /** The server's terms of the current language; false when it could not give them. */
   @observableRef accessor local_translations: { [english: string]: unknown } | false = {};
-  private readonly changes = latestOnly();
-  private readonly terms = latestOnly();
+  private readonly changes = latest_only();
+  private readonly terms = latest_only();
 
   constructor(
     readonly connection: Connection,
@@ -104,7 +104,7 @@ export class Locale {
   get datetime_format(): string {
     return `${this.date_format} ${this.time_format}`;
   }
-  get formats(): Record<TemporalKind, string> {
+  get formats(): { [name in TemporalKind]: string } {
     return { date: this.date_format, datetime: this.datetime_format, time: this.time_format };
   }
 
@@ -148,7 +148,7 @@ export class Locale {
 
   /** A server format as the date library's display format. */
   moment_format(format?: string | false): string {
-    return displayFormat(format || this.date_format);
+    return display_format(format || this.date_format);
   }
 
   adjustFormatByPrecision(
@@ -156,7 +156,7 @@ export class Locale {
     precision: string | false | undefined,
     kind: TemporalKind = 'date',
   ): string {
-    return cutFormat(format || this.formats[kind], precision);
+    return cut_format(format || this.formats[kind], precision);
   }
 
   /** A server value as the user reads it: date-times in local time, dates the same in every time zone. */

@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
 import type { Action } from '../records/action/action';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
 import { add_screen } from './add-screen';
@@ -29,7 +29,7 @@ interface MenuItem {
   child_records_action?: { id?: ViewId };
   child_records_rec_name?: string;
   /** Set by the client on the entries that it makes of such records. */
-  record?: DataRecord;
+  record?: Record;
   [key: string]: unknown;
 }
 
@@ -102,7 +102,7 @@ export class MenuEntry {
 export class ViewMenuEntry extends MenuEntry {
   override readonly type = 'view';
   readonly line: ViewId | null;
-  readonly record: DataRecord | undefined;
+  readonly record: Record | undefined;
   readonly key: string | undefined;
   @observableRef accessor view_id: MenuTreeEntry | undefined;
   @observable accessor active = false;
@@ -197,7 +197,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
   }
 
   override get_childs(): MenuEntry[] {
-    const records: readonly DataRecord[] = this.screen ? this.screen.data.records : [];
+    const records: readonly Record[] = this.screen ? this.screen.data.records : [];
     return records.map(
       record => new ViewMenuEntry({ ...record._values, record }, this.menu, this.level + 1, this),
     );
@@ -209,7 +209,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
     this.set_childs();
   }
 
-  open_record(record: DataRecord) {
+  open_record(record: Record) {
     void this.navigate_action?.execute([record]);
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Connection } from './connection/connection';
 import { type CategoryMenuEntry, Menu, type RecordCategoryMenuEntry, type ViewMenuEntry } from './menu';
 
@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
-  declareEnvironment(undefined);
+  declare_environment(undefined);
 });
 
 const routes = [{ id: 7, type: 'list', name: 'Sales', icon: 'cart' }];
@@ -118,7 +118,7 @@ const teams = {
 };
 
 test('the phone, whose menu shows no records, loads none before their category is opened', () => {
-  declareEnvironment('native');
+  declare_environment('native');
   const menu = new_menu();
   const load = vi.spyOn(menu.group, 'addScreen').mockReturnValue({ data: { records: [] } } as any);
   menu.setup_tree([], [teams]);

@@ -4,7 +4,7 @@ import { environment } from '../expr/environment';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SearchArgs, SearchState, ViewId } from '../screens/types';
-import { sameId } from './answers';
+import { same_id } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
 import { ask, is_number, list_of, row_with } from './reading';
@@ -113,7 +113,7 @@ export class ViewNavigationSession {
 
   /** Where the record stands that is shown. One outside the page held now is where the last one was. */
   locate(id: RecordId): number {
-    const place = this.ids.findIndex(other => sameId(other, id));
+    const place = this.ids.findIndex(other => same_id(other, id));
     if (place >= 0) this.shown_at = this.window_offset + place;
     this.index = this.shown_at;
     return this.index;
@@ -124,11 +124,11 @@ export class ViewNavigationSession {
     const left = left_lists.get(this.connection);
     left_lists.delete(this.connection);
     const rows = left?.rows;
-    const is_left = rows?.search_args?.model === model && rows.ids.some(other => sameId(other, id));
+    const is_left = rows?.search_args?.model === model && rows.ids.some(other => same_id(other, id));
     if (is_left) Object.assign(this, rows);
     if (left) this.reached = is_left ? id : null;
-    if (left?.origin && !sameId(left.origin, view_id)) this.origin_view_id = left.origin;
-    if (sameId(this.reached, id)) this.locate(id);
+    if (left?.origin && !same_id(left.origin, view_id)) this.origin_view_id = left.origin;
+    if (same_id(this.reached, id)) this.locate(id);
     else this.index = this.shown_at = -1;
   }
 
@@ -150,7 +150,7 @@ export class ViewNavigationSession {
     this.restore_target_id = view_id;
   }
   should_restore(view_id: ViewId): boolean {
-    return this.pending_restore && sameId(this.restore_target_id, view_id) && this.list_snapshot !== null;
+    return this.pending_restore && same_id(this.restore_target_id, view_id) && this.list_snapshot !== null;
   }
 
   /** Shows the list as it was left: same search, page, record and place on the page. */

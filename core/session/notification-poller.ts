@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import { browser_notifications } from './browser-notifications';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
@@ -150,7 +150,7 @@ export class NotificationUnreadHandler implements PollHandler {
 
   onData(answer: unknown) {
     this.store.setUnreadCountPayload(answer);
-    if (isRecord(answer) && is_number(answer.count)) void this.onCount?.(answer.count);
+    if (is_object(answer) && is_number(answer.count)) void this.onCount?.(answer.count);
   }
 }
 

@@ -1,5 +1,5 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
 import { room_of } from './notification-target';
@@ -82,7 +82,7 @@ export class NotificationStore {
   }
 
   @action setUnreadCountPayload(answer: unknown) {
-    if (!isRecord(answer) || !is_number(answer.count)) return;
+    if (!is_object(answer) || !is_number(answer.count)) return;
     this.answers++;
     this.unread_count = answer.count;
   }

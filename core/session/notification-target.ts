@@ -1,4 +1,5 @@
 import type { ServerNotification } from './notification-store';
+import { current_origin } from './storage';
 
 /** Where a notification leads: a place in the app, or a page elsewhere. */
 export type NotificationTarget = { path: string } | { href: string; external: true };
@@ -6,11 +7,9 @@ export type NotificationTarget = { path: string } | { href: string; external: tr
 /** Two slashes at the beginning would name another server. */
 const in_app = (path: string) => ({ path: `/${path.replace(/^[/\\]+/, '')}` });
 
-export const currentOrigin = (): string | null => globalThis.location?.origin || null;
-
 export function resolveUrlTarget(address: unknown): NotificationTarget | null {
   if (typeof address !== 'string' || !address) return null;
-  const origin = currentOrigin();
+  const origin = current_origin();
   let url: URL;
   try {
     url = new URL(address, origin ?? undefined);

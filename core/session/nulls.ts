@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 
 /** Here null is a value of its own: an option that stands for none, the group of records without a value. */
 const values = new Set(['id', 'value', 'editable']);
@@ -11,7 +11,7 @@ export function without_nulls<T>(given: T): T {
   if (typeof given !== 'object' || given === null) return given;
   let result = made.get(given) as T | undefined;
   if (result === undefined) {
-    result = (Array.isArray(given) ? of_list(given) : isRecord(given) ? of_object(given) : given) as T;
+    result = (Array.isArray(given) ? of_list(given) : is_object(given) ? of_object(given) : given) as T;
     made.set(given, result);
   }
   return result;
@@ -22,7 +22,7 @@ function of_list(list: unknown[]): unknown[] {
   return items.some((item, at) => item !== list[at]) ? items : list;
 }
 
-function of_object(object: Record<string, unknown>): Record<string, unknown> {
+function of_object(object: { [name: string]: unknown }): { [name: string]: unknown } {
   // A part of an expression: its members are values.
   if ('__class__' in object) return object;
   const entries = Object.entries(object);

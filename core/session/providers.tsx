@@ -146,12 +146,12 @@ export function AppContextProvider({
     [connection, context_menu, widgets_registry, attachments, notes],
   );
   const group = useSyncExternalStore(main.subscribe, main.get, main.get);
-  useEffect(() => guardUnsavedChanges(connection), [connection]);
+  useEffect(() => guard_unsaved_changes(connection), [connection]);
   return <AppContext.Provider value={group}>{children}</AppContext.Provider>;
 }
 
 /** In a browser: asks before the page is left with unsaved changes. */
-function guardUnsavedChanges(connection: Connection) {
+function guard_unsaved_changes(connection: Connection) {
   if (typeof window === 'undefined' || typeof window.addEventListener !== 'function') return;
   const guard = (event: BeforeUnloadEvent) => {
     if (!holds_unsaved(connection)) return;

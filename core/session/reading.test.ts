@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Fault } from '../../devserver/faults';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { Connection } from './connection/connection';
 import { type Failure, tell_failure } from './failures';
 import {
@@ -15,17 +15,17 @@ import {
   type Shape,
 } from './reading';
 import { this_session } from './session-owner';
-import { signedIn, snackTexts } from './testing';
+import { signed_in, snack_texts } from './testing';
 import { write } from './writing';
 
 let server: DevServer;
 let connection: Connection;
 beforeAll(async () => {
-  server = await startServer();
+  server = await start_server();
 });
 beforeEach(async () => {
   server.world.reset();
-  connection = await signedIn(server.url);
+  connection = await signed_in(server.url);
 });
 afterAll(() => server.close());
 
@@ -60,10 +60,10 @@ test.each(strange)(
     server.world.faults.add({ ...fault, times: 2 });
     const read = () => ask(connection, path, { of: 3 }, is_label, { cached: true });
     expect(await read()).toMatchObject({ kind: of_read });
-    expect(snackTexts(connection)).toEqual([]);
+    expect(snack_texts(connection)).toEqual([]);
     const save = () => write(this_session(connection), 'POST', path, {}, is_label);
     expect(await save()).toMatchObject({ kind: of_write });
-    expect(snackTexts(connection)).toHaveLength(1);
+    expect(snack_texts(connection)).toHaveLength(1);
 
     server.world.faults.add({ path, body: label });
     expect(await read()).toEqual(label);
@@ -83,7 +83,7 @@ test('a list is read with its entries, and a person who waits hears of a failure
   expect(await read()).toMatchObject({ kind: 'unreachable' });
   server.world.faults.add({ path, status: 404, times: 1 });
   expect(await read()).toMatchObject({ kind: 'refused' });
-  expect(snackTexts(connection)).toEqual([
+  expect(snack_texts(connection)).toEqual([
     "The server's answer can't be used. Try again later.",
     "Can't reach the server. Check your connection and try again.",
     "This can't be found. It may have been deleted, or you may no longer have access to it.",
@@ -96,7 +96,7 @@ test('a write says what a lost answer means, and ends with the session in which 
   await write(begun, 'POST', path, {}, is_label);
   await write(begun, 'POST', path, {}, is_label, { if_lost: 'uncertain' });
   await write(begun, 'DELETE', path, {}, is_label);
-  expect(snackTexts(connection)).toEqual([
+  expect(snack_texts(connection)).toEqual([
     "Can't reach the server. Your changes are kept: try again when you are connected.",
     "The server didn't answer. It may have done this: look before you try again.",
     "Can't reach the server. Check your connection and try again.",
@@ -121,7 +121,7 @@ test('what fails after its session has ended says nothing to the next person', a
   // Who looks first remembers it, and doesn't tell either.
   expect(await written).toMatchObject({ kind: 'unreachable' });
   tell_failure(begun, 'repeat');
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
 });
 
 const menu = {

@@ -1,4 +1,4 @@
-import { isRecord, refusalOf, Unreachable } from './answers';
+import { is_object, refusal_of, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
 import type { Missing } from './connection/recovery';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
@@ -27,17 +27,17 @@ export const is_id: Shape<number | string> = (value): value is number | string =
 export const is_anything: Shape<unknown> = (_value): _value is unknown => true;
 /** For writes that answer nothing of use: 204, or whatever else is no refusal. */
 export const is_done: Shape<unknown> = (value): value is unknown =>
-  value !== undefined && value !== false && !refusalOf(value);
+  value !== undefined && value !== false && !refusal_of(value);
 
 /** The answer to a request for a file. */
 export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
-  isRecord(value) && !!value.data;
+  is_object(value) && !!value.data;
 
 /** A record's values. One of them may well be called `error`. */
 export const row_with =
   <T extends object>(members: { [name in keyof T]?: Shape<NonNullable<T[name]>> }): Shape<T> =>
   (value): value is T =>
-    isRecord(value) &&
+    is_object(value) &&
     Object.entries<Shape<unknown> | undefined>(members).every(([name, fits]) => fits?.(value[name]));
 
 /** An object with these members. One that carries an `error` is a refusal. */
@@ -47,7 +47,7 @@ export const object_with = <T extends object>(
   },
 ): Shape<T> => {
   const has_members = row_with<T>(members);
-  return (value): value is T => has_members(value) && !refusalOf(value);
+  return (value): value is T => has_members(value) && !refusal_of(value);
 };
 
 export const list_of =
@@ -78,8 +78,8 @@ const object_with_member = <T extends object>(
   fits: Shape<unknown>,
 ): Shape<T> =>
   read_first(
-    answer => (isRecord(answer) && answer[name] === null ? { ...answer, [name]: empty } : answer),
-    (value): value is T => isRecord(value) && !value.error && fits(value[name]),
+    answer => (is_object(answer) && answer[name] === null ? { ...answer, [name]: empty } : answer),
+    (value): value is T => is_object(value) && !value.error && fits(value[name]),
   );
 export const object_with_list = <T extends object>(
   name: keyof T & string,

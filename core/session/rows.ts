@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 
 type Name<T> = keyof T & string;
 
@@ -11,7 +11,7 @@ export function sound_row<T extends object>(
   texts: readonly Name<T>[],
   lists: readonly Name<T>[] = [],
 ): T {
-  const mended: Partial<Record<Name<T>, unknown>> = {};
+  const mended: Partial<{ [name in Name<T>]: unknown }> = {};
   const look = (names: readonly Name<T>[], is_sound: (value: unknown) => boolean) => {
     for (const name of names) {
       const value = row[name];
@@ -29,4 +29,4 @@ export const sound_rows = <T extends object>(
   rows: unknown,
   texts: readonly Name<T>[],
   lists?: readonly Name<T>[],
-): T[] => (Array.isArray(rows) ? rows.filter(isRecord).map(row => sound_row(row as T, texts, lists)) : []);
+): T[] => (Array.isArray(rows) ? rows.filter(is_object).map(row => sound_row(row as T, texts, lists)) : []);

@@ -1,5 +1,5 @@
 import { escape_text } from '../expr/common/html-scanner';
-import { isRecord, sameId } from './answers';
+import { is_object, same_id } from './answers';
 
 /** A file as it was sent. Its content is a data URL. */
 export interface SentFile {
@@ -18,8 +18,8 @@ const is_number = (value: unknown) => value !== '' && Number.isFinite(Number(val
 /** Of the field on which it hangs, where the server tells that by its id. */
 function hangs_elsewhere(row: { [name: string]: unknown }, field: unknown): boolean {
   const given = row.field ?? row.related_field;
-  const place = isRecord(given) ? given.id : given;
-  return !!place && !!field && is_number(place) && is_number(field) && !sameId(place, field);
+  const place = is_object(given) ? given.id : given;
+  return !!place && !!field && is_number(place) && is_number(field) && !same_id(place, field);
 }
 
 /**

@@ -1,4 +1,4 @@
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import type { NativeStore } from './storage';
 
 export const SERVER_FAVORITES_STORAGE_KEY = 'brimora_server_favorites';
@@ -23,7 +23,7 @@ export function defaultFavoriteLabel(address: unknown): string {
 }
 
 export function sanitizeFavorite(value: unknown): ServerFavorite | null {
-  if (!isRecord(value)) return null;
+  if (!is_object(value)) return null;
   const url = normalizeUrl(value.url);
   if (!url) return null;
   const last_used_at = Number(value.last_used_at);

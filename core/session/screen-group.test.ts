@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Connection } from './connection/connection';
 import { ScreenGroup } from './screen-group';
-import { registerBaseScreen, screen_type_registry } from './screen-types';
+import { register_base_screen, screen_type_registry } from './screen-types';
 import { anyScreenDirty } from './unsaved-work';
 
 class FakeScreen {
@@ -67,7 +67,7 @@ const add = (view: any, { search, titles, context, type }: any = {}): any =>
 const view = { id: 1, type: 'list', title: 'Sales' };
 
 beforeEach(() => {
-  registerBaseScreen(FakeScreen as any);
+  register_base_screen(FakeScreen as any);
   screen_type_registry.set('list', FakeList as any);
   screen_type_registry.set('form', FakeForm as any);
   connection = {

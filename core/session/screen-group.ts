@@ -12,12 +12,12 @@ import type {
   ViewDefinition,
   ViewId,
 } from '../screens/types';
-import { sameId } from './answers';
+import { same_id } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import type { CustomViewEntry, CustomViewRegistry } from './custom-views';
 import { tell_failure } from './failures';
-import { type ScreenClass, screenClassOf } from './screen-types';
+import { type ScreenClass, screen_class_of } from './screen-types';
 import { given_search } from './search-state';
 import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
 
@@ -106,7 +106,7 @@ export class ScreenGroup {
       this.title_screen(kept, search_args, action_titles);
       in_background(kept.follow(search_args, !!(kept.start_empty || context?.start_empty)));
     } else {
-      const TypeClass = type === 'custom' ? custom_class(view, bundle) : screenClassOf(type);
+      const TypeClass = type === 'custom' ? custom_class(view, bundle) : screen_class_of(type);
       screen = new TypeClass(
         this,
         view,
@@ -161,7 +161,7 @@ export class ScreenGroup {
   }
 
   getScreen(id: ViewId): Screen | undefined {
-    return [...this.screens.values()].find(screen => sameId(screen.id, id));
+    return [...this.screens.values()].find(screen => same_id(screen.id, id));
   }
 
   /** A group that shares this one's handlers and registries. Pass `sub_group` true for a child group. */
@@ -214,5 +214,5 @@ export function remove_screen(screen: Screen) {
 
 function custom_class(view: ViewDefinition, bundle: CustomViewEntry | null): ScreenClass {
   if (bundle?.ScreenClass) return bundle.ScreenClass;
-  return screenClassOf(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
+  return screen_class_of(view.custom_package?.record_mode === 'single' ? 'form' : 'list');
 }

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import { go_to_route, screen_at, screen_names, view_at } from './screen-names';
 
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 test('every route has a drawer screen of its own', () => {
   const routes = [
@@ -32,9 +32,9 @@ test('a browser goes to the address of a route, the phone app to its screen with
   const search = { current_search: [['id', '=', 7]] as never, action_id: 3 };
   const titles = { 3: { title: 'Ana' } };
   const navigate = vi.fn();
-  declareEnvironment('web');
+  declare_environment('web');
   go_to_route(connection, navigate, party, search, titles);
-  declareEnvironment('native');
+  declare_environment('native');
   go_to_route(connection, navigate, party, search, titles);
   expect(navigate.mock.calls).toEqual([
     ['/sales/party/?id==;7&', titles],

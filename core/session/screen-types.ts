@@ -12,11 +12,11 @@ export function register_screens(classes: { [type: string]: ScreenClass }) {
 let base_class: ScreenClass | undefined;
 
 /** The class of views whose type is not in the registry. */
-export function registerBaseScreen(screen_class: ScreenClass) {
+export function register_base_screen(screen_class: ScreenClass) {
   base_class = screen_class;
 }
 
-export function screenClassOf(type: string | undefined): ScreenClass {
+export function screen_class_of(type: string | undefined): ScreenClass {
   const found = screen_type_registry.get(type ?? '') ?? base_class;
   if (!found) throw new Error(`No screen class is registered for "${type}"`);
   return found;

@@ -44,7 +44,7 @@ export interface OfflineRequest {
   raw_response?: boolean;
   cache_write?: boolean;
   blob?: boolean;
-  headers?: Record<string, string>;
+  headers?: { [name: string]: string };
   /** Finds what a creation whose answer got lost may have left on the server. */
   doubt?: Clause[];
 }

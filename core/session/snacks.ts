@@ -48,7 +48,7 @@ export interface DialogProps {
   [extra: string]: unknown;
 }
 
-const default_timeouts: Record<SnackLevel, number> = {
+const default_timeouts: { [name in SnackLevel]: number } = {
   success: 3000,
   info: 5000,
   warning: 6000,
@@ -213,7 +213,7 @@ export class NotificationManager {
   @observableShallow accessor dialog_queue: DialogNotification[] = [];
   @observableRef accessor snack_component: ComponentType<SnackProps> | '' = '';
   @observableRef accessor dialog_component:
-    | { component: ComponentType<DialogProps>; extra_props: Record<string, unknown> }
+    | { component: ComponentType<DialogProps>; extra_props: { [name: string]: unknown } }
     | '' = '';
   /** Of the connection that it belongs to. */
   locale?: Locale;
@@ -318,7 +318,7 @@ export class NotificationManager {
 
   @action setDialogComponent(
     component: ComponentType<DialogProps>,
-    extra_props: Record<string, unknown> = {},
+    extra_props: { [name: string]: unknown } = {},
   ) {
     this.dialog_component = { component, extra_props };
   }

@@ -1,10 +1,10 @@
 import type { FieldDefinition } from '../fields/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { ActionDefinition, RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { DataCallback, Navigate, ViewDefinition } from '../screens/types';
 import { add_screen } from './add-screen';
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import type { Connection } from './connection/connection';
 import { description } from './reading';
 import { ScreenGroup } from './screen-group';
@@ -22,13 +22,13 @@ interface FormOptions {
   data_callback?: DataCallback;
 }
 
-export function isFormDefinition(answer: unknown): answer is FormDefinition {
-  return isRecord(answer) && !!answer.view;
+export function is_form_definition(answer: unknown): answer is FormDefinition {
+  return is_object(answer) && !!answer.view;
 }
 
 /** A server that has no form answers something without a view. The page of a network is no such answer. */
 export const is_form_or_none = description(
-  (value): value is unknown => value === null || (isRecord(value) && !value.error),
+  (value): value is unknown => value === null || (is_object(value) && !value.error),
 );
 
 /** Adds the form to a group, without a record. The group's factory picks the screen class. */
@@ -57,7 +57,7 @@ export function create_form(connection: Connection, definition: FormDefinition, 
 }
 
 /** Gives the form its only record; none are loaded from the server. */
-export function set_form_record(screen: Screen, values: RecordValues | false = false): DataRecord {
+export function set_form_record(screen: Screen, values: RecordValues | false = false): Record {
   const record = screen.data.addRecord({ values: { id: -1, ...values } });
   screen.set_active_record(record);
   screen.data.loadingInitialData = false;
@@ -66,6 +66,6 @@ export function set_form_record(screen: Screen, values: RecordValues | false = f
 }
 
 /** What the person typed, as a fresh object: sending it may write into it. */
-export function form_values(records: readonly DataRecord[]): RecordValues {
+export function form_values(records: readonly Record[]): RecordValues {
   return { ...records[0]?._values };
 }

@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment, environment } from '../expr/environment';
+import { declare_environment, environment } from '../expr/environment';
 import {
   applyConnectionConfig,
   createStorage,
   getHostModules,
+  register_native_store,
   registerHostModules,
-  registerNativeStore,
   scopedStorageKey,
   serverScopeFromApiPath,
 } from './storage';
@@ -13,7 +13,7 @@ import { MemoryStore } from './testing';
 
 afterEach(() => {
   vi.unstubAllGlobals();
-  declareEnvironment(undefined);
+  declare_environment(undefined);
 });
 
 test('tells the three hosts apart, unless one has declared itself', () => {
@@ -23,7 +23,7 @@ test('tells the three hosts apart, unless one has declared itself', () => {
   expect(environment()).toBe('native');
   vi.stubGlobal('document', {});
   expect(environment()).toBe('web');
-  declareEnvironment('native');
+  declare_environment('native');
   expect(environment()).toBe('native');
 });
 
@@ -41,9 +41,9 @@ test.each([
 });
 
 test('the phone storage never rejects', async () => {
-  declareEnvironment('native');
+  declare_environment('native');
   const log = vi.spyOn(console, 'log').mockImplementation(() => undefined);
-  registerNativeStore(undefined);
+  register_native_store(undefined);
   const storage = createStorage();
   const use = async () => [
     await storage.setItem('a', '1'),
@@ -53,7 +53,7 @@ test('the phone storage never rejects', async () => {
   ];
   expect(await use()).toEqual([false, '', '', false]);
   expect(log).toHaveBeenCalledTimes(4);
-  registerNativeStore(new MemoryStore());
+  register_native_store(new MemoryStore());
   expect(await use()).toEqual([true, '1', '', true]);
   log.mockRestore();
 });
@@ -64,10 +64,10 @@ test('host modules add up; settings fall back on the host', () => {
   expect(getHostModules()).toEqual({ a: 1, b: 2 });
 
   const connection: any = {};
-  declareEnvironment('web');
+  declare_environment('web');
   applyConnectionConfig(connection);
   expect(connection).toMatchObject({ external_handler: false, api_path: '/app/v1', auth_proxy: false });
-  declareEnvironment('node');
+  declare_environment('node');
   applyConnectionConfig(connection);
   expect(connection.api_path).toBe(false);
 });

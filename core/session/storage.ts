@@ -15,7 +15,7 @@ export interface NativeStore {
 let native_store: NativeStore | undefined;
 
 /** The host calls this before it makes a connection; a test hands in a store in memory. */
-export function registerNativeStore(store: NativeStore | undefined) {
+export function register_native_store(store: NativeStore | undefined) {
   native_store = store;
 }
 
@@ -76,7 +76,7 @@ export function browserStorage(): globalThis.Storage | null {
   }
 }
 
-export function currentOrigin(): string | null {
+export function current_origin(): string | null {
   const origin = globalThis.location?.origin;
   return origin && origin !== 'null' ? origin : null;
 }

@@ -1,23 +1,23 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { Fault } from '../../devserver/faults';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import type { Many2OneField } from '../fields/many2one';
 import { open_view } from '../screens/testing';
 import '../index';
 import type { Connection } from './connection/connection';
 import { NotificationStore } from './notification-store';
-import { signedIn } from './testing';
+import { signed_in } from './testing';
 import { Theme } from './theme';
 
 let server: DevServer;
 let connection: Connection;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
 });
 beforeEach(async () => {
   server.world.reset();
-  connection = await signedIn(server.url, 'luis@example.com');
+  connection = await signed_in(server.url, 'luis@example.com');
 });
 afterAll(() => server.close());
 

@@ -1,7 +1,7 @@
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import { Connection } from './connection/connection';
 import { NotificationManager } from './snacks';
-import { type NativeStore, registerNativeStore } from './storage';
+import { type NativeStore, register_native_store } from './storage';
 
 /** The phone's store, in memory and as slow as a test wants it. */
 export class MemoryStore implements NativeStore {
@@ -22,27 +22,27 @@ export class MemoryStore implements NativeStore {
 }
 
 /** A connection as the phone has it, to the server at `url`. */
-export function newConnection(url: string, store = new MemoryStore()) {
-  declareEnvironment('native');
-  registerNativeStore(store);
+export function new_connection(url: string, store = new MemoryStore()) {
+  declare_environment('native');
+  register_native_store(store);
   return new Connection(new NotificationManager(), { api_path: `${url}/app/v1` });
 }
 
 /** The same, once it has read the device. */
-export async function phoneConnection(url: string, store?: MemoryStore) {
-  const connection = newConnection(url, store);
+export async function phone_connection(url: string, store?: MemoryStore) {
+  const connection = new_connection(url, store);
   await connection.start();
   return connection;
 }
 
 /** The same, signed in, with its routes loaded. */
-export async function signedIn(url: string, email = 'ana@example.com', store?: MemoryStore) {
-  const connection = await phoneConnection(url, store);
+export async function signed_in(url: string, email = 'ana@example.com', store?: MemoryStore) {
+  const connection = await phone_connection(url, store);
   if (!(await connection.login({ email, password: 'demo' }))) throw new Error(`${email} could not sign in`);
   return connection;
 }
 
-export const snackTexts = (connection: Connection) =>
+export const snack_texts = (connection: Connection) =>
   connection.notifications.snack_queue.map(snack => snack.message);
 
 /** Hosts have one; Node.js has none. */

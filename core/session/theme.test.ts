@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../expr/environment';
+import { declare_environment } from '../expr/environment';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
 import { Failure } from './failures';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable, Theme } from './theme';
 
 beforeEach(() => {
-  declareEnvironment('native');
+  declare_environment('native');
   vi.useFakeTimers();
 });
 afterEach(() => void vi.useRealTimers());
@@ -94,7 +94,7 @@ test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
 );
 
 test('a favicon that the server announces and does not have costs nobody the theme', async () => {
-  declareEnvironment('web');
+  declare_environment('web');
   const style = { setProperty: vi.fn() };
   vi.stubGlobal('document', { documentElement: { style } });
   vi.stubGlobal('location', { host: 'here.example' });

@@ -1,11 +1,11 @@
 import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import { environment } from '../expr/environment';
-import { isRecord, sameId } from './answers';
+import { is_object, same_id } from './answers';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable } from './colours';
 import type { Connection } from './connection/connection';
 import { default_logo } from './default-logo';
-import { latestOnly } from './latest';
+import { latest_only } from './latest';
 import { ask, ask_or_reject, is_download, is_id, list_of, object_with } from './reading';
 import { Retry } from './retry';
 import type { DownloadedFile } from './types';
@@ -42,7 +42,7 @@ const default_values: ThemeValues = Object.freeze({
 });
 
 export function isImageResponse(answer: unknown): answer is DownloadedFile {
-  if (!isRecord(answer) || !(answer.data instanceof Blob)) return false;
+  if (!is_object(answer) || !(answer.data instanceof Blob)) return false;
   return String(answer.mimetype || answer.data.type || '').startsWith('image/');
 }
 
@@ -59,7 +59,7 @@ export class Theme {
   /** True until a load has ended well. */
   @observable accessor default = true;
   tooltip_templates: TooltipTemplate[] = [];
-  private readonly loads = latestOnly();
+  private readonly loads = latest_only();
   private under_way: { from: string | false; load: Promise<Theme> } | undefined;
   private readonly retry: Retry;
   private disposed = false;
@@ -182,7 +182,7 @@ export class Theme {
   }
 
   getTooltipTemplate(id: number | string): TooltipTemplate | undefined {
-    return this.tooltip_templates.find(template => sameId(template.id, id));
+    return this.tooltip_templates.find(template => same_id(template.id, id));
   }
 
   @action setDefault(is_default: boolean) {

@@ -1,7 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption, PickedFile } from '../fields/types';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
 
@@ -70,10 +70,10 @@ export class ContextMenuHandler {
 /** Asks the host to capture something for a field of a record. */
 class CaptureHandler {
   @observableRef accessor field: Field | false = false;
-  @observableRef accessor record: DataRecord | false = false;
+  @observableRef accessor record: Record | false = false;
   @observable accessor active = false;
 
-  @action open(field: Field, record: DataRecord) {
+  @action open(field: Field, record: Record) {
     this.field = field;
     this.record = record;
     this.active = true;

@@ -1,18 +1,18 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../devserver/server';
+import { type DevServer, start_server } from '../../devserver/server';
 import '../index';
 import type { Connection } from './connection/connection';
-import { signedIn } from './testing';
+import { signed_in } from './testing';
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ port: 0 });
+  server = await start_server({ port: 0 });
 });
 afterAll(() => server.close());
 beforeEach(() => server.world.reset());
 
 async function sign_in() {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const context = connection.user_context || undefined;
   await vi.waitFor(() => expect(context!.initialized).toBe(true));
   const main_screen = { do_search: vi.fn(async () => {}) };
@@ -37,7 +37,7 @@ test.each([
   async (_case, fault) => {
     server.world.faults.add({ path: '/user/context_view', times: 1, ...fault });
     server.world.faults.add({ path: '/public/lang/es/terms', times: 1, ...fault });
-    const connection = await signedIn(server.url, 'luis@example.com');
+    const connection = await signed_in(server.url, 'luis@example.com');
     const context = connection.user_context || undefined;
     expect(context!.initialized).toBe(false);
     await vi.waitFor(() => expect(context!.initialized).toBe(true));

@@ -2,10 +2,10 @@ import { action, observable, observableRef } from 'mobx';
 import { environment } from '../expr/environment';
 import { evalExpr, filled_text } from '../expr/templates';
 import type { Field } from '../fields/field/field';
-import type { Record as DataRecord } from '../records/record/record';
+import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { isRecord } from './answers';
+import { is_object } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
@@ -13,21 +13,21 @@ import type { Locale } from './locale';
 import { ask, description, type Shape } from './reading';
 import { Retry } from './retry';
 import { begin_in_session, is_session_over } from './session-owner';
-import { create_form, type FormDefinition, isFormDefinition, set_form_record } from './stand-alone-form';
+import { create_form, type FormDefinition, is_form_definition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
 import { forget_screens, resume_work, sign_out } from './unsaved-work';
 import { write } from './writing';
 
 /** There is always a user. */
 export const is_context: Shape<UserContextValues> = (answer): answer is UserContextValues =>
-  isRecord(answer) && !answer.error && Object.keys(answer).length > 0;
+  is_object(answer) && !answer.error && Object.keys(answer).length > 0;
 const is_context_form = description(
   (answer): answer is { view: FormDefinition; appbar_info?: unknown } =>
-    isRecord(answer) && isFormDefinition(answer.view),
+    is_object(answer) && is_form_definition(answer.view),
 );
 
 /** Servers send a relation bare or as an object. */
-const id_of = (value: unknown) => (isRecord(value) ? value.id : value);
+const id_of = (value: unknown) => (is_object(value) ? value.id : value);
 
 /** The id or code that a context value stands for, as text. */
 function context_key(value: unknown): string {
@@ -38,7 +38,7 @@ function context_key(value: unknown): string {
 const groups_key = (groups: unknown) => (Array.isArray(groups) ? groups.map(context_key).join(',') : '');
 
 function context_value(value: unknown): ContextValue {
-  return typeof value === 'string' || typeof value === 'number' || isRecord(value) ? value : null;
+  return typeof value === 'string' || typeof value === 'number' || is_object(value) ? value : null;
 }
 
 /** Context values that the server must know of at once, and the member that holds each. */
@@ -164,7 +164,7 @@ export class UserContext {
     return this.max_file_size_mb ? this.max_file_size_mb * 1024 * 1024 : false;
   }
 
-  private get record(): DataRecord | false {
+  private get record(): Record | false {
     return (this.screen && this.screen.active_record) || false;
   }
 
@@ -209,7 +209,7 @@ export class UserContext {
   }
 
   get_value(name: string): unknown {
-    return this.get_field(name)!.get_value(this.record as DataRecord);
+    return this.get_field(name)!.get_value(this.record as Record);
   }
 
   get_string_value(name: string): string {
@@ -290,7 +290,7 @@ export class UserContext {
   }
 
   /** The form's record has changed. */
-  onRecordUpdate(record: DataRecord) {
+  onRecordUpdate(record: Record) {
     if (this.filling) return;
     const changed = new Set<string>();
     for (const [name, member] of server_values) {

@@ -31,6 +31,6 @@ export const web_components: WebComponents = {
   Paper: Nothing,
 };
 
-export function registerWebComponents(components: Partial<WebComponents>) {
+export function register_web_components(components: Partial<WebComponents>) {
   Object.assign(web_components, components);
 }

@@ -1,5 +1,5 @@
 import type { Clause } from '../expr/types';
-import { failedAtNetwork, isRecord } from './answers';
+import { failed_at_network, is_object } from './answers';
 import type { SentRecords } from './connection/requests';
 import { Failure, is_lost, message_of_lost, tell_failure } from './failures';
 import { as_read, type Shape } from './reading';
@@ -70,7 +70,7 @@ export async function write<T>(
 function as_outcome<T>(answer: unknown, fits: Shape<T>): T | Failure {
   if (answer instanceof Failure) return answer;
   if (fits(answer)) return as_read(answer, fits);
-  if (isRecord(answer) && answer.error && !failedAtNetwork(answer))
+  if (is_object(answer) && answer.error && !failed_at_network(answer))
     return new Failure('refused', String(answer.error), answer);
   // False: it has said why.
   return new Failure(answer === false ? 'refused' : 'unreachable');

@@ -8,7 +8,7 @@ import { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/background';
 import { type Missing, missing_in } from '../session/connection/recovery';
 import { Failure, tell_refusal } from '../session/failures';
-import { latestOnly } from '../session/latest';
+import { latest_only } from '../session/latest';
 import { ask, object_with_text } from '../session/reading';
 import { own_arguments, type ScreenArguments } from './arguments';
 
@@ -18,7 +18,7 @@ const is_page = object_with_text<{ content: string }>('content');
 export class HTMLScreen extends Screen {
   readonly template_source: string | undefined;
   @observable accessor template_field: string;
-  private readonly renderings = latestOnly();
+  private readonly renderings = latest_only();
   /** If a picture can't be read, this renders the whole page again later. */
   private pictures?: Missing;
 

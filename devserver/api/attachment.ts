@@ -36,7 +36,7 @@ function counts({ world, params }: Call) {
     const own = world.db
       .all(table)
       .filter(row => row.model === view?.model && row.record === Number(params.record));
-    const by_name: Record<string, number> = {};
+    const by_name: { [name: string]: number } = {};
     for (const row of own) {
       const name = view?.fields.find(field => field.id === Number(row.field))?.original_name;
       if (name) by_name[name] = (by_name[name] ?? 0) + 1;

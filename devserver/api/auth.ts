@@ -12,7 +12,7 @@ interface PublicForm {
   fields: [name: string, description: string, more?: Values][];
 }
 
-const spanish: Record<string, string> = {
+const spanish: { [name: string]: string } = {
   'Sign in': 'Iniciar sesión',
   'E-mail': 'Correo electrónico',
   Password: 'Contraseña',
@@ -97,7 +97,7 @@ const forms = {
       ['repeat_password', 'Repeat the password', hidden],
     ],
   },
-} satisfies Record<string, PublicForm>;
+} satisfies { [name: string]: PublicForm };
 
 function token({ args, world, origin }: Call) {
   const typed = String(args.email ?? '')

@@ -18,7 +18,7 @@ const choice = (name: string, description: string, options: string[], more: Valu
     ...more,
   });
 
-const labels: Record<string, string> = {
+const labels: { [name: string]: string } = {
   char: 'Text',
   text: 'Long text',
   integer: 'Whole number',
@@ -38,7 +38,7 @@ const labels: Record<string, string> = {
   content_attachment: 'Picture of the view',
 };
 
-const extra: Record<string, () => Values[]> = {
+const extra: { [name: string]: () => Values[] } = {
   selection: () => [input('selection_options', 'text', 'Options, one "value:label" a line')],
   content_text: () => [input('default_html_value', 'html', 'Content')],
   content_attachment: () => [input('widget_context', 'text', 'Settings')],

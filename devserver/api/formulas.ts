@@ -22,7 +22,7 @@ const precedence = [
   ['+', '-'],
   ['*', '/'],
 ];
-const operations: Record<string, (a: any, b: any) => unknown> = {
+const operations: { [name: string]: (a: any, b: any) => unknown } = {
   '=': (a, b) => a === b,
   '<>': (a, b) => a !== b,
   '<': (a, b) => a < b,

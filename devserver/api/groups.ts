@@ -25,7 +25,7 @@ interface Group {
 }
 
 const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
-const operations: Record<string, (values: unknown[]) => number> = {
+const operations: { [name: string]: (values: unknown[]) => number } = {
   count: values => values.length,
   nunique: values => new Set(values).size,
   sum: values => Math.round(sum(values.map(Number)) * 100) / 100,
@@ -96,7 +96,7 @@ function all_levels(
 export function group_rows(world: World, view: View, rows: Row[], args: Values): Values[] | undefined {
   const { definition, model } = view;
   const { levels = {}, metrics = [] } = definition.grouping_levels ?? {};
-  const ordered = Object.values(levels as Record<string, Level>).sort((a, b) => a.sequence - b.sequence);
+  const ordered = Object.values(levels as { [name: string]: Level }).sort((a, b) => a.sequence - b.sequence);
   const [first] = ordered;
   if (!first) return;
   const opened = args.current_grouping;

@@ -8,7 +8,7 @@ import { type Handler, type Route, routes } from '../router.ts';
 type PackageHandler = (code: Package, call: Call) => unknown;
 
 /** Routes of one kind of package, such as `/report-package/3/files`. Handlers are given the package. */
-export function package_routes(prefix: string, table: Record<string, PackageHandler>): Route[] {
+export function package_routes(prefix: string, table: { [name: string]: PackageHandler }): Route[] {
   const entries = Object.entries(table).map(([entry, work]): [string, Handler] => {
     const [method, path] = entry.split(' ');
     const handler = async (call: Call) => {
@@ -51,7 +51,7 @@ function preview(code: Package, { args }: Call): Values {
   return { pdf: `data:application/pdf;base64,${pdf(lines).toString('base64')}` };
 }
 
-const common: Record<string, PackageHandler> = {
+const common: { [name: string]: PackageHandler } = {
   'GET /files': code => code.list(),
   'GET /file': (code, { args }) => code.read(args.path),
   'PUT /file': (code, { args }) => code.write(args.path, args.content, args.encoding),

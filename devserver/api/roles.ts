@@ -41,7 +41,7 @@ function save_menu(call: Call) {
   const { db } = world;
   if (role.is_fixed) throw new Refusal(400, 'This role is managed elsewhere');
   const nodes = structured<Values[]>(args.nodes, []);
-  const ids: Record<string, number> = {};
+  const ids: { [name: string]: number } = {};
   for (const { id, ...node } of nodes) {
     const stored = { ...node, role: role.id };
     if (typeof id === 'string') ids[id] = db.insert('portal.role.line', stored).id;

@@ -17,7 +17,7 @@ const as_object = (value: unknown) =>
 // Fields
 
 /** Values of the field editor's form that a field keeps under another name or in another form. */
-const stored_as: Record<string, (value: any) => Values> = {
+const stored_as: { [name: string]: (value: any) => Values } = {
   default_html_value: content => ({ content }),
   default_width_expr: width => ({ width }),
   group_view_layout: layout => ({ view_layout: as_object(layout) }),
@@ -237,7 +237,7 @@ const editor_definitions = ({ world }: Call) =>
   Object.fromEntries(designer_views.map(({ id, key }) => [key, world.designs.view(id)!.definition]));
 
 /** Refuses changes by users who aren't designers. They may read, because that reveals nothing new. */
-const for_designers = (table: Record<string, Handler>) =>
+const for_designers = (table: { [name: string]: Handler }) =>
   Object.fromEntries(
     Object.entries(table).map(([path, handler]): [string, Handler] => [
       path,

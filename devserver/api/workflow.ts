@@ -4,7 +4,7 @@ import { routes } from '../router.ts';
 import { translated, view_of } from '../views/index.ts';
 import { answered, rows_of } from './actions.ts';
 
-const from: Record<string, string[]> = {
+const from: { [name: string]: string[] } = {
   confirm: ['draft'],
   answer: ['waiting'],
   deliver: ['confirmed'],

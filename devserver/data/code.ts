@@ -2,7 +2,12 @@ import type { Model, ModelField } from '../db/model.ts';
 import type { Values } from '../http.ts';
 import * as f from './seeding.ts';
 
-const named = (name: string, label: string, fields: Record<string, ModelField>, rows: Values[]): Model => ({
+const named = (
+  name: string,
+  label: string,
+  fields: { [name: string]: ModelField },
+  rows: Values[],
+): Model => ({
   name,
   label,
   rec_name: 'name',

@@ -10,7 +10,7 @@ const part = (
   label: string,
   rec_name: string,
   kind: Part,
-  fields: Record<string, ModelField>,
+  fields: { [name: string]: ModelField },
 ) => ({
   name,
   label,

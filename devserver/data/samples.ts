@@ -190,8 +190,8 @@ const specimen: Model = {
 export const inspection_sections = ['Hall', 'Cooling', 'Vehicles', 'Fire safety', 'Hygiene', 'Office'];
 const per_section = 25;
 
-function inspection_fields(): Record<string, ModelField> {
-  const fields: Record<string, ModelField> = {};
+function inspection_fields(): { [name: string]: ModelField } {
+  const fields: { [name: string]: ModelField } = {};
   for (const [section, title] of inspection_sections.entries())
     for (let index = 0; index < per_section; index++) {
       const name = `s${section + 1}_f${index + 1}`;

@@ -271,7 +271,7 @@ Use of power|Uso de potencia
 Employees|Empleados
 `;
 
-export const terms: Record<string, string> = Object.fromEntries(
+export const terms: { [name: string]: string } = Object.fromEntries(
   table
     .trim()
     .split('\n')

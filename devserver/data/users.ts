@@ -134,7 +134,7 @@ export const roles = [
   { id: 4, name: 'Development' },
 ];
 
-export const locales: Record<string, Values> = {
+export const locales: { [name: string]: Values } = {
   en: {
     lang: 'en',
     date_format: '%m/%d/%Y',

@@ -38,7 +38,7 @@ function like(value: unknown, pattern: unknown): boolean {
 }
 
 const list = (value: unknown) => (Array.isArray(value) ? value : [value]);
-const operators: Record<string, (value: unknown, wanted: unknown) => boolean> = {
+const operators: { [name: string]: (value: unknown, wanted: unknown) => boolean } = {
   '=': same,
   '!=': (value, wanted) => !same(value, wanted),
   in: (value, wanted) => list(wanted).some(item => same(value, item)),

@@ -4,7 +4,7 @@ import type { ModelField } from './model.ts';
 
 const is_id = (value: unknown) => Number.isInteger(value);
 const texts = ['char', 'text', 'html'];
-const patterns: Record<string, RegExp> = {
+const patterns: { [name: string]: RegExp } = {
   date: /^\d{4}-\d\d-\d\d$/,
   datetime: /^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/,
   time: /^\d\d:\d\d:\d\d$/,

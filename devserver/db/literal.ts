@@ -10,7 +10,7 @@ export function read_literal(text: string): unknown {
   const skip = () => {
     while (/\s/.test(text[at] ?? '')) at++;
   };
-  const words: Record<string, unknown> = {
+  const words: { [name: string]: unknown } = {
     None: null,
     null: null,
     True: true,

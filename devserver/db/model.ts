@@ -28,7 +28,7 @@ export interface Model {
   rec_name: string | ((row: Values, db: Db) => string);
   /** Each row belongs to one company, and users see only the rows of the company they work in. */
   by_company?: boolean;
-  fields: Record<string, ModelField>;
+  fields: { [name: string]: ModelField };
   /** The order of lists that the user hasn't sorted. */
   order?: [field: string, direction: string][];
   /** The first new record gets the id after this one. The default is 0. */
@@ -47,7 +47,7 @@ export interface Model {
   /** Tells clients that a record is locked, or gives them a message to show with it. */
   status?(row: Row): Values | undefined;
   /** Server methods that actions and buttons call by name. */
-  methods?: Record<string, (rows: Row[], context: Context, values: Values) => void>;
+  methods?: { [name: string]: (rows: Row[], context: Context, values: Values) => void };
   seed(db: Db): Values[];
   /** The rows of a model that stores none itself, such as a list that joins several models. */
   union?(db: Db): Row[];

@@ -22,7 +22,7 @@ import { workflows } from './workflows.ts';
 
 /** Turns a response into another server's form. It gets a copy, which it may change or replace. */
 export type OtherWay = (answer: any, call: Call) => unknown;
-export type OtherWays = Record<string, OtherWay>;
+export type OtherWays = { [name: string]: OtherWay };
 
 const tables: OtherWays[] = [
   agents,

@@ -3,7 +3,7 @@ import type { Values } from '../http.ts';
 export interface PackageKind {
   /** Model of the records that own such packages. */
   model: string;
-  files(record: Values): Record<string, string>;
+  files(record: Values): { [name: string]: string };
 }
 
 const methods = (subject: string) => ({
@@ -13,7 +13,7 @@ const methods = (subject: string) => ({
     "def test_greets():\n    assert 'Hello' in read('methods.py')\n\ndef test_rate():\n    assert 'RATE = 21' in read('helpers.py')\n",
 });
 
-const package_files: Record<string, Record<string, string>> = {
+const package_files: { [name: string]: { [name: string]: string } } = {
   python: { '__init__.py': 'VERSION = 1\n' },
   css: { 'styles.css': 'h1 { color: teal }\n' },
   html: { 'blocks.html': '<p>With kind regards</p>\n', 'layout.html': '<main></main>\n' },

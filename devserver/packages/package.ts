@@ -31,7 +31,7 @@ export class Package {
   /** Further data of some kinds of packages, such as test runs and translations. */
   readonly extra: Values = {};
 
-  constructor(files: Record<string, string>) {
+  constructor(files: { [name: string]: string }) {
     this.files = new Map(Object.entries(files));
     this.commit('First version');
   }
@@ -40,7 +40,7 @@ export class Package {
     const content = this.files.get(path);
     return typeof content === 'string' ? content : '';
   }
-  texts(): Record<string, string> {
+  texts(): { [name: string]: string } {
     return Object.fromEntries([...this.files.keys()].map(path => [path, this.text(path)]));
   }
 

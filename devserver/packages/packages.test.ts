@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../server.ts';
+import { type DevServer, start_server } from '../server.ts';
 import { build } from './bundle.ts';
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer();
+  server = await start_server();
 });
 afterAll(() => server.close());
 

@@ -17,7 +17,8 @@ export function report_rows(world: World, ids: unknown): Row[] {
 export const sources_of = (code: Package): string[] => [
   ...new Set([...code.text('report.html').matchAll(marked_texts)].map(match => match[2]!)),
 ];
-export const catalogs_of = (code: Package): Record<string, Values> => (code.extra.catalogs ??= { es: {} });
+export const catalogs_of = (code: Package): { [name: string]: Values } =>
+  (code.extra.catalogs ??= { es: {} });
 export const sections_of = (code: Package): Values => {
   const prefix = 'sections/';
   const files = [...code.files.keys()].filter(path => path.startsWith(prefix));

@@ -9,7 +9,7 @@ const numbers = (size: 2 | 4, ...values: number[]) => {
 };
 
 /** A ZIP archive without compression. */
-function zip(files: Record<string, string>): Buffer {
+function zip(files: { [name: string]: string }): Buffer {
   const parts: Buffer[] = [];
   const directory: Buffer[] = [];
   let offset = 0;

@@ -8,7 +8,14 @@ import { LongText } from './long-text';
 import { mono } from './parts';
 import { useOpenLink } from './use-open-link';
 
-const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'", nbsp: '\u00a0' };
+const entities: { [name: string]: string } = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  nbsp: '\u00a0',
+};
 
 /** Replaces HTML entities such as "&amp;". The Markdown parser leaves them to a browser. */
 function plain(text: string): string {

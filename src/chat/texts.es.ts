@@ -1,5 +1,5 @@
 /** Spanish texts of agent sessions and chat rooms. */
-export const chat_spanish: Record<string, string> = {
+export const chat_spanish: { [name: string]: string } = {
   'AI is not enabled for your account.': 'La IA no está activada en su cuenta.',
   About: 'Sobre',
   'About this view': 'Sobre esta vista',

@@ -76,7 +76,7 @@ const harmless = (html: string) => html.replace(/<meta/gi, '<x-meta').replace(/s
 export const is_own_page = (url: string) => /^about:/.test(url);
 
 /** What a page's own script has told. */
-export function open_message(data: unknown, key: string): Record<string, unknown> | undefined {
+export function open_message(data: unknown, key: string): { [name: string]: unknown } | undefined {
   if (typeof data !== 'string') return;
   try {
     const message = JSON.parse(data);

@@ -9,7 +9,7 @@ import {
   new_key,
   read_message,
 } from './html-document';
-import { openExternal } from './links';
+import { open_external } from './links';
 
 /** Draws HTML from records, messages and agents in a view that can't reach the app. */
 export function HtmlFrame(props: HtmlFrameProps) {
@@ -30,7 +30,7 @@ export function HtmlFrame(props: HtmlFrameProps) {
         onMessage={({ nativeEvent }) => {
           const message = read_message(nativeEvent.data, key);
           if (!message) return;
-          if ('link' in message) void openExternal(message.link);
+          if ('link' in message) void open_external(message.link);
           else set_content(message.height);
         }}
         // Links that a person presses come as messages. What else wants to lead away does so by itself.

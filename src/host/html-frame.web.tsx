@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useFrameMessages } from './frame-messages';
 import { frame_height, type HtmlFrameProps, html_document, new_key, read_message } from './html-document';
-import { openExternal } from './links';
+import { open_external } from './links';
 
 /** Draws HTML from records, messages and agents in a frame without the app's origin. */
 export function HtmlFrame(props: HtmlFrameProps) {
@@ -13,7 +13,7 @@ export function HtmlFrame(props: HtmlFrameProps) {
   const frame = useFrameMessages(data => {
     const message = read_message(data, key);
     if (!message) return;
-    if ('link' in message) void openExternal(message.link);
+    if ('link' in message) void open_external(message.link);
     else set_content(message.height);
   });
   return (

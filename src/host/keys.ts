@@ -1,7 +1,7 @@
 import type { TextInput } from 'react-native';
 
 /** Keys are a browser's affair: on the phone controls are touched. */
-export const on_keys = (_keys: Record<string, () => void>): object => ({});
+export const on_keys = (_keys: { [name: string]: () => void }): object => ({});
 export const space_presses: object = {};
 export const arrow_keys = (_role: string): object => ({});
 export const focus_within = (_view: unknown, _role: string, _options?: object): void => undefined;

@@ -5,7 +5,7 @@ interface KeyPress {
 }
 
 /** What a control does on a key. Spread it over a pressable: Enter, and Space on buttons, press it anyway. */
-export const on_keys = (keys: Record<string, () => void>): object => ({
+export const on_keys = (keys: { [name: string]: () => void }): object => ({
   onKeyDown(event: KeyPress) {
     const act = Object.hasOwn(keys, event.key) && keys[event.key];
     if (!act) return;

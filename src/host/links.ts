@@ -2,7 +2,7 @@ import { Linking } from 'react-native';
 import { may_open } from './safe-links';
 
 /** The one way out of the app: opens a web address, a mail, a call. */
-export async function openExternal(url: string): Promise<boolean> {
+export async function open_external(url: string): Promise<boolean> {
   if (!may_open(url)) return false;
   try {
     await Linking.openURL(url);

@@ -1,4 +1,4 @@
 /** Imported before anything else: the app is the phone app, also when a browser shows it. */
-import { declareEnvironment } from '../../core/expr/environment';
+import { declare_environment } from '../../core/expr/environment';
 
-declareEnvironment('native');
+declare_environment('native');

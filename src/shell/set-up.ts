@@ -1,7 +1,7 @@
 /** What the device needs before the first component is drawn. */
 import '../host/random';
 import { UIManager } from 'react-native';
-import { registerNativeStore, registerTexts } from '../../core';
+import { register_native_store, register_texts } from '../../core';
 import { session_services } from '../../core/session/services';
 import { rooms_spanish } from '../chat/rooms/texts.es';
 import { chat_spanish } from '../chat/texts.es';
@@ -13,7 +13,7 @@ import { spanish } from './texts.es';
 
 hold_splash();
 session_services.is_window_open = is_window_open;
-registerNativeStore(storage);
-registerTexts('es', { ...spanish, ...chat_spanish, ...rooms_spanish, ...offline_spanish });
+register_native_store(storage);
+register_texts('es', { ...spanish, ...chat_spanish, ...rooms_spanish, ...offline_spanish });
 // Only older Androids offer the switch; elsewhere layout animations are always on.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);

@@ -1,5 +1,5 @@
 /** The Spanish of texts that neither the server nor the core's catalogue translates. */
-export const spanish: Record<string, string> = {
+export const spanish: { [name: string]: string } = {
   Actions: 'Acciones',
   'Add file': 'Añadir archivo',
   'Add filter': 'Añadir filtro',

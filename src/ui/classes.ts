@@ -2,7 +2,7 @@
 import type { TextStyle } from 'react-native';
 import { palette, radii } from './tokens';
 
-const font_sizes: Record<string, [size: number, line: number]> = {
+const font_sizes: { [name: string]: [size: number, line: number] } = {
   xs: [12, 16],
   sm: [14, 20],
   base: [16, 24],
@@ -11,7 +11,7 @@ const font_sizes: Record<string, [size: number, line: number]> = {
   '2xl': [24, 32],
 };
 
-const weights: Record<string, TextStyle['fontWeight']> = {
+const weights: { [name: string]: TextStyle['fontWeight'] } = {
   light: '300',
   normal: '400',
   medium: '500',
@@ -41,7 +41,7 @@ const fixed = new Map<string, TextStyle>([
   ['border', { borderWidth: 1, borderColor: palette.gray200 }],
 ]);
 
-const edges: Record<string, string> = {
+const edges: { [name: string]: string } = {
   '': '',
   x: 'Horizontal',
   y: 'Vertical',

@@ -28,7 +28,7 @@ interface FloatingButtonProps {
   label?: string;
 }
 
-const places: Record<FloatingPosition, ViewStyle> = {
+const places: { [name in FloatingPosition]: ViewStyle } = {
   bottom_right: { right: spacing.md, bottom: spacing.xxl + spacing.lg },
   bottom_left: { left: spacing.md, bottom: spacing.xxl },
   top_right: { right: spacing.md, top: spacing.xxl },

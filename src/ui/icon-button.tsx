@@ -21,7 +21,7 @@ export interface IconButtonProps extends Pick<PressableProps, 'repeats' | 'is_kn
   testID?: string;
 }
 
-function glyphColor(colors: Colors, color?: string): string {
+function glyph_color(colors: Colors, color?: string): string {
   const keys = new Map([
     ['primary', colors.primary],
     ['secondary', colors.secondary],
@@ -66,8 +66,8 @@ export function IconButton({
         containerStyle,
       ]}
     >
-      <Icon name={name} size={size} color={glyphColor(colors, color)} style={[style, busy && behind_mark]} />
-      {busy ? <BusyMark color={glyphColor(colors, color)} /> : null}
+      <Icon name={name} size={size} color={glyph_color(colors, color)} style={[style, busy && behind_mark]} />
+      {busy ? <BusyMark color={glyph_color(colors, color)} /> : null}
     </Pressable>
   );
 }

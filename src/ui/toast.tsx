@@ -27,7 +27,7 @@ interface Layer {
   of_screen: boolean;
 }
 
-const durations: Record<ToastType, number> = { success: 3000, info: 4500, error: 6000 };
+const durations: { [name in ToastType]: number } = { success: 3000, info: 4500, error: 6000 };
 const most_shown = 3;
 /** In ms. */
 const together = 300;
@@ -108,7 +108,7 @@ export function make_room_for_question() {
 }
 
 /** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */
-const signs: Record<string, IconProps['name']> = {
+const signs: { [name: string]: IconProps['name'] } = {
   '✅': 'check-circle',
   ℹ️: 'info',
   '⚠️': 'warning',

@@ -150,7 +150,7 @@ export const ThemeValuesContext = createContext<ThemeValues | undefined>(undefin
 const built = new Map<string, Tokens>();
 
 /** One token set per combination of theme colours, so that a redraw hands on the same objects. */
-function tokensFor(values?: ThemeValues | null): Tokens {
+function tokens_for(values?: ThemeValues | null): Tokens {
   const key = [values?.primary, values?.secondary, values?.light_selected].join('|');
   let tokens = built.get(key);
   if (!tokens) {
@@ -161,5 +161,5 @@ function tokensFor(values?: ThemeValues | null): Tokens {
 }
 
 export function useTokens(): Tokens {
-  return tokensFor(useContext(ThemeValuesContext));
+  return tokens_for(useContext(ThemeValuesContext));
 }

@@ -1,4 +1,4 @@
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
 import { is_done } from '../../session/reading';
@@ -7,7 +7,7 @@ import { write } from '../../session/writing';
 import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
-import { as_followed, isEndStatus, path_of } from '../sessions';
+import { as_followed, is_end_status, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction, tell_dead_action } from '../view-links';
 import { read_later, take_over } from './binding';
@@ -109,7 +109,7 @@ async function reply(
     const prompt = { is_answer: true, ...read_prompt(given) };
     // The id depends on the answer and on the number of runs that have ended. After a stop or a failure, the same
     // answer is a new prompt for the server.
-    const ends = detail.conversation.filter(row => is_stop(row) || isEndStatus(row.runtime_status)).length;
+    const ends = detail.conversation.filter(row => is_stop(row) || is_end_status(row.runtime_status)).length;
     if (prompt.is_answer) prompt.id = answer_id({ ...click, ...question }, prompt.prompt, ends);
     if (prompt.custom_inputs?.exit_plan_and_build) {
       manager.set_selected_plan_mode(false);
@@ -176,7 +176,7 @@ async function act(manager: AgentManager, id: string, uuid: string): Promise<unk
     const answer = await write(manager, 'POST', path, {}, is_done, { if_lost: 'caller' });
     if (is_lost(answer)) return await look_for_outcome(manager, id, uuid, answer);
     if (answer instanceof Failure) return plain_answer(answer);
-    const done: ActionDone = isRecord(answer) ? answer : {};
+    const done: ActionDone = is_object(answer) ? answer : {};
     const { success_message, status = 'done' } = done;
     const callbacks = done.client_callbacks?.actions;
     for (const name of Array.isArray(callbacks) ? callbacks : []) await manager.run_client_callback(name);

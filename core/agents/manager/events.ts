@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { in_background } from '../../session/background';
 import { client_id, is_stop, merge_entry } from '../entries';
-import { at_rest, isEndStatus, without_passing } from '../sessions';
+import { at_rest, is_end_status, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import { look_again } from './binding';
@@ -73,7 +73,7 @@ export function remove_transient_entries(manager: AgentManager) {
 export function handle_runtime_status(manager: AgentManager, { type, runtime_status }: SessionEvent) {
   if (type !== 'status_change') return;
   // While a prompt is being sent, its request decides when the run has ended.
-  const has_ended = isEndStatus(runtime_status) && !manager.run.latest;
+  const has_ended = is_end_status(runtime_status) && !manager.run.latest;
   if (manager.session_metadata) manager.session_metadata = { ...manager.session_metadata, runtime_status };
   // A prompt still waits for its run, so this event is about the run before.
   if (manager.is_queued) return in_background(look_again(manager));

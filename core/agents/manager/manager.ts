@@ -3,7 +3,7 @@ import type { PickedFile } from '../../fields/types';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
@@ -99,9 +99,9 @@ export class AgentManager extends Conversation implements ChatController {
   _creation: Promise<string | undefined> | undefined;
   /** Set by `dispose`: nothing polls until the session is opened again. */
   _closed = false;
-  readonly _bindings = latestOnly();
+  readonly _bindings = latest_only();
   /** For reads of the session's record: only the latest one counts. */
-  readonly _refreshes = latestOnly();
+  readonly _refreshes = latest_only();
   /** Time of the newest event when polling ended. The next polls continue from there. */
   _cursor: string | null = null;
   /** The latest write of a setting. The next write waits for it. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { time_of } from '../clock';
 import { client_id } from '../entries';
 import type { ChatAttachment, ConversationEntry } from '../types';
@@ -27,7 +27,7 @@ export const refusal = { refused: true };
 
 /** A cancelled run gives undefined, which is no failure. */
 export const run_failed = (answer: unknown): boolean =>
-  answer === false || (isRecord(answer) && !!(answer.error || answer.refused));
+  answer === false || (is_object(answer) && !!(answer.error || answer.refused));
 
 const own_prefix = 'umsg';
 /**

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { isRecord, succeeded } from '../../session/answers';
+import { is_object, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { long_patience } from '../../session/connection/patience';
 import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
@@ -79,7 +79,7 @@ export async function get_agent_response(
 }
 
 const is_cancellation = (error: unknown) =>
-  isRecord(error) &&
+  is_object(error) &&
   (error.name === 'AbortError' || error.code === 'ERR_CANCELED' || error.message === 'canceled');
 
 async function send(manager: AgentManager, attempt: Attempt, uuid: string): Promise<unknown> {
@@ -157,7 +157,7 @@ function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
   // The view has closed. The next one that opens this conversation reads the session.
   if (manager._closed) return;
   // A short run can end before its own request is answered; then `loading` is already false.
-  const goes_on = isRecord(answer) && answer.status === 'queued' && manager.loading;
+  const goes_on = is_object(answer) && answer.status === 'queued' && manager.loading;
   if (!goes_on) end_run(manager);
   if (manager.is_queued) in_background(look_again(manager));
   // The refusal may mean that the session was deleted, and the run may have made a plan: read the session's record.

@@ -1,5 +1,5 @@
 import { action, runInAction } from 'mobx';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { missing } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { ask, object_with_list } from '../../session/reading';
@@ -15,7 +15,7 @@ const usual_level = 'medium';
 
 export function find_team(manager: AgentManager, id: number | null | undefined): AgentTeam | null {
   if (id === null || id === undefined) return null;
-  return manager.agent?.teams?.find(team => sameId(team.id, id)) ?? null;
+  return manager.agent?.teams?.find(team => same_id(team.id, id)) ?? null;
 }
 
 function select_team(manager: AgentManager, team: AgentTeam | null, level?: string | null) {
@@ -131,12 +131,12 @@ export async function load_target_roles(manager: AgentManager): Promise<readonly
   runInAction(() => {
     manager.set_available_target_roles(roles);
     if (manager.session_uuid || manager.selected_target_role) return;
-    manager.set_selected_target_role(roles.find(role => sameId(role.id, default_id)));
+    manager.set_selected_target_role(roles.find(role => same_id(role.id, default_id)));
   });
   return manager.available_target_roles;
 }
 
 export async function set_session_target_role(manager: AgentManager, id: number | null): Promise<void> {
-  manager.set_selected_target_role(manager.available_target_roles.find(role => sameId(role.id, id)));
+  manager.set_selected_target_role(manager.available_target_roles.find(role => same_id(role.id, id)));
   await change_session(manager, { target_role_id: id });
 }

@@ -1,11 +1,11 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { LiveContext } from '../../screens/screen/chat';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Missing } from '../../session/connection/recovery';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { ask, is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
@@ -100,7 +100,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private posts = 0;
   private new_room: Promise<ChatRoomSession | Failure> | undefined;
   private first_room: Promise<string | undefined> | undefined;
-  private readonly loads = latestOnly();
+  private readonly loads = latest_only();
   private readonly seen = new Seen(this);
   /** Authors in the open room for whom its participants were already read again. */
   private readonly met = new Set<string>();
@@ -584,7 +584,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     const uuid = this.active_session_uuid;
     if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
     const was_decided = () => {
-      const entry = this.entries.find(({ id }) => sameId(id, click.id));
+      const entry = this.entries.find(({ id }) => same_id(id, click.id));
       return !!entry && !is_pending(entry.status) && entry.status !== click.status;
     };
     // A colleague may have decided since the last poll.

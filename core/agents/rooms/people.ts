@@ -1,4 +1,4 @@
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import type { Missing } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
@@ -46,7 +46,7 @@ export function tell_colleagues(
   people: readonly ChatUser[] = [],
   connection: Connection,
 ) {
-  const is_reader = ({ id }: ChatUser) => sameId(id, me(connection).id);
+  const is_reader = ({ id }: ChatUser) => same_id(id, me(connection).id);
   const own = new Set([own_name(connection), people.find(is_reader)?.name]);
   const others = new Set(
     people.filter(user => !is_reader(user) && !own.has(user.name)).map(({ name }) => name),

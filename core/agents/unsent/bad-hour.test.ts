@@ -2,7 +2,7 @@ import { afterAll, expect, test, vi } from 'vitest';
 import type { Fault } from '../../../devserver/faults';
 import { server, until, with_server } from '../../screens/testing';
 import { SESSION_STORAGE_KEY } from '../../session/storage';
-import { MemoryStore, signedIn } from '../../session/testing';
+import { MemoryStore, signed_in } from '../../session/testing';
 import { real_clock } from '../clock';
 import { ChatRoomManager } from '../rooms/manager';
 import { StandaloneAgentManager } from '../standalone-manager';
@@ -42,7 +42,7 @@ class Phone {
 
   async start() {
     device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
-    const connection = await signedIn(server.url, this.email, device);
+    const connection = await signed_in(server.url, this.email, device);
     await unsent_of(connection).loaded;
     this.room = new ChatRoomManager({ connection }, { anchor: { kind: 'standalone' } });
     this.room.switch_session(this.uuid);

@@ -1,7 +1,7 @@
 import { action, reaction, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import type { PickedFile } from '../../fields/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { begin_in_session, is_session_over, one_for_each_person } from '../../session/session-owner';
@@ -91,7 +91,7 @@ export class UnsentStore {
 
   private async load(): Promise<void> {
     const known = read_json(await this.read(this.entry));
-    if (isRecord(known)) {
+    if (is_object(known)) {
       for (const [key, part] of Object.entries(known)) {
         // A part after "#" means that the app ended while the conversation was being created: it has not begun.
         const written = this.in_conversation(key.split('#')[0]);
@@ -133,7 +133,7 @@ export class UnsentStore {
       if (file.id || file.source) continue;
       this.stored_files.add(file.key);
       const source = read_json(await this.read(this.entry_of(file.key)));
-      if (isRecord(source)) file.source = source as unknown as PickedFile;
+      if (is_object(source)) file.source = source as unknown as PickedFile;
       else runInAction(() => (file.error = 'Choose the file again.'));
     }
   }

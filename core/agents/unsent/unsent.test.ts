@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { SESSION_STORAGE_KEY } from '../../session/storage';
-import { MemoryStore, signedIn, snackTexts } from '../../session/testing';
+import { MemoryStore, signed_in, snack_texts } from '../../session/testing';
 import { sign_out } from '../../session/unsaved-work';
 import { ChatRoomManager } from '../rooms/manager';
 import { StandaloneAgentManager } from '../standalone-manager';
@@ -66,7 +66,7 @@ test('an unsent message about a record also waits in the inbox, and goes out onc
 
 test('drafts, files and unsent messages return after a restart, but only for their author', async () => {
   const device = new MemoryStore();
-  const phone = await signedIn(server.url, 'ana@example.com', device);
+  const phone = await signed_in(server.url, 'ana@example.com', device);
   const room = rooms_of(phone);
   const { uuid }: any = await room.create_session('Two of us', { participant_ids: [4] });
   const source = { name: 'a.txt', type: 'text/plain', size: 1, data: 'data:text/plain;base64,QQ==' };
@@ -79,7 +79,7 @@ test('drafts, files and unsent messages return after a restart, but only for the
   await stored(phone);
 
   device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
-  const other = rooms_of(await signedIn(server.url, 'ben@example.com', device));
+  const other = rooms_of(await signed_in(server.url, 'ben@example.com', device));
   other.switch_session(uuid);
   await stored(other.connection);
   expect([other.unsent.text, unsent_of(other.connection).is_empty]).toEqual(['', true]);
@@ -87,7 +87,7 @@ test('drafts, files and unsent messages return after a restart, but only for the
   end_app(phone);
   server.world.faults.clear();
   device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
-  const again = rooms_of(await signedIn(server.url, 'ana@example.com', device));
+  const again = rooms_of(await signed_in(server.url, 'ana@example.com', device));
   again.switch_session(uuid);
   await until(() => texts(again).includes('on its way') && again.entries.at(-1)!.db_id);
   expect(again.unsent.text).toBe('Half a thou');
@@ -136,7 +136,7 @@ test('a repeated text is a new prompt, and a failed prompt that had arrived is n
 
 test('after a restart of the app, the answer to a queued prompt still shows', async () => {
   const device = new MemoryStore();
-  const rita = await signedIn(server.url, 'rita@example.com', device);
+  const rita = await signed_in(server.url, 'rita@example.com', device);
   const agent = await agent_of(rita);
   await agent.submit('now');
   server.world.agents.queue = 400;
@@ -145,7 +145,7 @@ test('after a restart of the app, the answer to a queued prompt still shows', as
   end_app(rita);
   agent.dispose();
   device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
-  const later = await signedIn(server.url, 'rita@example.com', device);
+  const later = await signed_in(server.url, 'rita@example.com', device);
   await unsent_of(later).loaded;
   const again = await agent_of(later, agent.session_uuid);
   expect([texts(again).at(-1), again.generating]).toEqual(['hello', true]);
@@ -224,7 +224,7 @@ test('a waiting message is not looked for after another user has signed in', asy
 
 test('an unfinished answer to a question is stored until the question is answered anywhere', async () => {
   const device = new MemoryStore();
-  const phone = await signedIn(server.url, 'ana@example.com', device);
+  const phone = await signed_in(server.url, 'ana@example.com', device);
   const agent = await agent_of(phone);
   await agent.submit('details');
   await until(() => agent.awaiting_human);
@@ -235,7 +235,7 @@ test('an unfinished answer to a question is stored until the question is answere
   end_app(phone);
   device.entries.delete(`${SESSION_STORAGE_KEY}::${server.url}`);
 
-  const next = await signedIn(server.url, 'ana@example.com', device);
+  const next = await signed_in(server.url, 'ana@example.com', device);
   const again = await agent_of(next, agent.session_uuid);
   await stored(next);
   expect(again.unsent.cards).toEqual({ [id!]: draft });
@@ -293,9 +293,9 @@ test('a lost answer to creating or archiving a room shows no error', async () =>
   expect([inbox.active_session_uuid, inbox.active_session!.name]).toEqual([uuid, 'Fair']);
   server.world.faults.add({ path: '*/archive', drop: 'after', times: 1 });
   await inbox.archive_session(uuid);
-  expect([inbox.active_session_uuid, snackTexts(connection)]).toEqual([null, []]);
+  expect([inbox.active_session_uuid, snack_texts(connection)]).toEqual([null, []]);
 
   server.world.faults.add({ path: '/chat/rooms', method: 'POST', drop: 'before', times: 1 });
   expect(await inbox.create_session('Fair')).toEqual({ error: 'retry' });
-  expect(snackTexts(connection)).toHaveLength(1);
+  expect(snack_texts(connection)).toHaveLength(1);
 });

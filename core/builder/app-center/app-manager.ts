@@ -5,7 +5,7 @@ import type { FilterDomain } from '../../screens/types';
 import { in_background } from '../../session/background';
 import type { WriteMethod } from '../../session/writing';
 import { expect_answer, read } from '../answers';
-import { type Answer, is_done } from '../files/package';
+import { type Answer, is_accepted } from '../files/package';
 import { log, message_of, Tasks } from '../tasks';
 import {
   type AppDetail,
@@ -85,7 +85,7 @@ export class AppManagerScreen extends Screen {
 
   /** Returns the answered object, or throws an error with the server's message. */
   async read(path: string): Promise<Answer> {
-    return expect_answer(await read(this, base_path + path, {}, is_done), is_done, '');
+    return expect_answer(await read(this, base_path + path, {}, is_accepted), is_accepted, '');
   }
 
   async loadApps(keep_selection = true): Promise<void> {

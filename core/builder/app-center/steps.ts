@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import { isRecord, refusalOf } from '../../session/answers';
+import { is_object, refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { long_patience } from '../../session/connection/patience';
 import { Failure, is_lost } from '../../session/failures';
@@ -34,7 +34,7 @@ const failed = { ok: false, body: null };
 
 /** Checks members instead of the class, because hosts can return responses of their own. */
 const is_response = (answer: unknown): answer is Pick<Response, 'status' | 'text'> =>
-  isRecord(answer) && typeof answer.text === 'function';
+  is_object(answer) && typeof answer.text === 'function';
 
 /** Sends one request. The body of a refusal is read as well, because it can describe the app's current state. */
 export async function call(
@@ -58,13 +58,13 @@ function read_answer(status: number, text: string): CallResult {
     ok: false,
     status,
     body,
-    error: refusalOf(body) || message_in(body) || `Request failed (${status})`,
+    error: refusal_of(body) || message_in(body) || `Request failed (${status})`,
   };
 }
 
-const message_in = (body: unknown) => (isRecord(body) && body.message ? String(body.message) : '');
+const message_in = (body: unknown) => (is_object(body) && body.message ? String(body.message) : '');
 /** The app's current state, which a refusal can contain. */
-const app_in = (body: unknown) => (isRecord(body) ? body.app : undefined);
+const app_in = (body: unknown) => (is_object(body) ? body.app : undefined);
 
 export interface StepOptions {
   body?: object;

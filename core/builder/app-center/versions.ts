@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { is_id, list_of, object_with } from '../../session/reading';
 import type { Answer } from '../files/package';
@@ -40,7 +40,7 @@ async function step(
 ): Promise<Answer | false> {
   try {
     const answer = await screen.take_step(`${base_path}/${uuid}/${name}`, options);
-    return isRecord(answer) ? answer : {};
+    return is_object(answer) ? answer : {};
   } catch (error) {
     if (error instanceof StepFailed) on_failure?.(error);
     return false;
@@ -68,7 +68,7 @@ export async function start(screen: AppManagerScreen, uuid: string): Promise<voi
 export async function stage(screen: AppManagerScreen, uuid: string): Promise<void> {
   const busy = 'Scanning the local app for changes — this can take a moment…';
   const answer = await step(screen, uuid, 'update_from_local', { busy }, ({ body }) => {
-    if (isRecord(body) && body.no_changes) screen.setToast('No local changes detected — nothing to stage');
+    if (is_object(body) && body.no_changes) screen.setToast('No local changes detected — nothing to stage');
   });
   if (!answer) return;
   const is_shown = screen.selectedUuid === uuid;
@@ -175,7 +175,7 @@ export async function pull(screen: AppManagerScreen, uuid: string): Promise<void
     return;
   }
   let next = '';
-  const { installed, update_available } = isRecord(answer.sync) ? answer.sync : {};
+  const { installed, update_available } = is_object(answer.sync) ? answer.sync : {};
   if (installed) next = ', then Install update';
   else if (update_available) next = ', then Apply update to bring it into the records authored here';
   show_versions(screen, uuid, `Fetched — review the new version below${next}`);
@@ -183,7 +183,7 @@ export async function pull(screen: AppManagerScreen, uuid: string): Promise<void
 
 const is_conflicts = list_of(object_with<Conflict>({ id: is_id }));
 const conflicts_in = (answer: unknown): Conflict[] =>
-  isRecord(answer) && is_conflicts(answer.conflicts) ? answer.conflicts : [];
+  is_object(answer) && is_conflicts(answer.conflicts) ? answer.conflicts : [];
 
 /** Opens the merge dialog if the answer contains conflicts, and returns whether it does. */
 function ask_about(screen: AppManagerScreen, uuid: string, answer: unknown): boolean {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { connection, server, until, with_server } from '../../screens/testing';
 import { renew_session } from '../../session/session-owner';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
 import type { CodeEditorScreen } from './code-editor';
 
@@ -32,7 +32,7 @@ test('two files can be edited, tested, committed and reverted', async () => {
   expect(editor.output).toEqual({ success: true, result: 'Hello again' });
   server.world.faults.add({ path: '*/run', status: 204, times: 1 });
   await editor.runCode();
-  expect([editor.output, snackTexts(connection)]).toEqual([null, []]);
+  expect([editor.output, snack_texts(connection)]).toEqual([null, []]);
 
   expect([await editor.commitChanges('  '), await editor.commitChanges(' New rate ')]).toEqual([false, true]);
   expect(editor.commitHistory.map(({ message }) => message)).toEqual(['New rate', 'First version']);
@@ -70,7 +70,7 @@ test('a failed save keeps the file marked as changed, and stops the run that nee
     [],
     ['methods.py'],
   ]);
-  expect(snackTexts(connection)).toContain('Could not save methods.py');
+  expect(snack_texts(connection)).toContain('Could not save methods.py');
 
   server.world.faults.clear();
   editor.active_record && editor.active_record.set_value('name', 'Sales order');

@@ -7,7 +7,7 @@ import { Failure } from '../../session/failures';
 import type { Shape } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import { expect_answer } from '../answers';
-import { CodePackage, is_done, type LinkId, link_id } from '../files/package';
+import { CodePackage, is_accepted, type LinkId, link_id } from '../files/package';
 import { type FileEntry, type GivenFile, normalize_path, upload_path } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
@@ -381,7 +381,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   }
   /** The name of the model that the package belongs to; false if it can't be loaded. */
   protected async read_model_name(): Promise<string | false> {
-    const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_done);
+    const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_accepted);
     return !(answer instanceof Failure) && String(answer.model_name || '');
   }
   async loadModelContext(): Promise<void> {

@@ -2,7 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
 import { is_text, list_of, object_with, object_with_list, object_with_text } from '../../session/reading';
-import { is_done } from '../files/package';
+import { is_accepted } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
 import type { RunOutput } from './running';
@@ -17,7 +17,7 @@ const is_history = object_with_list<{ commits: Commit[]; has_uncommitted?: unkno
   'commits',
   list_of(object_with<Commit>({ sha: is_text })),
 );
-const has_diff = (answer: unknown): answer is { diff: unknown } => is_done(answer) && 'diff' in answer;
+const has_diff = (answer: unknown): answer is { diff: unknown } => is_accepted(answer) && 'diff' in answer;
 const has_content = object_with_text<{ content: string }>('content');
 
 // biome-ignore lint/suspicious/noExplicitAny: TypeScript requires any[] for the base class of a mixin
@@ -119,7 +119,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
       try {
         const is_reverted = await copy.as_a_whole(async () => {
           const answer = await copy.pkg.write('POST', '/revert', { sha });
-          if (!is_done(answer) || answer.status !== 'ok') return false;
+          if (!is_accepted(answer) || answer.status !== 'ok') return false;
           runInAction(forget);
           return true;
         });
@@ -154,7 +154,7 @@ export function with_history<Base extends AnyScreen>(Base: Base) {
     commit_package(copy: WorkingCopy, given: string | undefined): Promise<boolean> {
       return this.commit_as(given, async message => {
         const answer = await copy.as_a_whole(() => copy.pkg.write('POST', '/commit', { message }));
-        return is_done(answer) && (answer.status === 'ok' || answer.status === 'nothing_to_commit');
+        return is_accepted(answer) && (answer.status === 'ok' || answer.status === 'nothing_to_commit');
       });
     }
   }

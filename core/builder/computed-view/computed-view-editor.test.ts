@@ -1,16 +1,16 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { in_browser } from '../../design/testing';
-import { declareEnvironment } from '../../expr/environment';
+import { declare_environment } from '../../expr/environment';
 import type { Record } from '../../records/record/record';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { code_of, requests } from '../testing';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
 import { title_of } from './fields';
 
 with_server();
 beforeEach(async () => void (await in_browser()));
-afterEach(() => declareEnvironment('native'));
+afterEach(() => declare_environment('native'));
 
 async function open_new(title = 'Turnover') {
   const editor = await open_view<ComputedViewEditorScreen>(connection, 308);
@@ -98,7 +98,7 @@ test('a view is not created twice if the first answer is lost, and a refusal sho
   await editor.do_search({ current_search: [] });
   shown(editor).set_values({ name: 'x', title: 'y' });
   server.world.faults.add({ path: '*/new_computed_view', body: { error: 'No more views' }, times: 1 });
-  expect([await editor.saveView(), snackTexts(connection)]).toEqual([
+  expect([await editor.saveView(), snack_texts(connection)]).toEqual([
     false,
     expect.arrayContaining(['No more views']),
   ]);

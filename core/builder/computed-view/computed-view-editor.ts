@@ -3,7 +3,7 @@ import type { ViewWizard } from '../../design/editor-config';
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, sameId } from '../../session/answers';
+import { is_object, same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { is_anything, is_text, list_of, object_with, optional } from '../../session/reading';
@@ -134,7 +134,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   /** Clears the preview and the results of the former view. Does nothing if the preview shows the edited view. */
   @action private leave_other_view() {
     const shown = this.previewScreen;
-    if (shown && sameId(shown.view.id, this._editedViewId)) return;
+    if (shown && same_id(shown.view.id, this._editedViewId)) return;
     this.runResult = null;
     this.running = false;
     this.previewError = null;
@@ -189,7 +189,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
   async _mountPreview(): Promise<void> {
     const id = this._editedViewId;
     if (id === null || this._mountingPreviewFor === id) return;
-    if (this.previewScreen && sameId(this.previewScreen.view.id, id)) return;
+    if (this.previewScreen && same_id(this.previewScreen.view.id, id)) return;
     this._mountingPreviewFor = id;
     const is_wanted = () => this._editedViewId === id;
     try {
@@ -265,7 +265,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
         show({ running: true, loading: true, runResult: null } as Partial<this>);
         const body = { sample: 20, ...this._previewQueries() };
         const path = `/view_handler/computed/${id}/run`;
-        const answer = await write(this, 'POST', path, body, isRecord);
+        const answer = await write(this, 'POST', path, body, is_object);
         result = answer instanceof Failure ? fail(reason_of(answer, 'Request failed')) : answer;
       }
     } catch (error) {

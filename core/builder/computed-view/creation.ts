@@ -4,7 +4,7 @@ import type { Record } from '../../records/record/record';
 import { Failure, is_lost } from '../../session/failures';
 import { is_number, object_with } from '../../session/reading';
 import { write } from '../../session/writing';
-import { is_done, link_id } from '../files/package';
+import { is_accepted, link_id } from '../files/package';
 import { message_of } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';
 
@@ -60,7 +60,7 @@ async function post(editor: ComputedViewEditorScreen, record: Record): Promise<n
   };
   record.note_sent();
   const body = { values: { '-1': values } };
-  const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body, is_done);
+  const answer = await write(editor, 'POST', '/view_handler/wizards/new_computed_view', body, is_accepted);
   if (is_lost(answer)) unanswered.set(record, search_for_sent(record, values));
   if (answer instanceof Failure) return undefined;
   const view = answer['-1'] ?? Object.values(answer)[0];

@@ -3,13 +3,13 @@ import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewId } from '../../screens/types';
-import { isRecord, refusalOf } from '../../session/answers';
+import { is_object, refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
 import { is_id, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
 import { CodeEditorScreen } from '../code/code-editor';
-import { type CodePackage, is_done, is_new, link_id } from '../files/package';
+import { type CodePackage, is_accepted, is_new, link_id } from '../files/package';
 import { log, message_of } from '../tasks';
 import { make_preview } from './preview';
 
@@ -36,7 +36,7 @@ export function preview_views(views: unknown): PreviewView[] {
 }
 function described(view: unknown): { id?: unknown; label?: unknown } {
   if (Array.isArray(view)) return { id: view[0], label: view[1] };
-  if (!isRecord(view)) return { id: typeof view === 'number' ? view : undefined };
+  if (!is_object(view)) return { id: typeof view === 'number' ? view : undefined };
   return { id: view.id, label: view.rec_name || view.title || view.name };
 }
 
@@ -169,7 +169,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       const answer = plain_answer(await pkg.write('POST', '/preview', { force }));
       if (!is_wanted()) return answer;
       this.buildResult = answer;
-      if (is_done(answer) && answer.status === 'ok') {
+      if (is_accepted(answer) && answer.status === 'ok') {
         await this.load_preview_bundle();
         if (is_wanted()) await this._mountPreviewScreen(is_wanted);
         if (is_wanted()) this.centerView = 'preview';
@@ -224,7 +224,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       if (this.building) await this.running_build;
       const result = is_wanted() && (await this.preview());
       // The user may have turned to another package during the build.
-      if (!is_wanted() || !is_done(result) || result.status !== 'ok') return false;
+      if (!is_wanted() || !is_accepted(result) || result.status !== 'ok') return false;
       return await this.publish_build(pkg, message, is_wanted);
     } finally {
       if (is_wanted()) this.publishing = false;
@@ -238,9 +238,9 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
         if (!(answer instanceof Failure) && answer.preview) this.buildResult = answer.preview;
         await this.loadBundleMeta();
       }
-      if (!is_done(answer)) {
+      if (!is_accepted(answer)) {
         // The user already knows of a `Failure`.
-        if (!(answer instanceof Failure)) this.notify(refusalOf(answer), 'error');
+        if (!(answer instanceof Failure)) this.notify(refusal_of(answer), 'error');
         return false;
       }
       if (is_wanted()) this.forget_bundles();
@@ -267,7 +267,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       if (!is_wanted()) return answered;
       // If the answer was lost, the reloaded record tells whether there is a new view.
       const made = this.availablePreviewViews.find(({ id }) => !known.includes(id));
-      const id = is_done(answer) ? answered : made?.id;
+      const id = is_accepted(answer) ? answered : made?.id;
       if (!id) {
         if (is_lost(answer)) tell_failure(this, 'repeat');
         return false;

@@ -1,6 +1,6 @@
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { long_patience } from '../../session/connection/patience';
 import { Failure } from '../../session/failures';
@@ -11,10 +11,10 @@ import { type WriteMethod, type WriteOptions, write } from '../../session/writin
 import { read } from '../answers';
 
 /** An answered object whose members are not checked yet. */
-export type Answer = Record<string, unknown>;
+export type Answer = { [name: string]: unknown };
 
 /** A successful answer is an object without an `error`. */
-export const is_done = description((answer): answer is Answer => isRecord(answer) && !answer.error);
+export const is_accepted = description((answer): answer is Answer => is_object(answer) && !answer.error);
 
 /** Sends the requests for one code package. They end with the session in which the package was opened. */
 export class CodePackage implements Owner {
@@ -42,14 +42,14 @@ export class CodePackage implements Owner {
     options?: WriteOptions,
   ): Promise<Answer | Failure> {
     return this.path
-      ? write(this, method, this.path + endpoint, body, isRecord, { patience: long_patience, ...options })
+      ? write(this, method, this.path + endpoint, body, is_object, { patience: long_patience, ...options })
       : nowhere();
   }
   /** Runs code. Unlike `write`, it accepts an empty answer: a run may have no output. */
   async run(endpoint: string, body: RequestArgs): Promise<Answer | null | Failure> {
     const options = { if_lost: 'uncertain', patience: long_patience } as const;
     return this.path
-      ? write(this, 'POST', this.path + endpoint, body, or_null(isRecord), options)
+      ? write(this, 'POST', this.path + endpoint, body, or_null(is_object), options)
       : nowhere();
   }
   /** For hosts: returns the unchecked answer. */
@@ -81,9 +81,9 @@ export function link_id(value: unknown): LinkId {
     const id = Number.parseInt(value, 10);
     return Number.isNaN(id) ? null : id;
   }
-  const id = Array.isArray(value) ? value[0] : isRecord(value) ? value.id : value;
+  const id = Array.isArray(value) ? value[0] : is_object(value) ? value.id : value;
   return is_id(id) ? id : null;
 }
 
 /** An unsaved record has no code on the server. */
-export const is_new = (record: DataRecord | false) => !record || !known_to_server(record.id);
+export const is_new = (record: Record | false) => !record || !known_to_server(record.id);

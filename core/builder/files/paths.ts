@@ -1,5 +1,5 @@
 import type { FileContent } from '../../expr/common/files';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 
 /** A file that the user has picked, in a browser or on a phone. */
 export type GivenFile = FileContent & { readonly name?: string };
@@ -21,7 +21,7 @@ export function upload_path(file: GivenFile | null | undefined, folder: string):
   return name && name !== '.' && name !== '..' ? path_in(normalize_path(folder), name) : '';
 }
 
-export const path_of = (entry: unknown): string => String((isRecord(entry) ? entry.path : entry) ?? '');
+export const path_of = (entry: unknown): string => String((is_object(entry) ? entry.path : entry) ?? '');
 
 /** Resolves a path, so that different spellings can be compared: "a//b" and "./a/b" become "a/b". */
 export function place_of(path: string): string {

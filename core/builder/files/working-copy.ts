@@ -2,13 +2,13 @@ import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { type AskOptions, object_with_list, object_with_text } from '../../session/reading';
 import type { RequestArgs } from '../../session/types';
 import type { WriteMethod } from '../../session/writing';
 import { reason_of } from '../answers';
 import { log } from '../tasks';
-import { type Answer, type CodePackage, is_done } from './package';
+import { type Answer, type CodePackage, is_accepted } from './package';
 import {
   type FileEntry,
   type GivenFile,
@@ -53,7 +53,7 @@ const is_listing = object_with_list<{ files: FileEntry[]; dirs?: FileEntry[] }>(
 /** A file's text, or a description of a binary file. */
 const has_text = object_with_text<Answer>('content');
 const is_file = (answer: unknown): answer is Answer =>
-  is_done(answer) && (answer.binary === true || has_text(answer));
+  is_accepted(answer) && (answer.binary === true || has_text(answer));
 
 const has_place = (entries: readonly FileEntry[], path: string) => {
   const place = place_of(path);
@@ -80,7 +80,7 @@ export class WorkingCopy {
   @observable private accessor saves = 0;
   @observable private accessor uploads = 0;
   private readonly shared: ReturnType<typeof shared_package>;
-  private readonly listings = latestOnly();
+  private readonly listings = latest_only();
   /** The texts that the server may have for each file: more than one after a save without an answer. */
   private readonly stored = new Map<string, string[]>();
   /**
@@ -144,7 +144,7 @@ export class WorkingCopy {
     return listing;
   }
   @action private take_status(answer: unknown) {
-    if (!is_done(answer) || !('methods_status' in answer)) return;
+    if (!is_accepted(answer) || !('methods_status' in answer)) return;
     this.methods_status = String(answer.methods_status || 'ok');
     this.view.status?.(this.methods_status);
   }
@@ -298,7 +298,7 @@ export class WorkingCopy {
     return answer;
   }
   private async put(body: RequestArgs): Promise<boolean> {
-    return is_done(await this.write('PUT', '/file', body));
+    return is_accepted(await this.write('PUT', '/file', body));
   }
 
   // Creating, moving and deleting. If the answer is lost, the list of files tells whether it was done.
@@ -361,7 +361,7 @@ export class WorkingCopy {
       const before = is_free_for && (await this.list());
       if (is_free_for && !(before && is_free_for(before))) return false;
       const answer = await this.write(...request, { if_lost: 'caller' });
-      if (!is_done(answer)) {
+      if (!is_accepted(answer)) {
         const after = await this.list();
         if (!after || !was_done(after)) {
           if (is_lost(answer)) tell_failure(this.pkg, 'repeat');
@@ -463,7 +463,8 @@ export class WorkingCopy {
     // The server may have the file although the upload seemed to fail. So load it in any case.
     const answer = is_open && (await this.ask(path));
     if (answer && !is_typed_since()) await this.take(path, answer, true);
-    else if (is_done(answer) && typeof answer.content === 'string') this.stored.set(path, [answer.content]);
+    else if (is_accepted(answer) && typeof answer.content === 'string')
+      this.stored.set(path, [answer.content]);
     return is_written;
   }
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
 import { parse_ids, type ReportEditorScreen } from './report-editor';
 
@@ -148,7 +148,7 @@ test('a report is not published if a file can not be saved', async () => {
   editor.setTranslation('es', 'Dear', 'Querida');
   server.world.faults.add({ path: '*/file', method: 'PUT', body: { error: 'Locked' }, times: 1 });
   await editor.publishToTryton();
-  expect([server.world.outbox, snackTexts(connection)]).toEqual([
+  expect([server.world.outbox, snack_texts(connection)]).toEqual([
     [],
     ['Could not save report.html', 'Publish to Tryton failed.'],
   ]);

@@ -1,13 +1,13 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { downloadFile } from '../../expr/common/files';
 import type { Record } from '../../records/record/record';
-import { isRecord, refusalOf } from '../../session/answers';
+import { is_object, refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { is_lost } from '../../session/failures';
 import { is_text, object_with, optional } from '../../session/reading';
 import { expect_answer } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
-import { is_done, is_new } from '../files/package';
+import { is_accepted, is_new } from '../files/package';
 import type { GivenFile } from '../files/paths';
 import { message_of } from '../tasks';
 import { ReportSections, type SectionList, type Sections } from './sections';
@@ -146,9 +146,9 @@ export class ReportEditorScreen extends CodeEditorScreen {
     if (this.previewFormat === 'pdf') return this.generatePdfPreview();
     const keys = { ...this.preview_keys, ...this.locale_key };
     await this.task('html', 'previewLoading', 'previewError', async ({ make, show }) => {
-      const answer = await make('/run', keys, isRecord, 'Request failed');
+      const answer = await make('/run', keys, is_object, 'Request failed');
       const { success, traceback, result } = answer;
-      if (success !== true) throw new Error(refusalOf(answer) || String(traceback || 'Render failed'));
+      if (success !== true) throw new Error(refusal_of(answer) || String(traceback || 'Render failed'));
       show(() => {
         this.previewHtml = String(result || '');
       });
@@ -186,7 +186,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
       if (!(await this.saveRecord())) return this.notify(failed, 'error');
       const answer = await pkg.write('POST', '/publish_to_tryton', {}, { if_lost: 'uncertain' });
       if (is_lost(answer)) return;
-      expect_answer(answer, is_done, failed);
+      expect_answer(answer, is_accepted, failed);
       this.notify('Published to the Tryton print menu.', 'success');
     } catch (error) {
       this.notify(message_of(error) || failed, 'error');

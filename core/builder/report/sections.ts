@@ -2,7 +2,7 @@ import { observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
 import { is_text, list_of, object_with, optional } from '../../session/reading';
 import { expect_answer } from '../answers';
-import { is_done } from '../files/package';
+import { is_accepted } from '../files/package';
 import { type GivenFile, path_of, upload_path } from '../files/paths';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
@@ -82,7 +82,7 @@ export class ReportSections {
     const names = (entries: readonly SectionEntry[]) => entries.map(({ file }) => ({ file }));
     const manifest = { pre: names(lists.pre), post: names(lists.post) };
     const answer = await this.copy.as_a_whole(() => this.copy.pkg.write('PUT', '/sections', manifest));
-    expect_answer(answer, is_done, 'Save failed');
+    expect_answer(answer, is_accepted, 'Save failed');
     if (this.lists.pre === lists.pre && this.lists.post === lists.post) this.is_unsaved = false;
   }
 
@@ -119,7 +119,7 @@ export class ReportSections {
       throw new Error('Could not read file');
     });
     const keys = { path, encoding: 'base64', content };
-    expect_answer(await this.copy.pkg.write('PUT', '/file', keys), is_done, 'Upload failed');
+    expect_answer(await this.copy.pkg.write('PUT', '/file', keys), is_accepted, 'Upload failed');
   }
 
   remove(list: SectionList, position: number): Promise<void> {

@@ -1,8 +1,8 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { description, is_text, list_of, object_with, optional } from '../../session/reading';
 import { expect_answer } from '../answers';
-import { is_done } from '../files/package';
+import { is_accepted } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';
 
@@ -28,7 +28,7 @@ export class ReportTranslations {
   @observable accessor loading = false;
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
-  private readonly loads = latestOnly();
+  private readonly loads = latest_only();
 
   constructor(private readonly copy: WorkingCopy) {}
 
@@ -75,7 +75,7 @@ export class ReportTranslations {
         const entries = this.draft[locale] ?? {};
         const keys = { locale, entries };
         const answer = await this.copy.as_a_whole(() => pkg.write('PUT', '/i18n', keys));
-        expect_answer(answer, is_done, 'Save failed');
+        expect_answer(answer, is_accepted, 'Save failed');
         this.note_saved(locale, entries);
       }
     } catch (error) {
@@ -100,7 +100,7 @@ export class ReportTranslations {
     if (!code) return;
     try {
       const answer = await this.copy.pkg.write('POST', '/i18n/language', { code });
-      expect_answer(answer, is_done, 'Add language failed');
+      expect_answer(answer, is_accepted, 'Add language failed');
     } catch (error) {
       this.error = message_of(error);
       return;

@@ -13,7 +13,7 @@ import {
 } from '../../session/reading';
 import { write } from '../../session/writing';
 import { read } from '../answers';
-import { type Answer, is_done } from '../files/package';
+import { type Answer, is_accepted } from '../files/package';
 import type { RoleEditorScreen, ViewPickerState } from './role-editor';
 import type { NodeId, RoleView } from './role-tree';
 
@@ -188,7 +188,7 @@ export function load_matrix(editor: RoleEditorScreen): Promise<void> {
   const show = (answer: Answer) => {
     editor.matrix = answer;
   };
-  return read_of_role(editor, 'matrix', is_done, show, { busy: 'matrixLoading' });
+  return read_of_role(editor, 'matrix', is_accepted, show, { busy: 'matrixLoading' });
 }
 
 export async function set_matrix_level(
@@ -206,7 +206,7 @@ export async function set_matrix_level(
   // A running load of the matrix may lack this change, so drop its answer.
   const is_latest = editor.tasks.begin('matrix');
   editor.matrixLoading = false;
-  const matrix = await write(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_done);
+  const matrix = await write(editor, 'POST', `/role/${id}/matrix`, { role, view_id, level }, is_accepted);
   if (editor.roleId !== id) return;
   if (matrix instanceof Failure) return editor.loadMatrix();
   if (is_latest()) editor.matrix = matrix;

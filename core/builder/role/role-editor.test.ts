@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { seed_blank_record } from '../../records/group/loading';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { requests } from '../testing';
 import type { RoleEditorScreen } from './role-editor';
 
@@ -36,7 +36,7 @@ test('new entries in a new group are saved at their place, and stay selected', a
 test('a view can be in the menu only once, and adding it moves its supporting line there', async () => {
   const editor = await open(1);
   expect(editor.dropNew({ kind: 'view', view: { id: 1, name: 'Sales' } }, null, 'after')).toBeNull();
-  expect([snackTexts(connection), editor.selectedId, editor.dirty]).toEqual([
+  expect([snack_texts(connection), editor.selectedId, editor.dirty]).toEqual([
     ['"Sales" is already in this menu'],
     2,
     false,
@@ -71,7 +71,7 @@ test('saving again after a lost answer creates no duplicate entries', async () =
   editor.removeNode(4);
   server.world.faults.add({ path: '/role/1/editor', method: 'POST', drop: 'after', times: 1 });
   expect(await editor.save()).toBe(false);
-  expect([editor.dirty, editor.busy, snackTexts(connection)[0]]).toEqual([
+  expect([editor.dirty, editor.busy, snack_texts(connection)[0]]).toEqual([
     true,
     false,
     expect.stringContaining("Can't reach the server"),
@@ -170,7 +170,7 @@ test('the view picker sends one request for quick typing, and adds the picked vi
   expect(editor.picker!.results.map(({ name }) => name)).toContain('Tasks');
   for (const view of [editor.picker!.results[0], { id: 1, name: 'Sales' }]) editor.togglePicked(view);
   expect(editor.addPicked()).toHaveLength(1);
-  expect([editor.picker, snackTexts(connection)]).toEqual([null, ['1 view added']]);
+  expect([editor.picker, snack_texts(connection)]).toEqual([null, ['1 view added']]);
   expect(editor.selected!.name || editor.selected!.view!.name).toContain('Tasks');
   editor.destroy();
 });
@@ -181,7 +181,7 @@ test('matrix and preview belong to the role that is shown', async () => {
   await until(() => editor.matrix);
   editor.setRoleValue('name', 'Sellers');
   await editor.setMatrixLevel(1, 4, 'read');
-  expect(snackTexts(connection)).toEqual(['Save or discard your menu changes first']);
+  expect(snack_texts(connection)).toEqual(['Save or discard your menu changes first']);
   await editor.setMatrixLevel(2, 4, 'read');
   expect((editor.matrix as any).rows[1].views).toEqual([4]);
   editor.setMode('preview');

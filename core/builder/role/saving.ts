@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import {
@@ -112,7 +112,7 @@ export function take_over_saved(editor: RoleEditorScreen, now: RoleEditorPayload
   const lines = new Set([...(now.nodes ?? []), ...(now.supporting ?? [])].map(line => line.id));
   const granted = new Set(
     Object.values(now.linked ?? {})
-      .filter(entry => isRecord(entry) && entry.line)
+      .filter(entry => is_object(entry) && entry.line)
       .map(({ view }) => view.id),
   );
   for (const [from, to] of ids) editor.menu = roleTree.updateNode(editor.menu, from, { id: to });

@@ -6,7 +6,7 @@ import { list_of, object_with, object_with_list } from '../../session/reading';
 import { read } from '../answers';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
-import { is_done, is_new } from '../files/package';
+import { is_accepted, is_new } from '../files/package';
 
 export interface ScenarioRun {
   status: string;
@@ -52,7 +52,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
       this.testEnvironment = Boolean(described);
       return;
     }
-    const answer = await read(this, `${this._urlPrefix}/env`, {}, is_done);
+    const answer = await read(this, `${this._urlPrefix}/env`, {}, is_accepted);
     if (!(answer instanceof Failure)) this.testEnvironment = answer.test_environment === true;
   }
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 
 export const levels = ['low', 'medium', 'high'] as const;
 export const tiers = ['light', 'standard', 'deep'] as const;
@@ -66,7 +66,7 @@ let keys = 0;
 const new_key = () => `l${++keys}`;
 
 export const cleanCells = (cells?: unknown): EffortMap =>
-  isRecord(cells)
+  is_object(cells)
     ? Object.fromEntries(
         levels.filter(level => efforts.has(cells[level])).map(level => [level, cells[level]]),
       )

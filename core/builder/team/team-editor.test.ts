@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { seed_blank_record } from '../../records/group/loading';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { requests } from '../testing';
 import type { TeamEditorScreen } from './team-editor';
 
@@ -52,7 +52,7 @@ test('the preview lists custom agents without a line only on request', async () 
   expect(editor.graphCandidates.map(({ id }) => id)).toEqual([12, 13]);
   editor.toggleGraphPick(12);
   editor.addGraphLines();
-  expect([editor.groups.withLine.length, editor.graph, snackTexts(connection)]).toEqual([
+  expect([editor.groups.withLine.length, editor.graph, snack_texts(connection)]).toEqual([
     2,
     null,
     ['Added 1 line: they run on the team defaults until you change them.'],
@@ -68,7 +68,7 @@ test('a team that was created but could not be opened is not created again', asy
   await until(() => editor.canSave, 'a preview without errors');
   server.world.faults.add({ path: '/data/get', status: 500, body: {} });
   expect(await editor.save()).toBe(true);
-  expect(snackTexts(connection)).toContainEqual(expect.stringMatching(/^It was created, but/));
+  expect(snack_texts(connection)).toContainEqual(expect.stringMatching(/^It was created, but/));
   editor.setField('default_level', 'high');
   expect(await editor.save()).toBe(true);
   expect(teams()).toHaveLength(2);
@@ -88,7 +88,7 @@ test('a new team opens after its creation, and can become the default team and b
   await editor.setTenantDefault();
   expect(editor.isTenantDefault).toBe(true);
   await editor.setTenantDefault(true);
-  expect([editor.isTenantDefault, snackTexts(connection).at(-1)]).toEqual([
+  expect([editor.isTenantDefault, snack_texts(connection).at(-1)]).toEqual([
     false,
     'New sessions start on the gateway default team',
   ]);

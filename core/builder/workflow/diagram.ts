@@ -1,8 +1,8 @@
 import { read_json } from '../../expr/common/json';
 import type { Style } from '../../fields/types';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { is_id, is_number, object_with } from '../../session/reading';
 import type { Answer } from '../files/package';
 import type { WorkflowEditorScreen } from './workflow-editor';
@@ -28,7 +28,7 @@ export interface DiagramNode extends Partial<Size> {
     id: string;
     icon: unknown;
     subtitle: string | null;
-    record: Row;
+    record: Record;
     main_screen: WorkflowEditorScreen;
     [name: string]: unknown;
   };
@@ -51,11 +51,11 @@ export interface DiagramEdge {
   target: string;
   sourceHandle: string;
   targetHandle: string;
-  record: Row;
+  record: Record;
   zIndex: number;
   type: 'transition';
   data: {
-    record: Row;
+    record: Record;
     screen: WorkflowEditorScreen;
     icons: readonly unknown[];
     legends: EdgeLegend[];
@@ -72,33 +72,33 @@ const least_loop_height = 170;
 
 export const is_point = object_with<Point>({ x: is_number, y: is_number });
 
-export function text_in(row: Row, name: string): string | null {
+export function text_in(row: Record, name: string): string | null {
   const value = row.get_value(name);
   return typeof value === 'string' ? value : null;
 }
 
 /** The kind of action that a node runs, with the icon and name to show. */
-export function action_of(row: Row): { node_type?: unknown; icon?: unknown; rec_name?: unknown } | null {
+export function action_of(row: Record): { node_type?: unknown; icon?: unknown; rec_name?: unknown } | null {
   const action = row.get_value('integration.');
-  return isRecord(action) ? action : null;
+  return is_object(action) ? action : null;
 }
 /** The view that edits the settings of a node's action. Not every action has settings. */
-export function settings_view_of(row: Row): ViewId | null {
+export function settings_view_of(row: Record): ViewId | null {
   const action = row.get_value('integration.');
-  const view = isRecord(action) && action['edition_view.'];
-  return isRecord(view) && is_id(view.id) ? view.id : null;
+  const view = is_object(action) && action['edition_view.'];
+  return is_object(view) && is_id(view.id) ? view.id : null;
 }
 
-export function attributes_of(row: Row, name = 'extended_attributes'): Answer {
+export function attributes_of(row: Record, name = 'extended_attributes'): Answer {
   const value = read_json(row.get_value(name));
-  return isRecord(value) ? value : {};
+  return is_object(value) ? value : {};
 }
 
 /**
  * Writes attributes only if they differ. Another user may have moved the node, which must not be undone by an unchanged
  * position.
  */
-export function write_attributes(row: Row, values: Answer) {
+export function write_attributes(row: Record, values: Answer) {
   const before = attributes_of(row);
   const after = { ...before, ...values };
   if (JSON.stringify(before) !== JSON.stringify(after))

@@ -4,11 +4,11 @@ import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { read_rows_apart } from '../../records/group/apart';
 import { find_lost_rows } from '../../records/record/lost-save';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, succeeded } from '../../session/answers';
+import { is_object, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { ask_person } from '../../session/questions';
 import {
@@ -62,7 +62,7 @@ export function load_rows(editor: WorkflowEditorScreen) {
     };
     // After a save the same record loads again, but its lists load by themselves.
     if (field.current_record === record && field.screen) follow(field.screen);
-    else field.initialize(record, true, (_record: Row, list: Screen) => follow(list), true);
+    else field.initialize(record, true, (_record: Record, list: Screen) => follow(list), true);
   }
 }
 
@@ -153,7 +153,7 @@ export function into_active_loop(editor: WorkflowEditorScreen, values: RecordVal
   return {
     ...values,
     extended_attributes: JSON.stringify({
-      ...(isRecord(attributes) && attributes),
+      ...(is_object(attributes) && attributes),
       position: body_position(editor, loop),
     }),
     parent_loop: Number(loop.id),
@@ -255,14 +255,14 @@ async function delete_node(editor: WorkflowEditorScreen, { data }: DiagramNode) 
 }
 
 /** Deletes a node's transitions, unless the server has deleted them with the node. */
-async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+async function delete_transitions(editor: WorkflowEditorScreen, rows: readonly Record[]) {
   const field = editor.transitions_field;
   const list = field?.screen?.data;
   if (!field || !list || !rows.length) return;
   const ids = rows.map(({ id }) => id).filter(known_to_server);
   const search: Clause[] = [['id', 'in', ids]];
   const stored = ids.length ? await read_rows_apart(list, search, { limit: ids.length }) : [];
-  const is_gone = (row: Row) =>
+  const is_gone = (row: Record) =>
     known_to_server(row.id) && Array.isArray(stored) && !stored.some(({ id }) => id === row.id);
   list.removeStored(rows.filter(is_gone));
   const left = rows.filter(row => !is_gone(row));
@@ -278,10 +278,10 @@ export function ask_to_delete_transition(editor: WorkflowEditorScreen, { record 
 
 // Changing
 
-const set_if_new = (row: Row, name: string, value: number) => {
+const set_if_new = (row: Record, name: string, value: number) => {
   if (row.get_value(name) !== value) row.set_value(name, value);
 };
-const set_text_if_new = (row: Row, name: string, text: string | null = null) => {
+const set_text_if_new = (row: Record, name: string, text: string | null = null) => {
   if (text_in(row, name) !== text) row.set_value(name, text);
 };
 
@@ -323,7 +323,7 @@ export function update_transition(
 
 // Saving
 
-export async function save(editor: WorkflowEditorScreen, records: readonly Row[]): Promise<unknown> {
+export async function save(editor: WorkflowEditorScreen, records: readonly Record[]): Promise<unknown> {
   runInAction(() => {
     for (const node of editor.nodes) {
       if (is_placed(node)) write_attributes(node.data.record, { position: node.position });

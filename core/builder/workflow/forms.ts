@@ -2,11 +2,11 @@ import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { Action } from '../../records/action/action';
 import { is_one2many } from '../../records/record/field-index';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { ask, list_of } from '../../session/reading';
@@ -14,7 +14,7 @@ import { remove_screen } from '../../session/screen-group';
 import { settings_view_of } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
-const is_rows = list_of(isRecord);
+const is_rows = list_of(is_object);
 
 /** A click in a browser. On a phone the event has no such target. */
 export interface PressEvent {
@@ -32,7 +32,7 @@ function beside(event: PressEvent | false): Place | undefined {
 }
 const middle = () => ({ left: Math.max(0, (globalThis.innerWidth ?? 0) / 2 - 200), top: 120 });
 
-function settings_id(row: Row): number | null {
+function settings_id(row: Record): number | null {
   const [, id] = String(row.get_value('integration_record') ?? '').split(',');
   return id ? Number(id) : null;
 }
@@ -41,7 +41,7 @@ function settings_id(row: Row): number | null {
 function open_popup(
   editor: WorkflowEditorScreen,
   field: One2ManyField | undefined,
-  row: Row,
+  row: Record,
   position: Place,
   delete_row: () => unknown,
 ): Screen | false {
@@ -58,7 +58,7 @@ function open_popup(
 
 export function open_transition(
   editor: WorkflowEditorScreen,
-  row: Row,
+  row: Record,
   event: PressEvent | false,
   position: Place | false,
 ): Screen | false {
@@ -68,7 +68,7 @@ export function open_transition(
   });
 }
 
-export function open_node(editor: WorkflowEditorScreen, row: Row, event: PressEvent | false) {
+export function open_node(editor: WorkflowEditorScreen, row: Record, event: PressEvent | false) {
   if (settings_view_of(row)) {
     in_background(editor.open_node_action(false, row, event));
     return;
@@ -82,7 +82,7 @@ export function open_node(editor: WorkflowEditorScreen, row: Row, event: PressEv
 /**
  * Opens the settings of a node's action. They are a record of their own, in a view that depends on the kind of action.
  */
-export async function open_settings(editor: WorkflowEditorScreen, row: Row): Promise<void> {
+export async function open_settings(editor: WorkflowEditorScreen, row: Record): Promise<void> {
   const view_id = settings_view_of(row);
   if (!view_id) return;
   const id = settings_id(row);
@@ -108,7 +108,7 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
   );
   const workflow = editor.active_record;
   const view = workflow && workflow.get_value('view.');
-  if (workflow && isRecord(view)) workflow.store({ model_object: view.model_object });
+  if (workflow && is_object(view)) workflow.store({ model_object: view.model_object });
 
   const settings = await open.execute([row], false, false, false, false, false, search);
   if (!(settings instanceof Screen)) return;
@@ -125,7 +125,7 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Row): Pro
     save.post_action = 'close_dialog';
     save.return_action = undefined;
     settings.set_actions_map({
-      [save.name]: async (records: Row[]) => {
+      [save.name]: async (records: Record[]) => {
         const saved = await save.execute(records, false, false, true);
         if (Array.isArray(saved) && saved.length) note_settings(editor, row, saved[0]);
         return saved;
@@ -140,7 +140,7 @@ async function read_settings({ connection }: WorkflowEditorScreen, view_id: View
   return rows instanceof Failure ? rows : rows[0];
 }
 
-function copy_settings(form: Screen, blank: Row, stored: { readonly [name: string]: unknown }) {
+function copy_settings(form: Screen, blank: Record, stored: { readonly [name: string]: unknown }) {
   // Leave out lists, because their rows belong to the original settings.
   const lists = form.fields.filter(is_one2many).map(({ name }) => name);
   const values = Object.entries(stored).filter(([name]) => name !== 'id' && !lists.includes(name));
@@ -151,14 +151,14 @@ function copy_settings(form: Screen, blank: Row, stored: { readonly [name: strin
  * Links the node to its saved settings. A save or reload of the workflow may have replaced `row` while the dialog was
  * open.
  */
-function note_settings(editor: WorkflowEditorScreen, row: Row, { group, id }: Row) {
+function note_settings(editor: WorkflowEditorScreen, row: Record, { group, id }: Record) {
   const rows = editor.nodes_field?.getRecords() ?? [];
   const current = rows.find(each => each === row || each.id === row.id) ?? row;
   if (group) current.set_value('integration_record', `${group.model},${id}`);
 }
 
 /** Loads the values that earlier steps provide, so that the settings can refer to them. */
-async function read_inputs(editor: WorkflowEditorScreen, row: Row, settings: Row) {
+async function read_inputs(editor: WorkflowEditorScreen, row: Record, settings: Record) {
   const view_id = editor.nodes_field?.view_form?.id;
   if (!view_id || !known_to_server(row.id)) return;
   const args = { view_id, search: [['id', '=', row.id]], order: [], group_by: [] };

@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import {
   action_of,
   attributes_of,
@@ -20,9 +20,9 @@ import type { WorkflowEditorScreen } from './workflow-editor';
 const step = 300;
 
 /** Where nodes without a stored position are drawn. */
-const drawn_places = new WeakMap<Row, Point>();
+const drawn_places = new WeakMap<Record, Point>();
 
-function place_of(row: Row, index: number): Point {
+function place_of(row: Record, index: number): Point {
   const { position } = attributes_of(row);
   if (is_point(position)) return position;
   const place = drawn_places.get(row) ?? { x: index * step + first_place.x, y: first_place.y };
@@ -35,7 +35,7 @@ export function is_placed({ position, data: { record } }: DiagramNode): boolean 
   return !drawn || drawn.x !== position.x || drawn.y !== position.y || !!attributes_of(record).position;
 }
 
-export function node_of(editor: WorkflowEditorScreen, row: Row, index: number): DiagramNode {
+export function node_of(editor: WorkflowEditorScreen, row: Record, index: number): DiagramNode {
   const id = String(row.id);
   const action = action_of(row);
   const is_trigger = row.get_value('is_trigger') || action?.node_type === 'trigger';
@@ -61,7 +61,7 @@ export function node_of(editor: WorkflowEditorScreen, row: Row, index: number): 
   return { ...node, ...size, style: { ...size } };
 }
 
-export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
+export function edge_of(editor: WorkflowEditorScreen, row: Record): DiagramEdge {
   const { sourceHandle, targetHandle } = attributes_of(row);
   const source = String(row.get_value('source'));
   const target = String(row.get_value('target'));
@@ -85,14 +85,14 @@ export function edge_of(editor: WorkflowEditorScreen, row: Row): DiagramEdge {
   };
 }
 
-function condition_label(editor: WorkflowEditorScreen, row: Row): string | null {
+function condition_label(editor: WorkflowEditorScreen, row: Record): string | null {
   const field = editor.transitions_field?.screen?.get_field_by_name('condition');
   const name = field?.widget_context.context_field;
   const label = typeof name === 'string' && attributes_of(row, name).expression_label;
   return label ? String(label) : null;
 }
 
-function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
+function legends_of(editor: WorkflowEditorScreen, row: Record): EdgeLegend[] {
   const legends: EdgeLegend[] = [];
   const condition = row.get_value('condition');
   if (condition && condition !== '{}') {
@@ -106,7 +106,7 @@ function legends_of(editor: WorkflowEditorScreen, row: Row): EdgeLegend[] {
 }
 
 /** The values of each row when it was last drawn. */
-const drawn = new WeakMap<Row, string>();
+const drawn = new WeakMap<Record, string>();
 
 const columns = {
   node: ['id', 'type', 'is_trigger', 'key', 'integration.', 'parent_loop', 'extended_attributes'],
@@ -122,12 +122,12 @@ const columns = {
   ],
 };
 
-const looks = (row: Row, names: readonly string[], more: string | null = null) =>
+const looks = (row: Record, names: readonly string[], more: string | null = null) =>
   JSON.stringify([names.map(name => row.get_value(name) ?? null), more]);
 
-const node_looks = (editor: WorkflowEditorScreen, row: Row) =>
+const node_looks = (editor: WorkflowEditorScreen, row: Record) =>
   looks(row, [...columns.node, editor.nodes_rec_name, editor.nodes_rec_color]);
-const edge_looks = (editor: WorkflowEditorScreen, row: Row) =>
+const edge_looks = (editor: WorkflowEditorScreen, row: Record) =>
   looks(row, columns.edge, condition_label(editor, row));
 
 const rows_of = (editor: WorkflowEditorScreen) => ({
@@ -155,12 +155,12 @@ export function follow_rows(editor: WorkflowEditorScreen) {
 }
 
 /** A save gives new rows their final ids. Updates the loops and transitions that refer to them. */
-function take_new_ids(editor: WorkflowEditorScreen, states: readonly Row[], links: readonly Row[]) {
+function take_new_ids(editor: WorkflowEditorScreen, states: readonly Record[], links: readonly Record[]) {
   const ids = new Map<number, number>();
   for (const { id, data } of editor.nodes)
     if (id !== String(data.record.id)) ids.set(Number(id), data.record.id);
   if (!ids.size) return;
-  const follow = (row: Row, name: string) => {
+  const follow = (row: Record, name: string) => {
     const id = ids.get(Number(row.get_value(name)));
     if (id !== undefined) row.store({ [name]: id });
   };
@@ -168,7 +168,7 @@ function take_new_ids(editor: WorkflowEditorScreen, states: readonly Row[], link
   for (const row of links) for (const end of ['source', 'target']) follow(row, end);
 }
 
-function follow_states(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+function follow_states(editor: WorkflowEditorScreen, rows: readonly Record[]) {
   const present = new Set(rows);
   const known = new Map(editor.nodes.map(node => [node.data.record, node]));
   const selected = new Set(editor.nodes.filter(node => node.selected).map(({ id }) => id));
@@ -202,7 +202,7 @@ function redrawn(former: DiagramNode, node: DiagramNode): DiagramNode {
   };
 }
 
-function follow_links(editor: WorkflowEditorScreen, rows: readonly Row[]) {
+function follow_links(editor: WorkflowEditorScreen, rows: readonly Record[]) {
   const known = new Map(editor.transitions.map(edge => [edge.record, edge]));
   const edges = rows.map(row => {
     const former = known.get(row);

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import type { Action } from '../../records/action/action';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import '../../web';
 import { ScreenGroup } from '../../session/screen-group';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import type { DiagramNode } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
@@ -66,7 +66,7 @@ function drawing(editor: WorkflowEditorScreen) {
 /** A new workflow: Start → For Each (New Decision Node → Commit) */
 async function with_loop() {
   const editor = await open();
-  (editor.active_record as Row).set_value('name', 'Remind');
+  (editor.active_record as Record).set_value('name', 'Remind');
   editor.add_for_each_node();
   select(editor, 'For Each');
   editor.add_decision_node();
@@ -97,14 +97,14 @@ test('a new workflow with a loop looks the same after a save and a reload', asyn
   expect(editor.nodes.every(({ id }) => Number(id) > 0)).toBe(true);
   expect(editor.is_dirty).toBe(false);
 
-  const again = await open((editor.active_record as Row).id);
+  const again = await open((editor.active_record as Record).id);
   expect(drawing(again)).toEqual(before);
 });
 
 test('transitions stay connected when the lists are rebuilt, and when a save gives new nodes their ids', async () => {
   const editor = await with_loop();
   const before = drawing(editor);
-  editor.nodes_field!.initialize(editor.active_record as Row, true);
+  editor.nodes_field!.initialize(editor.active_record as Record, true);
   await until(() => editor.nodes.length === 4, 'the same rows');
   editor.add_node();
   expect(new Set(editor.nodes.map(({ id }) => id)).size).toBe(5);
@@ -117,7 +117,7 @@ test('transitions stay connected when the lists are rebuilt, and when a save giv
   editor.update_node(find(editor, 'Commit'), { label: 'Done' });
   expect(await save(editor)).toBeTruthy();
   server.world.faults.clear();
-  const again = await open((editor.active_record as Row).id);
+  const again = await open((editor.active_record as Record).id);
   expect(drawing(again).nodes).toHaveLength(5);
   expect(drawing(again).edges).toEqual([
     ['Start', 'For Each', 0],
@@ -161,7 +161,7 @@ test('deleting a transition in its form asks for confirmation', async () => {
   const form = editor.open_transition_form(false, editor.transitions[0]!.record, { target }) as Screen;
   await until(() => form.delete_action && form.active_record, 'the form');
   expect(form.modal_attrs.position).toEqual({ left: 40, top: 40 });
-  await (form.delete_action as Action).execute([form.active_record as Row]);
+  await (form.delete_action as Action).execute([form.active_record as Record]);
   expect([editor.current_modals, editor.transitions.length]).toEqual([[], 2]);
   await confirm();
   expect([editor.transitions.length, server.world.db.all('portal.workflow.transition').length]).toEqual([
@@ -177,8 +177,8 @@ test('changes in the form of a node show in the diagram and are saved', async ()
   await settled(form);
   await until(() => form.active_record && form.default_save_action, 'the form');
   expect([form.modal_target, form.modal_attrs.custom_style!.width]).toEqual(['popup', 400]);
-  (form.active_record as Row).set_value('name', 'Book it');
-  await form.default_save_action!.execute([form.active_record as Row]);
+  (form.active_record as Record).set_value('name', 'Book it');
+  await form.default_save_action!.execute([form.active_record as Record]);
   expect(editor.current_modals).toEqual([]);
   expect(find(editor, 'Book it').type).toBe('commit');
   await save(editor);
@@ -205,14 +205,14 @@ test('deleting a loop deletes its transitions and leaves its nodes where they we
   };
   expect(drawing(editor)).toEqual(after);
   await save(editor);
-  expect(drawing(await open((editor.active_record as Row).id))).toEqual(after);
+  expect(drawing(await open((editor.active_record as Record).id))).toEqual(after);
   expect(server.world.db.all('portal.workflow.transition')).toHaveLength(2);
 });
 
 test('transitions can not cross the border of a loop', async () => {
   const editor = await with_loop();
   join(editor, 'Start', 'Commit');
-  expect(snackTexts(connection)).toEqual(['Transitions cannot cross a for-each loop boundary.']);
+  expect(snack_texts(connection)).toEqual(['Transitions cannot cross a for-each loop boundary.']);
   expect(editor.transitions).toHaveLength(2);
 
   const commit = () => find(editor, 'Commit');
@@ -222,7 +222,7 @@ test('transitions can not cross the border of a loop', async () => {
     'Remove the transition(s) to New Decision Node first — they would cross the for-each boundary.',
   ]);
   editor.move_node_to_loop(commit());
-  expect(snackTexts(connection)[1]).toBe(
+  expect(snack_texts(connection)[1]).toBe(
     'Can\'t move "Commit" to the top level: remove the transition(s) to New Decision Node first — they would cross a for-each boundary.',
   );
 
@@ -277,9 +277,9 @@ test('nodes can be added for the actions that the server lists, each with its ow
   const form = editor.current_modals[0] as Screen;
   await settled(form);
   await until(() => form.active_record && form.default_save_action, 'the settings');
-  await until(() => (form.active_record as Row).get_value('inputs'), 'what is known');
-  (form.active_record as Row).set_value('subject', 'Please pay');
-  await form.default_save_action!.execute([form.active_record as Row]);
+  await until(() => (form.active_record as Record).get_value('inputs'), 'what is known');
+  (form.active_record as Record).set_value('subject', 'Please pay');
+  await form.default_save_action!.execute([form.active_record as Record]);
   expect(row().get_value('integration_record')).toBe('portal.workflow.settings,2');
   expect(editor.current_modals).toEqual([]);
 });
@@ -297,7 +297,7 @@ test('changing the settings of a duplicated action keeps those of the original',
   await editor.open_node_action(false, row());
   const form = editor.current_modals[0] as Screen;
   await settled(form);
-  const settings = () => form.active_record as Row;
+  const settings = () => form.active_record as Record;
   await until(() => form.active_record && form.default_save_action, 'the copy');
   // The form must hold the copied settings as soon as it can be saved.
   expect(settings().get_value('subject')).toBe('A reminder');
@@ -344,7 +344,7 @@ test('a workflow whose nodes failed to load gets no second start node', async ()
   await until(() => editor.nodes_field?.screen?.data.load_failure, 'the failure');
   expect(editor.nodes).toEqual([]);
   server.world.faults.clear();
-  await editor.nodes_field!.reload(editor.active_record as Row);
+  await editor.nodes_field!.reload(editor.active_record as Record);
   await until(() => editor.nodes.length, 'the states');
   expect(editor.nodes.map(({ data }) => data.label)).toEqual(['Late payments', 'Paid']);
 });

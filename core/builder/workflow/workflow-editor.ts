@@ -2,7 +2,7 @@ import { action, compareShallow, computed, observable, observableRef, reaction }
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { ContextMenuOption } from '../../fields/types';
-import type { Record as Row } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
@@ -63,7 +63,7 @@ export class WorkflowEditorScreen extends FormScreen {
     this.prompt_open = true;
     this.on_load_actions = () => {
       const save = this.default_save_action;
-      if (save) this.set_actions_map({ [save.name]: (records: Row[]) => this.save_workflow(records) });
+      if (save) this.set_actions_map({ [save.name]: (records: Record[]) => this.save_workflow(records) });
     };
     this.on_load_data = () => editing.load_rows(this);
     reaction(
@@ -100,16 +100,16 @@ export class WorkflowEditorScreen extends FormScreen {
   follow_rows(): void {
     rows.follow_rows(this);
   }
-  record_to_node(row: Row, index: number): DiagramNode {
+  record_to_node(row: Record, index: number): DiagramNode {
     return rows.node_of(this, row, index);
   }
-  records_to_nodes(records: readonly Row[]): DiagramNode[] {
+  records_to_nodes(records: readonly Record[]): DiagramNode[] {
     return diagram.parent_first(records.map((row, index) => this.record_to_node(row, index)));
   }
-  record_to_transition(row: Row): DiagramEdge {
+  record_to_transition(row: Record): DiagramEdge {
     return rows.edge_of(this, row);
   }
-  records_to_transitions(records: readonly Row[]): DiagramEdge[] {
+  records_to_transitions(records: readonly Record[]): DiagramEdge[] {
     return records.map(row => this.record_to_transition(row));
   }
 
@@ -202,7 +202,7 @@ export class WorkflowEditorScreen extends FormScreen {
     editing.move_to_loop(this, node, loop);
   }
   /** Returns the result of the save, which callers need to know before they go on. */
-  save_workflow(records: readonly Row[]): Promise<unknown> {
+  save_workflow(records: readonly Record[]): Promise<unknown> {
     return editing.save(this, records);
   }
 
@@ -222,19 +222,19 @@ export class WorkflowEditorScreen extends FormScreen {
     const handler = this.group.context_menu_handler;
     if (handler) handler.close();
   }
-  open_node_form(_node: DiagramNode | false, row: Row, event: forms.PressEvent | false = false): void {
+  open_node_form(_node: DiagramNode | false, row: Record, event: forms.PressEvent | false = false): void {
     forms.open_node(this, row, event);
   }
   async open_node_action(
     _node: DiagramNode | false,
-    row: Row,
+    row: Record,
     _event: forms.PressEvent | false = false,
   ): Promise<void> {
     await forms.open_settings(this, row);
   }
   open_transition_form(
     _edge: DiagramEdge | false,
-    row: Row,
+    row: Record,
     event: forms.PressEvent | false,
     position: forms.Place | false = false,
   ): Screen | false {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../../expr/environment';
+import { declare_environment } from '../../expr/environment';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { phoneConnection, snackTexts } from '../../session/testing';
+import { phone_connection, snack_texts } from '../../session/testing';
 import type { CodeEditorScreen } from '../code/code-editor';
 import { code_of, open_editor, requests } from '../testing';
 import type { DevWorkspaceScreen } from './dev-workspace';
@@ -10,7 +10,7 @@ import { devWorkspacePath } from './roots';
 with_server('rita@example.com');
 afterEach(() => {
   vi.unstubAllGlobals();
-  declareEnvironment('native');
+  declare_environment('native');
 });
 
 async function open_workspace(): Promise<DevWorkspaceScreen> {
@@ -126,7 +126,7 @@ test('closing a tab with unsaved text asks first, and opening it again loads the
   await type(workspace, 'm:1/helpers.py', 'typed');
   const confirm = vi.fn(() => false);
   vi.stubGlobal('confirm', confirm);
-  declareEnvironment('web');
+  declare_environment('web');
   workspace.closeTab('m:1/helpers.py');
   expect(confirm).toHaveBeenCalledWith('Discard unsaved changes to Sale — helpers.py?');
   expect([workspace.openTabs, workspace.is_dirty]).toEqual([['m:1/helpers.py'], true]);
@@ -154,7 +154,7 @@ test('files are not overwritten unseen, and commits and tests stop if a file can
 
   server.world.faults.add({ path: '*/file', method: 'PUT', body: { error: 'Locked' } });
   expect(await workspace.commitRoots(['m:1'], 'Without the second')).toBe(null);
-  expect([requests('/dev-workspace/commit'), snackTexts(connection)]).toEqual([
+  expect([requests('/dev-workspace/commit'), snack_texts(connection)]).toEqual([
     [],
     ["The server's answer can't be used. Try again later.", 'Could not save Sale — helpers.py'],
   ]);
@@ -230,8 +230,8 @@ test('a revert changes the root whose commits are shown, and updates its tabs', 
 });
 
 test('editors link to the workspace if the menu of the user has it', async () => {
-  const dora = await phoneConnection(server.url);
-  declareEnvironment('web');
+  const dora = await phone_connection(server.url);
+  declare_environment('web');
   await dora.login({ email: 'dora@example.com', password: 'demo' });
   dora.setRouter({ routes: dora.routes, navigate: false });
   expect(devWorkspacePath(dora, 'model', 1)).toBe('/dev_workspace?ws_open=m%3A1');
@@ -239,7 +239,7 @@ test('editors link to the workspace if the menu of the user has it', async () =>
 
 test('a link opens a root at a line, and the fields of a model are loaded once', async () => {
   vi.stubGlobal('location', { search: '?ws_open=p%3A1&ws_line=1' });
-  declareEnvironment('web');
+  declare_environment('web');
   const workspace = await open_workspace();
   await until(() => workspace.canEdit('p:1/__init__.py'));
   expect(workspace.revealTarget?.line).toBe(1);

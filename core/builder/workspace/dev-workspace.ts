@@ -9,7 +9,7 @@ import { write } from '../../session/writing';
 import { expect_answer, read } from '../answers';
 import { with_history } from '../code/history';
 import { run_tests } from '../code/running';
-import { is_done } from '../files/package';
+import { is_accepted } from '../files/package';
 import { type GivenFile, name_of } from '../files/paths';
 import { PutAside } from '../files/put-aside';
 import { Tabs } from '../files/tabs';
@@ -258,7 +258,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
     const { kind, id } = parseRootKey(key) ?? {};
     await this.root(key).list(async () => {
       const path = `/dev-workspace/roots/${kind}/${id}/ensure`;
-      return is_done(await write(this, 'POST', path, {}, is_done));
+      return is_accepted(await write(this, 'POST', path, {}, is_accepted));
     });
   }
   @action _setStatus(key: WorkspaceRootKey, status?: string | null): void {

@@ -1,4 +1,4 @@
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { without_nulls } from '../../session/nulls';
 import { is_number, list_of, object_with, optional, read_first } from '../../session/reading';
 import { type FileEntry, path_of } from '../files/paths';
@@ -34,7 +34,7 @@ export interface WorkspaceRootInfo {
 export const is_index = read_first(
   answer =>
     without_nulls(
-      isRecord(answer) && ('models' in answer || 'packages' in answer)
+      is_object(answer) && ('models' in answer || 'packages' in answer)
         ? { ...answer, models: answer.models ?? [] }
         : answer,
     ),

@@ -1,6 +1,6 @@
 import { computed, observable, runInAction } from 'mobx';
 import type { Connection } from '../../session/connection/connection';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { CodePackage } from '../files/package';
 import { path_of } from '../files/paths';
 import { type FilesView, WorkingCopy } from '../files/working-copy';
@@ -14,7 +14,7 @@ export class WorkspaceRoot {
   @observable accessor loading = false;
   @observable accessor error: string | null = null;
   @observable accessor loaded = false;
-  private readonly listings = latestOnly();
+  private readonly listings = latest_only();
 
   constructor(
     readonly key: WorkspaceRootKey,

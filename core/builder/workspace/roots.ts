@@ -25,7 +25,7 @@ const short_forms = new Map<unknown, string>([
   ['model', 'm'],
   ['package', 'p'],
 ]);
-const kinds: Record<string, RootKind> = { m: 'model', p: 'package' };
+const kinds: { [name: string]: RootKind } = { m: 'model', p: 'package' };
 const prefixes = new Map<unknown, string>([
   ['model', '/portal-models'],
   ['package', '/package'],

@@ -3,7 +3,7 @@ import { Failure } from '../../session/failures';
 import { is_number, list_of, object_with, object_with_list } from '../../session/reading';
 import { write } from '../../session/writing';
 import { read } from '../answers';
-import { is_done } from '../files/package';
+import { is_accepted } from '../files/package';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { save_all } from './files';
 import type { WorkspaceRoot } from './root';
@@ -110,7 +110,7 @@ export async function commit_roots(
     // Wait for running uploads and moves, which belong to the commit as well.
     await Promise.all(chosen.map(key => screen.root(key).copy.as_a_whole(async () => {})));
     const roots = chosen.map(key => parseRootKey(key));
-    const answer = await write(screen, 'POST', '/dev-workspace/commit', { message, roots }, is_done);
+    const answer = await write(screen, 'POST', '/dev-workspace/commit', { message, roots }, is_accepted);
     if (answer instanceof Failure) return false;
     await screen.loadChanges();
     if (screen.historyPanelOpen) await screen.loadHistory();

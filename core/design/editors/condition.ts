@@ -8,7 +8,7 @@ import { is_temporal, read_stored, type TemporalKind } from '../../expr/temporal
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { is_text, object_with } from '../../session/reading';
 import { new_uuid } from '../../session/uuid';
 import { scratch_record } from '../scratch-record';
@@ -36,7 +36,7 @@ const sources = [
 ];
 const is_field = object_with<Field>({ name: is_text, type: is_text });
 const type_of = (field: Field) => (field.field_widget || field).type;
-const is_shown_node = object_with<{ formatted_condition: unknown }>({ formatted_condition: isRecord });
+const is_shown_node = object_with<{ formatted_condition: unknown }>({ formatted_condition: is_object });
 const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
 function formatted_of(node: Comparison): FormattedNode {
@@ -159,7 +159,7 @@ export class Condition {
   /** The side that names a field. It may be just the field's name. */
   private get s1(): FormattedNode {
     const { field_name } = this.formatted_condition;
-    return isRecord(field_name) ? field_name : { field_name };
+    return is_object(field_name) ? field_name : { field_name };
   }
   get s1_field_name(): string {
     return String(this.s1.field_name ?? '');
@@ -202,7 +202,7 @@ export class Condition {
   /** The value, if it refers to another field. */
   private get s2(): FormattedNode | undefined {
     const value = this.s2_value;
-    return isRecord(value) && value.field_name ? value : undefined;
+    return is_object(value) && value.field_name ? value : undefined;
   }
   get s2_is_pyson(): boolean {
     return !!this.s2;

@@ -7,7 +7,7 @@ import { MultiSelectionField, SelectionField } from '../../fields/selection';
 import type { FieldDefinition } from '../../fields/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 
@@ -42,7 +42,7 @@ function as_option(field: Field, value: unknown): unknown {
 export function serializeDefault(type: string, value: unknown): string {
   if (is_missing(value)) return '';
   if (type === 'boolean') return value ? 'true' : 'false';
-  if (type === 'many2one' && isRecord(value)) return is_missing(value.id) ? '' : String(value.id);
+  if (type === 'many2one' && is_object(value)) return is_missing(value.id) ? '' : String(value.id);
   return String(value);
 }
 

@@ -6,10 +6,10 @@ import type { Json } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { MultiSelectionField, SelectionField } from '../../fields/selection';
 import { sketch } from '../../fields/testing';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import type { Condition } from './condition';
 import { type ConditionGroup, ConditionSet } from './conditions';
 import { DefaultValueEditorModel, isFormulaDefault, parseDefault, serializeDefault } from './default-value';
@@ -407,7 +407,7 @@ test.each([
 
 test('scratch records ignore the conditions and scripts of the view', () => {
   const own = new DefaultValueEditorModel({ screen, fieldName: 'state', ftype: 'selection', value: 'done' });
-  const { valueField: field, valueRecord: record } = own as { valueField: Field; valueRecord: DataRecord };
+  const { valueField: field, valueRecord: record } = own as { valueField: Field; valueRecord: Record };
   expect(field.get_state_attrs(record)).toEqual({ invisible: false, readonly: false, required: false });
   const script = vi.spyOn(field, 'on_change' as any);
   field.set_value('draft', record);
@@ -498,7 +498,7 @@ test('a failed load of related fields reports no missing fields, and is tried ag
   server.world.faults.add({ path, status: 500, times: 1 });
   const origin = { name: 'party', description: 'Party', type: 'many2one' };
   const browser = new ModelBrowser('party', origin, connection);
-  await until(() => snackTexts(connection).length, 'the failure');
+  await until(() => snack_texts(connection).length, 'the failure');
   expect(browser.levels).toEqual([]);
 });
 

@@ -2,7 +2,7 @@ import type { FormattedNode } from '../../expr/pyson/base';
 import type { Context } from '../../expr/pyson/values';
 import type { Temporal } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 
 /** What the condition editor needs from the language of a condition: PYSON or search domains. */
 export interface ExpressionParser {
@@ -54,8 +54,8 @@ export interface Group extends Node {
 export type ConditionNode = Comparison | Group;
 
 export const is_side = (value: unknown): value is Side =>
-  isRecord(value) && typeof value.update_s1 === 'function';
+  is_object(value) && typeof value.update_s1 === 'function';
 export const is_comparison = (value: unknown): value is Comparison =>
-  isRecord(value) && value._component === 'condition';
+  is_object(value) && value._component === 'condition';
 export const is_group = (value: unknown): value is Group =>
-  isRecord(value) && value._component === 'condition_group';
+  is_object(value) && value._component === 'condition_group';

@@ -6,10 +6,10 @@ import type { LookUpField } from '../../fields/lookup';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { ask, is_text, list_of, object_with, type Shape } from '../../session/reading';
 import { type Owner, this_session } from '../../session/session-owner';
 import { write } from '../../session/writing';
@@ -73,7 +73,7 @@ interface CheckAnswer {
   missing_fields?: string[];
 }
 const is_check = (answer: unknown): answer is CheckAnswer =>
-  isRecord(answer) && typeof answer.valid === 'boolean';
+  is_object(answer) && typeof answer.valid === 'boolean';
 
 interface TestAnswer {
   value?: unknown;
@@ -82,7 +82,7 @@ interface TestAnswer {
   intermediate?: { [name: string]: unknown };
 }
 /** An `error` member is the formula's result, not a failed request. */
-const is_result: Shape<TestAnswer> = (answer): answer is TestAnswer => isRecord(answer);
+const is_result: Shape<TestAnswer> = (answer): answer is TestAnswer => is_object(answer);
 
 /** Null if the path doesn't lead to a related model. */
 type RelatedFields = ModelFields | null;
@@ -144,8 +144,8 @@ export class FormulaEditorModel {
   /** The fields of related models, by path in lower case. */
   private readonly related = observable.map<string, RelatedFields>(undefined, { deep: false });
   private readonly related_loads = new Map<string, Promise<RelatedFields | Failure>>();
-  private readonly checks = latestOnly();
-  private readonly tests = latestOnly();
+  private readonly checks = latest_only();
+  private readonly tests = latest_only();
   private check_timer?: ReturnType<typeof setTimeout>;
   private test_timer?: ReturnType<typeof setTimeout>;
   private test_record?: Record;
@@ -467,7 +467,7 @@ export class FormulaEditorModel {
     const inputs: { [name: string]: unknown } = {};
     for (const { name } of this.leafDependencyFields) {
       const value = record.get_value(name);
-      if (value !== undefined) inputs[name] = isRecord(value) ? (value.id ?? value) : value;
+      if (value !== undefined) inputs[name] = is_object(value) ? (value.id ?? value) : value;
     }
     this.test_evaluating = true;
     const body = {

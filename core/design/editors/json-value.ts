@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Json } from '../../expr/types';
-import type { Record as DataRecord } from '../../records/record/record';
-import { isRecord } from '../../session/answers';
+import type { Record } from '../../records/record/record';
+import { is_object } from '../../session/answers';
 
 /** Placeholders such as "{{name}}" stand without quotes in the text, which makes it invalid JSON. */
 const placeholder = /\{\{(?:[^{}]|\{[^}]*\})*\}\}/g;
@@ -94,7 +94,7 @@ export class JsonEditor {
     const object = Object.create(null);
     for (const { key, value } of this.values) object[key] = value;
     if (Object.keys(object).length) return JSON.stringify(object, null, 2).replace(json_text, bare);
-    return isRecord(this.value) ? '' : this.raw;
+    return is_object(this.value) ? '' : this.raw;
   }
 }
 
@@ -103,10 +103,10 @@ export const DEFAULT_WIDGET_CREDENTIAL_FIELD = 'credentials';
 
 /** The id of the credentials that a record links to; null if there are none. */
 export function resolveCredentialId(
-  record: Pick<DataRecord, 'get_value'> | null | undefined,
+  record: Pick<Record, 'get_value'> | null | undefined,
   field_name: string,
 ): number | null {
   const value = record && field_name ? record.get_value(field_name) : null;
-  const id = Number((isRecord(value) ? value.id : value) || 0);
+  const id = Number((is_object(value) ? value.id : value) || 0);
   return Number.isFinite(id) && id > 0 ? id : null;
 }

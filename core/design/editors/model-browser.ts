@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { SelectionOption } from '../../fields/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/failures';
@@ -22,7 +22,7 @@ export type ModelFields = { readonly [name: string]: ModelField };
 /** Doesn't treat `error` as a refusal: a model may have a field with that name. */
 const is_fields = description(
   (answer): answer is ModelFields =>
-    isRecord(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text })),
+    is_object(answer) && Object.values(answer).every(object_with<ModelField>({ type: is_text })),
 );
 
 export const load_model_fields = (connection: Connection, model: string, options?: AskOptions) =>

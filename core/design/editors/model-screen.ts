@@ -2,7 +2,7 @@ import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition, SelectionOption } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import type { ModelField, ModelFields } from './model-browser';
 
@@ -87,7 +87,7 @@ export function buildModelScreen(
     get_field_by_name: by_name,
     get_field_by_any_name: by_name,
   } as ModelScreen;
-  const entries = isRecord(fields) ? Object.entries(fields) : [];
+  const entries = is_object(fields) ? Object.entries(fields) : [];
   const made = entries.flatMap(([name, field], position) => {
     const definition = field_attributes(name, field, position);
     try {

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../environment';
+import { declare_environment } from '../environment';
 import { marked, moment } from '../temporal';
 import type { Json } from '../types';
 import * as common from './index';
@@ -7,7 +7,7 @@ import * as common from './index';
 const { validateDate, formatDate, createUrl, extractFilters, formatCompactNumber, castValue } = common;
 
 afterEach(() => {
-  declareEnvironment(undefined);
+  declare_environment(undefined);
   vi.unstubAllGlobals();
 });
 
@@ -167,7 +167,7 @@ test('casts the values of filters', () => {
 test('the start language', () => {
   vi.stubGlobal('navigator', { language: 'es-AR' });
   expect(common.getDefaultLang()).toBe('en');
-  declareEnvironment('web');
+  declare_environment('web');
   expect(common.getDefaultLang()).toBe('es');
 });
 

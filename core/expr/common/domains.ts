@@ -1,4 +1,4 @@
-import { field_of } from '../domain/join';
+import { searched_field } from '../domain/join';
 import type { Clause, Domain } from '../types';
 
 export { mergeDomain } from '../domain/join';
@@ -8,10 +8,10 @@ export function flatten(list: unknown[]): unknown[] {
 }
 
 /** From field to value; a later clause of the same field wins. Operators and nested domains are left out. */
-export function domain_to_object(domain: Domain): Record<string, unknown> {
-  const values: Record<string, unknown> = {};
+export function domain_to_object(domain: Domain): { [name: string]: unknown } {
+  const values: { [name: string]: unknown } = {};
   for (const item of domain) {
-    const field = field_of(item);
+    const field = searched_field(item);
     if (field) values[field] = (item as Clause)[2];
   }
   return values;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { register_field_types } from '../../fields/field-types';
 import type { Domain, Json } from '../types';
-import { andDomains, DomainParser, mergeDomain } from './index';
+import { and_domains, DomainParser, mergeDomain } from './index';
 import { filled_domain } from './text';
 
 register_field_types();
@@ -124,10 +124,10 @@ const b: Domain = [['b', '=', 2]];
 const either: Domain = ['OR', ['a', '=', 1], ['b', '=', 2]];
 
 test.each<[string, Domain, Domain]>([
-  ['headless parts stay flat', andDomains(a, null, [], b), [...a, ...b]],
-  ['a headed part is one clause', andDomains(a, either), [...a, either]],
-  ['also when it stands alone or first', andDomains(either, a), [either, ...a]],
-  ['a single clause counts as a part', andDomains(['a', '=', 1], b), [...a, ...b]],
+  ['headless parts stay flat', and_domains(a, null, [], b), [...a, ...b]],
+  ['a headed part is one clause', and_domains(a, either), [...a, either]],
+  ['also when it stands alone or first', and_domains(either, a), [either, ...a]],
+  ['a single clause counts as a part', and_domains(['a', '=', 1], b), [...a, ...b]],
   ['override first, then other fields', mergeDomain([...a, ...b], [['a', '=', 7]]), [['a', '=', 7], ...b]],
   ['a headed base holds as before', mergeDomain(either, a), [...a, either]],
   ['nested groups name no field', mergeDomain([either, ...b], [either]), [either, either, ...b]],

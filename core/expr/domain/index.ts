@@ -3,7 +3,7 @@ import * as tables from './tables';
 import { Decoder, Encoder, is_expression } from './text';
 import * as tree from './tree';
 
-export { andDomains, mergeDomain } from './join';
+export { and_domains, mergeDomain } from './join';
 
 export const DomainParser = {
   DomainGroup: tree.DomainGroup,

@@ -6,7 +6,7 @@ const is_head = (item: unknown): item is 'AND' | 'OR' => item === 'AND' || item 
  * One domain that holds where every part holds. A part headed by "OR" or "AND" goes in as one clause, so
  * that its head doesn't reach over the others; headless parts stay flat. A single clause counts as a part.
  */
-export function andDomains(
+export function and_domains(
   ...parts: (readonly Domain[number][] | Clause | null | undefined | false)[]
 ): Domain {
   const joined: Domain = [];
@@ -24,17 +24,17 @@ export function andDomains(
 }
 
 /** The field of a clause; nothing for a nested domain. */
-export function field_of(item: Domain[number]) {
+export function searched_field(item: Domain[number]) {
   const [first] = item as Clause;
   return typeof item !== 'string' && typeof first === 'string' && !is_head(first) ? first : undefined;
 }
 
 /** The override's clauses, then those of the base that speak of none of its fields. */
 export function mergeDomain(base: Domain | null | undefined, override: Domain | null | undefined): Domain {
-  const taken = new Set(andDomains(override).map(field_of));
+  const taken = new Set(and_domains(override).map(searched_field));
   taken.delete(undefined);
-  return andDomains(
+  return and_domains(
     override,
-    andDomains(base).filter(item => !taken.has(field_of(item))),
+    and_domains(base).filter(item => !taken.has(searched_field(item))),
   );
 }

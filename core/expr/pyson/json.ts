@@ -39,7 +39,7 @@ export class Encoder {
   }
 }
 
-type Handlers = Record<string, ((node: PYSON, accumulator: unknown) => unknown) | undefined>;
+type Handlers = { [name: string]: ((node: PYSON, accumulator: unknown) => unknown) | undefined };
 
 /** Reads a text as its value in a context or, with `noeval`, as a tree of nodes to edit. */
 export class Decoder {

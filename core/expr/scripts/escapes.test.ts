@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import type { Screen } from '../../screens/screen/screen';
 import { open_view } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
-import { signedIn } from '../../session/testing';
+import { signed_in } from '../../session/testing';
 import { moment } from '../temporal';
 import { compile_script } from './index';
 
@@ -11,11 +11,11 @@ let server: DevServer;
 let connection: Connection;
 let screen: Screen;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
 });
 afterAll(() => server.close());
 beforeEach(async () => {
-  connection = await signedIn(server.url);
+  connection = await signed_in(server.url);
   screen = await open_view(connection, 10);
 });
 

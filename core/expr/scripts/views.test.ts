@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import type { Screen } from '../../screens/screen/screen';
 import { open_view } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
-import { signedIn, snackTexts } from '../../session/testing';
+import { signed_in, snack_texts } from '../../session/testing';
 import type { Json } from '../types';
 import { compile_script } from './index';
 import { limits } from './realm';
@@ -12,8 +12,8 @@ let server: DevServer;
 let connection: Connection;
 let screen: Screen;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
-  connection = await signedIn(server.url);
+  server = await start_server({ today: '2026-03-10' });
+  connection = await signed_in(server.url);
   screen = await open_view(connection, 10);
 });
 afterAll(() => server.close());
@@ -56,7 +56,7 @@ test('writes values, shows messages and asks the server', async () => {
   await run(text);
   expect(record.get_value('name')).toBe('New name');
   expect(other.get_value('name')).toBe(`${other.id} too`);
-  expect(snackTexts(connection)).toContain('Renamed');
+  expect(snack_texts(connection)).toContain('Renamed');
   const asked = "return action.screen.connection.dispatch('GET', '/user/menu', { environment: 'native' })";
   expect(await run(asked)).toHaveProperty('tree');
 });

@@ -3,7 +3,7 @@ import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import { until_it_saves } from '../../records/record/before-save';
 import { last_moment } from '../../records/record/edits';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { latest_record, shown_record } from '../../records/record/replacing';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
@@ -45,7 +45,7 @@ export function compile_change_script(field: Field, text: string) {
 
 type Changed = Parameters<ChangeScript>[0]['record'];
 
-const is_one = (changed: Changed): changed is DataRecord => !!changed && !Array.isArray(changed);
+const is_one = (changed: Changed): changed is Record => !!changed && !Array.isArray(changed);
 
 /** A script may wait for a person, or for a save that waits for the script: from here on, nobody waits for it. */
 const longest_wait = 3000;
@@ -74,7 +74,7 @@ export async function run_script(field: Field, value: unknown, record: Changed):
 /** Runs what follows an edit. Nobody waits for it. */
 export function custom_on_change(
   field: Field,
-  { value, record }: { value: unknown; record: DataRecord | undefined },
+  { value, record }: { value: unknown; record: Record | undefined },
 ): void {
   if (!record || record.is_scratch) return;
   const edit = record.work.edits.edit_of(field.name, last_moment());
@@ -83,7 +83,7 @@ export function custom_on_change(
 }
 
 /** False when the server could not be asked. */
-async function follow_up(field: Field, value: unknown, edited: DataRecord, edit: number): Promise<unknown> {
+async function follow_up(field: Field, value: unknown, edited: Record, edit: number): Promise<unknown> {
   if (field.on_change) await run_script(field, value, edited);
   const { screen } = field;
   if (!screen) return true;
@@ -111,12 +111,12 @@ export function metadata_scope(field: Field): MetadataScope {
   return { id: field.real_id, name, label: field.description || name };
 }
 
-export function open_panel(field: Field, record: DataRecord | undefined, tab: string, create = false) {
+export function open_panel(field: Field, record: Record | undefined, tab: string, create = false) {
   if (!record || !field.layout_screen?.record_metadata_enabled) return;
   field.layout_screen.open_metadata(tab, { field: field.metadata_scope, ...(create && { create }) });
 }
 
-export function open_new_note(field: Field, record: DataRecord) {
+export function open_new_note(field: Field, record: Record) {
   if (environment() !== 'native') open_panel(field, record, 'comments', true);
   else if (field.layout_screen?.record_metadata_enabled) field.open_quick_note_capture(record);
 }
@@ -127,17 +127,13 @@ const unsaved_messages = {
 };
 
 /** Refuses a record that the server doesn't know yet, and says so. */
-function is_saved(field: Field, record: DataRecord, kind: 'note' | 'attachment'): boolean {
+function is_saved(field: Field, record: Record, kind: 'note' | 'attachment'): boolean {
   if (known_to_server(record.id)) return true;
   error_snack(field, translated(field.locale, unsaved_messages[kind]));
   return false;
 }
 
-export function open_quick_capture(
-  field: Field,
-  record: DataRecord | undefined,
-  kind: 'note' | 'attachment',
-) {
+export function open_quick_capture(field: Field, record: Record | undefined, kind: 'note' | 'attachment') {
   if (!record || !is_saved(field, record, kind)) return;
   const group = field.layout_screen?.group;
   const handler = kind === 'note' ? group?.note_capture_handler : group?.attachment_capture_handler;
@@ -149,7 +145,7 @@ const is_response: Shape<Response> = answer => answer instanceof Response;
 /** Without an answer the comment may be there: the next try looks first. */
 export async function add_note(
   field: Field,
-  record: DataRecord,
+  record: Record,
   { body, label = null }: { body: string; label?: string | number | null },
 ): Promise<{ ok: boolean; error: unknown }> {
   const screen = field.layout_screen!;
@@ -186,7 +182,7 @@ export async function add_note(
 
 export async function add_attachments(
   field: Field,
-  record: DataRecord,
+  record: Record,
   files: PickedFile[],
   { allowed_types = image_types, if_lost }: UploadOptions,
 ): Promise<unknown[]> {
@@ -206,7 +202,7 @@ export async function add_attachments(
 }
 
 /** Counts come by field name, or by field id from older servers. */
-export function resource_count(field: Field, record: DataRecord, kind: 'attachments' | 'notes'): number {
+export function resource_count(field: Field, record: Record, kind: 'attachments' | 'notes'): number {
   if (!field.layout_screen?.record_metadata_enabled) return 0;
   const counts = record.resources_count?.[kind];
   const count = counts?.by_name
@@ -217,19 +213,14 @@ export function resource_count(field: Field, record: DataRecord, kind: 'attachme
 
 // Context menu
 
-export function open_context_menu(
-  field: Field,
-  target: unknown,
-  record: DataRecord | undefined,
-  event: unknown,
-) {
+export function open_context_menu(field: Field, target: unknown, record: Record | undefined, event: unknown) {
   const handler = field.layout_screen?.group?.context_menu_handler;
   if (handler) handler.open(field, target, record, field.description, event);
 }
 
 export function get_context_menu_options(
   field: Field,
-  record: DataRecord | undefined,
+  record: Record | undefined,
   screen: Screen | undefined,
 ): ContextMenuOption[] {
   if (screen?.editor && screen.editor.design_mode && screen.editor.editable_field()) {
@@ -281,7 +272,7 @@ export function get_context_menu_options(
 export const is_table = (screen: Screen | undefined): screen is SpreadsheetScreen =>
   screen?.type === 'list' || screen?.type === 'spreadsheet';
 
-export async function copy_to_clipboard(field: Field, record: DataRecord): Promise<void> {
+export async function copy_to_clipboard(field: Field, record: Record): Promise<void> {
   const { screen } = field;
   if (is_table(screen)) {
     await screen.copy_to_clipboard(false, [field]);

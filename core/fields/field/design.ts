@@ -1,8 +1,8 @@
 import type { OpenFieldOptions } from '../../design/field-edition';
 import { own } from '../../records/by-name';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { ContainerTarget } from '../../screens/screen/design';
-import { sameId, succeeded } from '../../session/answers';
+import { same_id, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
@@ -18,7 +18,7 @@ import type { Field } from './field';
 /** What the view designer does with a field. Designers exist in the browser host only. */
 
 /** The design attributes that a metric column knows, and its names for them. */
-const metric_columns: Record<string, string> = {
+const metric_columns: { [name: string]: string } = {
   visible: 'column_visible',
   default_width_expr: 'column_width',
   _idx: '_idx',
@@ -109,12 +109,12 @@ export async function update_field_attributes(
   return false;
 }
 
-export function set_edition_record(field: Field, record: DataRecord) {
-  record.set_on_change_callback((changed: DataRecord, names: string[]) => field.live_update(changed, names));
+export function set_edition_record(field: Field, record: Record) {
+  record.set_on_change_callback((changed: Record, names: string[]) => field.live_update(changed, names));
   field.edition_record = record;
 }
 
-export function live_update(field: Field, edition_record: DataRecord, names: string[]) {
+export function live_update(field: Field, edition_record: Record, names: string[]) {
   const values = Object.fromEntries(names.map(name => [name, edition_record.get_value(name)]));
   void field.update_field_attributes(values, true, false);
   if (field.pending_changes) return;
@@ -163,7 +163,7 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
     });
     return false;
   }
-  const record: DataRecord = saved[0];
+  const record: Record = saved[0];
   if (field.on_field_saved) field.on_field_saved(field, record);
   else {
     const { new_field } = screen.replace_field(field, definition_in(record));
@@ -176,7 +176,7 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
 }
 
 /** The server answers a saved field as a row. */
-function definition_in(record: DataRecord): FieldDefinition {
+function definition_in(record: Record): FieldDefinition {
   const values = record.get_all_values();
   return { ...values, id: record.id, name: String(values.name), type: String(values.type) };
 }
@@ -267,7 +267,7 @@ export function edit_field(field: Field, options: OpenFieldOptions): unknown {
 /** By an earlier deletion whose answer got lost, or by a colleague. */
 async function is_gone({ layout_screen, real_id }: Field): Promise<boolean> {
   const stored = await read_stored_fields(layout_screen!);
-  return !(stored instanceof Failure) && !stored.some(({ id }) => sameId(id, real_id));
+  return !(stored instanceof Failure) && !stored.some(({ id }) => same_id(id, real_id));
 }
 
 export async function delete_field(field: Field): Promise<boolean> {

@@ -3,17 +3,17 @@ import type { Clause } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
 import { BinaryValue } from '../../records/holders/binary-value';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { field_services } from '../services';
 import type { FieldDefinition, Maybe, Style, ValueEditorOptions } from '../types';
 import type { Field } from './field';
 
-export function get_agent_manager(field: Field, record: DataRecord): FieldAgentManager | false {
+export function get_agent_manager(field: Field, record: Record): FieldAgentManager | false {
   if (!field.operation_mode_agent || !field_services.make_agent_manager) return false;
   const manager = field_services.make_agent_manager(field, record);
   void manager.start_session();
@@ -69,7 +69,7 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
   if (!child) return;
   child.set_modal_attrs({ modal_target: 'popup', modal_attrs: { position, custom_style } });
 
-  let filled: DataRecord | undefined;
+  let filled: Record | undefined;
   child.on_load_data = (screen: Screen) => {
     const edited = screen.active_record;
     // Later loads must not write over what was typed.
@@ -85,7 +85,7 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
     const save = screen.default_save_action;
     if (!save) return;
     screen.set_actions_map({
-      [save.name]: ([edited]: DataRecord[]) => {
+      [save.name]: ([edited]: Record[]) => {
         take_edits(shown_record(source), edited, strict_set_values);
         screen.group.removeScreen(screen.id);
         return true;
@@ -95,7 +95,7 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
 }
 
 /** The view's record shows the source's values. None of them is an edit, and the server's defaults take no place. */
-function fill_in(edited: DataRecord, source: DataRecord) {
+function fill_in(edited: Record, source: Record) {
   const values = source.get_all_values();
   const names = edited.screen.field_names;
   edited.set_values(
@@ -107,7 +107,7 @@ function fill_in(edited: DataRecord, source: DataRecord) {
 }
 
 /** Only what was edited: of the rest the view may know less, and somebody else may have changed it meanwhile. */
-function take_edits(source: DataRecord, edited: DataRecord, strict: boolean) {
+function take_edits(source: Record, edited: Record, strict: boolean) {
   const lists = edited.get_changed_childs_records();
   const values = edited.get_values(Object.keys(edited._changed));
   const files: RecordValues = {};
@@ -125,13 +125,13 @@ function take_edits(source: DataRecord, edited: DataRecord, strict: boolean) {
 }
 
 /** A link that could not be followed answers what went wrong. */
-const is_screen = (answer: unknown): answer is Screen => isRecord(answer) && !answer.error;
+const is_screen = (answer: unknown): answer is Screen => is_object(answer) && !answer.error;
 
 /** Opens a view as a dialog over the field's screen. Answers its screen, or false when none opened. */
 export async function open_link(
   field: Field,
   target_view: Maybe<ViewId> | undefined,
-  records: DataRecord[],
+  records: Record[],
   search: Clause[] = [],
 ): Promise<Screen | false> {
   const link = new Action(

@@ -3,7 +3,7 @@ import type { FieldAgentManager } from '../../agents/field-manager';
 import type { AgentDefinition } from '../../agents/types';
 import type { OpenFieldOptions } from '../../design/field-edition';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Filter } from '../../screens/filter';
 import type { Screen } from '../../screens/screen/screen';
 import type { Locale } from '../../session/locale';
@@ -39,7 +39,7 @@ type Given = FieldDefinition;
 export type ChangeScript = ((
   change: {
     value: unknown;
-    record: DataRecord | readonly DataRecord[] | undefined;
+    record: Record | readonly Record[] | undefined;
   },
   /** When the change was made. What is typed later is not the script's to change. */
   edit?: number,
@@ -121,12 +121,12 @@ export class Field {
   field_widget: Field | undefined = undefined;
   /** Names of the fields that a computed value follows. */
   formula_dependencies: string[] = [];
-  edition_record: DataRecord | false = false;
+  edition_record: Record | false = false;
   edition_screen: Screen | false = false;
   hide_value_editor = false;
   attributes_save_function: ((body: AttributesUpdate) => unknown) | false = false;
   /** Takes the place of putting the saved field on the screen. It gets a record or a definition, as the form gave it. */
-  on_field_saved: ((field: Field, saved: DataRecord | FieldDefinition) => unknown) | false = false;
+  on_field_saved: ((field: Field, saved: Record | FieldDefinition) => unknown) | false = false;
   ai_created = false;
   ai_modified = false;
 
@@ -309,79 +309,79 @@ export class Field {
   // Values
 
   /** The second argument is for types that have more than one form: plain value, or the grain of a group row. */
-  get_value(record: DataRecord, _form?: unknown): unknown {
+  get_value(record: Record, _form?: unknown): unknown {
     return record.get_value(this.name);
   }
-  set_value(value: unknown, record: DataRecord): unknown {
+  set_value(value: unknown, record: Record): unknown {
     return record.set_value(this.name, value);
   }
   /** The value that a text from elsewhere stands for, as `set_value` takes it; nothing when it can't be told. */
-  read_text(_text: string, _record: DataRecord): unknown {
+  read_text(_text: string, _record: Record): unknown {
     return undefined;
   }
-  get_prefix_value(_record?: DataRecord | false): Given['prefix'] {
+  get_prefix_value(_record?: Record | false): Given['prefix'] {
     return this.prefix;
   }
   /** The value as it is read. Links without a target have none. */
-  get_string_value(record: DataRecord, value?: unknown, _grain?: unknown): string | null {
+  get_string_value(record: Record, value?: unknown, _grain?: unknown): string | null {
     const shown = value || this.get_value(record);
     return this.with_prefix(record, shown ? (this.hide_value ? masked : String(shown)) : '');
   }
   /** Puts the prefix before a display text, also before an empty one. */
-  protected with_prefix(record: DataRecord | false, text: string): string {
+  protected with_prefix(record: Record | false, text: string): string {
     return `${this.get_prefix_value(record) || ''}${text}`;
   }
   /** What the server holds is unknown: it isn't shown as empty, edited, sent or missing. */
-  is_unread(record: DataRecord): boolean {
+  is_unread(record: Record): boolean {
     return !state.own_content.has(this.type) && record.is_unread(this.name);
   }
-  has_value(record: DataRecord): boolean {
+  has_value(record: Record): boolean {
     return Boolean(record.get_value(this.name));
   }
   /** A field that answers false has its value sent as null. */
-  validate(_record: DataRecord): boolean {
+  validate(_record: Record): boolean {
     return true;
   }
   /** Why the record can't be saved with this value. */
-  fault_in(_record: DataRecord): string | undefined {
+  fault_in(_record: Record): string | undefined {
     return undefined;
   }
   /** Loads companion data of the value. */
-  async extend_value(_record: DataRecord, _flag?: boolean): Promise<unknown> {
+  async extend_value(_record: Record, _flag?: boolean): Promise<unknown> {
     return undefined;
   }
-  @action set_edition(record: DataRecord | false) {
+  @action set_edition(record: Record | false) {
     this.in_edition = record ? record.id : undefined;
   }
   /** Inside a filter bar, the bar's own name for a field. */
   nameInFilters(name: string): string | false {
     return (this.filter && this.filter.filter_group.get_filter_fname(name)?.id) || false;
   }
-  get_agent_manager(record: DataRecord): FieldAgentManager | false {
+  get_agent_manager(record: Record): FieldAgentManager | false {
     return editing.get_agent_manager(this, record);
   }
 
   // State and styles
 
-  get_state_attrs(record: DataRecord, depth = 0): FieldState {
+  get_state_attrs(record: Record, depth = 0): FieldState {
     return state.get_state_attrs(this, record, depth);
   }
-  must_be_filled_in(record: DataRecord): boolean {
+  must_be_filled_in(record: Record): boolean {
     return state.must_be_filled_in(this, record);
   }
-  eval_pyson_state(record: DataRecord, expression: Condition): boolean | undefined {
+  eval_pyson_state(record: Record, expression: Condition): boolean | undefined {
     return state.eval_pyson_state(this, record, expression);
   }
-  is_visible(record: DataRecord): boolean {
+  is_visible(record: Record): boolean {
     return !this.get_state_attrs(record).invisible;
   }
-  is_readonly(record: DataRecord): boolean {
+  is_readonly(record: Record): boolean {
     return this.get_state_attrs(record).readonly;
   }
   parse_style(style: GivenStyle | undefined): Style | '' {
     return state.parse_style(this.name, style);
   }
-  get_style(record: DataRecord, _value?: unknown): Style {
+  get_style(record: Record, _value?: unknown): Style {
     return { ...(this.style || {}), ...record.get_style(this.name) };
   }
   get_conditional_style(holder: NewCalculatedValue): Promise<unknown> {
@@ -471,49 +471,49 @@ export class Field {
 
   // After a change; comments, attachments and the context menu
 
-  custom_on_change(edit: { value: unknown; record: DataRecord | undefined }): void {
+  custom_on_change(edit: { value: unknown; record: Record | undefined }): void {
     change.custom_on_change(this, edit);
   }
-  open_context_menu(target: unknown, record?: DataRecord, event: unknown = false) {
+  open_context_menu(target: unknown, record?: Record, event: unknown = false) {
     change.open_context_menu(this, target, record, event);
   }
-  get_context_menu_options(record?: DataRecord, screen?: Screen | false): ContextMenuOption[] {
+  get_context_menu_options(record?: Record, screen?: Screen | false): ContextMenuOption[] {
     return change.get_context_menu_options(this, record, screen || this.layout_screen);
   }
-  copy_to_clipboard(record: DataRecord) {
+  copy_to_clipboard(record: Record) {
     return change.copy_to_clipboard(this, record);
   }
-  open_attachments(record: DataRecord) {
+  open_attachments(record: Record) {
     change.open_panel(this, record, 'attachments');
   }
-  open_new_attachment(record: DataRecord) {
+  open_new_attachment(record: Record) {
     change.open_panel(this, record, 'attachments', true);
   }
-  open_notes(record: DataRecord) {
+  open_notes(record: Record) {
     change.open_panel(this, record, 'comments');
   }
-  open_new_note(record: DataRecord) {
+  open_new_note(record: Record) {
     change.open_new_note(this, record);
   }
-  open_quick_note_capture(record: DataRecord) {
+  open_quick_note_capture(record: Record) {
     change.open_quick_capture(this, record, 'note');
   }
-  open_quick_attachment_capture(record: DataRecord) {
+  open_quick_attachment_capture(record: Record) {
     change.open_quick_capture(this, record, 'attachment');
   }
   add_note(
-    record: DataRecord,
+    record: Record,
     note: { body: string; label?: string | number | null },
   ): Promise<{ ok: boolean; error: unknown }> {
     return change.add_note(this, record, note);
   }
-  add_attachments(record: DataRecord, files: PickedFile[], options: UploadOptions = {}): Promise<unknown[]> {
+  add_attachments(record: Record, files: PickedFile[], options: UploadOptions = {}): Promise<unknown[]> {
     return change.add_attachments(this, record, files, options);
   }
-  get_attachments_count(record: DataRecord): number {
+  get_attachments_count(record: Record): number {
     return change.resource_count(this, record, 'attachments');
   }
-  get_notes_count(record: DataRecord): number {
+  get_notes_count(record: Record): number {
     return change.resource_count(this, record, 'notes');
   }
 
@@ -546,13 +546,13 @@ export class Field {
   update_field_attributes(attributes: Attributes, apply = true, save = true): Promise<boolean> {
     return design.update_field_attributes(this, attributes, apply, save);
   }
-  set_edition_record(record: DataRecord) {
+  set_edition_record(record: Record) {
     design.set_edition_record(this, record);
   }
   set_edition_screen(screen: Screen) {
     this.edition_screen = screen;
   }
-  live_update(edition_record: DataRecord, names: string[]) {
+  live_update(edition_record: Record, names: string[]) {
     design.live_update(this, edition_record, names);
   }
   validate_edition_record(): boolean {

@@ -2,8 +2,8 @@ import { read_json } from '../../expr/common/json';
 import { made_once } from '../../expr/common/made-once';
 import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
-import type { Record as DataRecord } from '../../records/record/record';
-import { isRecord } from '../../session/answers';
+import type { Record } from '../../records/record/record';
+import { is_object } from '../../session/answers';
 import { ask_or_reject, is_anything } from '../../session/reading';
 import type { Condition, FieldState, GivenStyle, Style } from '../types';
 import type { Field } from './field';
@@ -42,7 +42,7 @@ export function owns_readonly_state(field: Field): boolean {
   if (typeof states === 'object') return Object.hasOwn(states, 'readonly');
   return made_once(owning_states, states, text => {
     const rules = read_json(text);
-    return isRecord(rules) && Object.hasOwn(rules, 'readonly');
+    return is_object(rules) && Object.hasOwn(rules, 'readonly');
   });
 }
 /** Asked for every drawn cell, so each text is read once. */
@@ -58,7 +58,7 @@ function is_in_view(field: Field, depth = 0): boolean {
  * Whether the record can't be saved without a value that people have to give this field. A field that is hidden, locked or
  * of a kind that the host only shows can't be filled in, so its value is left to the server. A folded section can be opened.
  */
-export function must_be_filled_in(field: Field, record: DataRecord): boolean {
+export function must_be_filled_in(field: Field, record: Record): boolean {
   const { type, widget, layout_screen } = field;
   const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
   if (without_value.has(type) || !can_edit || !is_in_view(field)) return false;
@@ -69,7 +69,7 @@ export function must_be_filled_in(field: Field, record: DataRecord): boolean {
 /** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
 export function get_state_attrs(
   field: Field,
-  record: DataRecord,
+  record: Record,
   depth: number,
   as_unfolded = false,
 ): FieldState {
@@ -120,11 +120,7 @@ export function get_state_attrs(
 }
 
 /** Nothing when the expression can't be evaluated: the caller keeps what it had. */
-export function eval_pyson_state(
-  field: Field,
-  record: DataRecord,
-  expression: Condition,
-): boolean | undefined {
+export function eval_pyson_state(field: Field, record: Record, expression: Condition): boolean | undefined {
   try {
     return Boolean(record.eval_pyson_expr(expression));
   } catch (error) {
@@ -135,7 +131,7 @@ export function eval_pyson_state(
 
 /** The holders of the field's state, on those records that have been drawn. */
 export function state_holders(field: Field) {
-  const records: readonly DataRecord[] = field.layout_screen?.data?.records ?? [];
+  const records: readonly Record[] = field.layout_screen?.data?.records ?? [];
   return records
     .map(record => own(record.made_state_attrs, field.name))
     .filter(holder => holder !== undefined);

@@ -1,11 +1,11 @@
 import { when } from 'mobx';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { isRecord, succeeded } from '../../session/answers';
+import { is_object, succeeded } from '../../session/answers';
 import { remove_screen } from '../../session/screen-group';
 import type { Field } from '../field/field';
 import { find_link } from './link';
@@ -58,12 +58,12 @@ function link_values(parent: Screen, link: Field, id: number) {
 
 const naming_fields = ['name', 'number', 'code', 'reference'];
 
-function parent_label(parent: Screen, record: DataRecord): ParentLink['label'] {
+function parent_label(parent: Screen, record: Record): ParentLink['label'] {
   let rec_name = record.get_value('rec_name');
   if (!rec_name) {
     const named = parent.fields.find(({ name }) => naming_fields.includes(name) && record.get_value(name));
     const value = named && record.get_value(named.name);
-    rec_name = isRecord(value) ? value.rec_name || value.name : value;
+    rec_name = is_object(value) ? value.rec_name || value.name : value;
   }
   return { view_name: parent.title || parent.view.title || '', rec_name: String(rec_name || '') };
 }
@@ -96,7 +96,7 @@ function open_screen(
 export async function open_member(
   field: One2ManyField,
   view_id: ViewId,
-  rows: readonly DataRecord[],
+  rows: readonly Record[],
   current: Screen,
   link: ParentLink,
 ): Promise<boolean> {

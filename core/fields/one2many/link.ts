@@ -1,6 +1,6 @@
 import { when } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import type { One2ManyField } from './one2many';
 
 /** The field that points back to the record is filled in by the server, in the list and in the forms of its rows. */
@@ -23,6 +23,6 @@ export function hide_link(field: One2ManyField, screen: Screen) {
 export function find_link(field: One2ManyField, screen: Screen) {
   // A label of its own stands before its field and goes by the same id.
   return screen.fields.findLast(
-    ({ id, original_id }) => sameId(id, field.relate_field) || sameId(original_id, field.relate_field),
+    ({ id, original_id }) => same_id(id, field.relate_field) || same_id(original_id, field.relate_field),
   );
 }

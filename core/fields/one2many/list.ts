@@ -5,7 +5,7 @@ import { last_moment } from '../../records/record/edits';
 import { field_index } from '../../records/record/field-index';
 import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { news_in } from '../../records/record/values';
 import { noted_changes } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
@@ -13,7 +13,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
 import { is_id } from '../../session/reading';
 import { hide_link } from './link';
@@ -22,18 +22,18 @@ import type { One2ManyField } from './one2many';
 
 interface SetUpOptions {
   force?: boolean;
-  callback?: (record: DataRecord, screen: Screen) => unknown;
+  callback?: (record: Record, screen: Screen) => unknown;
   always_callback?: boolean;
 }
 
 /** Rows that are known here only: the server names the stored ones by id. */
 export const local_rows = (value: unknown): RecordValues[] =>
-  Array.isArray(value) ? value.filter(isRecord) : [];
+  Array.isArray(value) ? value.filter(is_object) : [];
 
 /** Builds the list for a record. False when it already shows it, nothing while its view is being read. */
 export function initialize(
   field: One2ManyField,
-  record: DataRecord,
+  record: Record,
   options: SetUpOptions,
 ): Screen | false | undefined {
   const owner = field.parent;
@@ -78,11 +78,7 @@ export function release(field: One2ManyField) {
 }
 
 /** The view to embed. One that must be read first ends the set-up, which then starts again. */
-function view_for(
-  field: One2ManyField,
-  record: DataRecord,
-  options: SetUpOptions,
-): ViewDefinition | undefined {
+function view_for(field: One2ManyField, record: Record, options: SetUpOptions): ViewDefinition | undefined {
   const path = field.display_view_expr;
   if (!path) return field.view;
   const id = find_value(record._values, path);
@@ -102,15 +98,15 @@ function view_for(
 function embed(
   field: One2ManyField,
   owner: Screen,
-  record: DataRecord,
+  record: Record,
   view: ViewDefinition,
   unsaved: RecordValues[] | undefined,
-  former: DataRecord | false,
+  former: Record | false,
   { force, callback, always_callback }: SetUpOptions,
 ): Screen | false {
   const value = record.get_value(field.name);
   const rows = unsaved ?? local_rows(value);
-  const stored_ids = Array.isArray(value) && value.some(entry => !isRecord(entry));
+  const stored_ids = Array.isArray(value) && value.some(entry => !is_object(entry));
   const searches = !rows.length && (!value || (stored_ids && !callback)) && !is_of_new_record(field, record);
   if (force) owner.field_childs.removeScreen(view.id);
 
@@ -166,14 +162,14 @@ function embed(
  * Totals and saves follow from all lines of a record, so a list that people may edit has no pages and no filters. A list
  * that starts empty waits for a search, which the record gives it at once.
  */
-function as_lines(field: One2ManyField, record: DataRecord, view: ViewDefinition): ViewDefinition {
+function as_lines(field: One2ManyField, record: Record, view: ViewDefinition): ViewDefinition {
   const start_empty = view.start_empty && !field.get_domain(record).current_search?.length;
   const is_readonly = [view, field, field.parent!.view].some(({ readonly }) => readonly);
   return { ...view, start_empty, ...(!is_readonly && { pagination_enabled: false, filterable: false }) };
 }
 
 /** A search by the id of a record that is not stored finds nothing, and could replace rows typed meanwhile. */
-function is_of_new_record(field: One2ManyField, record: DataRecord): boolean {
+function is_of_new_record(field: One2ManyField, record: Record): boolean {
   if (saved_somewhere(record.id)) return false;
   return typeof field.domain === 'string' && /\{id\}/.test(field.domain);
 }
@@ -184,7 +180,7 @@ function install_member_forms(field: One2ManyField, screen: Screen) {
     screen.set_add_record_button({ ...field.new_record_button, execute: () => field.openMemberForm() });
   }
   const open = field.record_form_action?.name;
-  screen.set_actions_map(open ? { [open]: ([row]: DataRecord[]) => field.openMemberForm(row) } : {});
+  screen.set_actions_map(open ? { [open]: ([row]: Record[]) => field.openMemberForm(row) } : {});
 }
 
 const presentation_types = new Map([
@@ -200,7 +196,7 @@ export function presentation_type_for(field: One2ManyField, view: ViewDefinition
 }
 
 /** Ties the rows to the record: the list adds it to each of its searches. */
-export function get_domain(field: One2ManyField, record: DataRecord | false): FieldDomain {
+export function get_domain(field: One2ManyField, record: Record | false): FieldDomain {
   if (typeof field.domain !== 'string') return { current_search: field.domain };
   if (!record) return { current_search: [] };
   const model = (record.group && record.group.model) || record.screen.model;
@@ -210,7 +206,7 @@ export function get_domain(field: One2ManyField, record: DataRecord | false): Fi
 }
 
 /** Reads the rows again after the record was saved or reloaded. */
-export async function reload(field: One2ManyField, record: DataRecord): Promise<void> {
+export async function reload(field: One2ManyField, record: Record): Promise<void> {
   const screen = field.list_screen;
   if (!screen) return;
   field.current_record = record;
@@ -224,7 +220,7 @@ export async function reload(field: One2ManyField, record: DataRecord): Promise<
   await keep_edited_row(field, () => screen.do_search({ ...domain }));
 }
 
-export function add_row(field: One2ManyField, given: RecordValues, index?: number): DataRecord {
+export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {
   const screen = field.list_screen!;
   const values = { ...given };
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;

@@ -4,7 +4,7 @@ import { own } from '../../records/by-name';
 import { answers_due } from '../../records/record/before-save';
 import { field_of, has_changes, last_moment, next_moment } from '../../records/record/edits';
 import { note_unanswered, still_asked } from '../../records/record/on-change';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { is_loaded, is_same_record } from '../../records/same-record';
@@ -12,7 +12,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { isRecord, sameId } from '../../session/answers';
+import { is_object, same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
@@ -39,7 +39,7 @@ interface FormOptions {
   definition?: ViewDefinition;
 }
 
-export function open_member_form(field: One2ManyField, row: DataRecord | undefined): Screen | boolean {
+export function open_member_form(field: One2ManyField, row: Record | undefined): Screen | boolean {
   const inline = field.effective_navigation_mode === 'inline';
   const options = { inline, on_confirm: inline ? undefined : () => field.return_to_list() };
   const open = (definition?: ViewDefinition) => open_form_view(field, row, { ...options, definition });
@@ -74,7 +74,7 @@ export function resolve_form_view(field: One2ManyField, is_new: boolean): ViewDe
 
 export function open_form_view(
   field: One2ManyField,
-  row: DataRecord | undefined,
+  row: Record | undefined,
   options: FormOptions,
 ): Screen | false {
   const { on_confirm, actions_map = {}, inline = false } = options;
@@ -109,7 +109,7 @@ export function open_form_view(
     if (!field.list_screen?.allow_delete) form.allow_delete = false;
     if (inline) field.inline_form_screen = form;
     const style = read_json(field.record_form_action?.modal_style);
-    if (isRecord(style)) form.add_style({ modal: style });
+    if (is_object(style)) form.add_style({ modal: style });
   });
   hide_link(field, form);
 
@@ -118,7 +118,7 @@ export function open_form_view(
     field.list_active_record = false;
   };
   // A dialog that stays open would look as if nothing had been taken over.
-  const confirm = (records: readonly DataRecord[]) =>
+  const confirm = (records: readonly Record[]) =>
     field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
   form.on_load_actions = () => {
     // Also where another action confirms: a save of its own would store the row without its record.
@@ -129,7 +129,7 @@ export function open_form_view(
   return form;
 }
 
-export function load_into_form(field: One2ManyField, form: Screen, row: DataRecord, rest?: RecordValues) {
+export function load_into_form(field: One2ManyField, form: Screen, row: Record, rest?: RecordValues) {
   take_back(field);
   const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
@@ -142,7 +142,7 @@ export function load_into_form(field: One2ManyField, form: Screen, row: DataReco
 }
 
 /** What the row was still waiting for belongs into its form, too. */
-async function take_late(row: DataRecord, form_record: DataRecord) {
+async function take_late(row: Record, form_record: Record) {
   const { edits } = row.work;
   const { position } = edits;
   // Only these: the row will wait for this form as well.
@@ -160,7 +160,7 @@ async function take_late(row: DataRecord, form_record: DataRecord) {
 
 export function confirm_form(
   field: One2ManyField,
-  [form_record]: readonly DataRecord[],
+  [form_record]: readonly Record[],
   form_id: ViewId,
   on_confirm?: (form_id: ViewId) => unknown,
 ): boolean {
@@ -176,7 +176,7 @@ export function confirm_form(
 }
 
 /** The row that the open form edits, also after the list has been read again. */
-function edited_row(field: One2ManyField): DataRecord | false {
+function edited_row(field: One2ManyField): Record | false {
   return field.list_active_record && shown_record(field.list_active_record);
 }
 
@@ -195,7 +195,7 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
 }
 
 /** Writes a form's values into its row. A new row joins the list once; later calls update it. */
-export function stash(field: One2ManyField, form_record: DataRecord): DataRecord {
+export function stash(field: One2ManyField, form_record: Record): Record {
   return runInAction(() => {
     let row = edited_row(field);
     if (row) {
@@ -224,7 +224,7 @@ const without = (values: RecordValues, others: RecordValues): RecordValues =>
  * the server has, or is being sent, stays as the list knows it: it would be saved too, over what somebody else has made
  * of it.
  */
-function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
+function pass_on(field: One2ManyField, form_record: Record, row: Record) {
   const { edits } = form_record.work;
   const position = field.flushed.get(form_record) ?? 0;
   const all = form_record.get_all_values();
@@ -252,7 +252,7 @@ function pass_on(field: One2ManyField, form_record: DataRecord, row: DataRecord)
  * The server hasn't answered the form's last edit yet, and the form may be gone by then: the row gets the answer,
  * such as the price of another product.
  */
-async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row: DataRecord) {
+async function pass_on_answer(field: One2ManyField, form_record: Record, row: Record) {
   const given_at = last_moment();
   const is_answered = await form_record.answered();
   const { loads } = field.list_screen?.data ?? {};
@@ -270,7 +270,7 @@ async function pass_on_answer(field: One2ManyField, form_record: DataRecord, row
 const given_up = Number.POSITIVE_INFINITY;
 
 /** Of the open form, when something has happened in it that the list doesn't know. */
-export function open_edits(field: One2ManyField): DataRecord | false {
+export function open_edits(field: One2ManyField): Record | false {
   const modals = field.list_screen?.current_modals ?? [];
   const form = field.inline_form_screen || modals.find(screen => screen.type === 'form');
   const record = form && form.active_record;
@@ -290,7 +290,7 @@ export function flush_open_form(field: One2ManyField) {
   take_open_form(field, record);
 }
 
-export function take_open_form(field: One2ManyField, record: DataRecord) {
+export function take_open_form(field: One2ManyField, record: Record) {
   const row = edited_row(field);
   const before = field.unconfirmed ?? {
     values: row && { ...row._values },
@@ -302,12 +302,12 @@ export function take_open_form(field: One2ManyField, record: DataRecord) {
 }
 
 export interface Unconfirmed {
-  form_record: DataRecord;
-  row: DataRecord;
+  form_record: Record;
+  row: Record;
   /** False for a row that the form has added. */
   values: RecordValues | false;
-  row_changes: DataRecord['_changed'];
-  unanswered: DataRecord['work']['unanswered'];
+  row_changes: Record['_changed'];
+  unanswered: Record['work']['unanswered'];
   list_changed: boolean;
 }
 
@@ -354,7 +354,7 @@ function take_back(field: One2ManyField) {
   });
 }
 
-export function note_deleted(field: One2ManyField, from: Screen, rows: readonly DataRecord[]): boolean {
+export function note_deleted(field: One2ManyField, from: Screen, rows: readonly Record[]): boolean {
   const list = field.list_screen;
   const is_form = !!list && from !== list;
   const row = edited_row(field);
@@ -377,7 +377,7 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
 }
 
 /** Stored rows have gone at once: that alone leaves nothing to save, or to be asked about. */
-function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly DataRecord[]) {
+function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly Record[]) {
   if (data_origin === 'none') return data.setChanged(true);
   const holder = field.current_record;
   const stored = holder && holder.get_value(field.name);
@@ -402,13 +402,13 @@ export function return_to_list(field: One2ManyField) {
 export function open_member_inline(
   field: One2ManyField,
   view_id: ViewId,
-  rows: readonly DataRecord[],
+  rows: readonly Record[],
 ): Screen | boolean {
   const group = field.list_screen?.view_group_info;
   if (!group) return false;
   const member = field.list_screen!._member(view_id);
   if (member?.type !== 'form') {
-    if (!sameId(view_id, group.primary_view)) return false;
+    if (!same_id(view_id, group.primary_view)) return false;
     field.return_to_list();
     return true;
   }

@@ -2,12 +2,12 @@ import { _isComputingDerivation, action, computed, observableRef } from 'mobx';
 import { environment } from '../../expr/environment';
 import { last_moment } from '../../records/record/edits';
 import type { Question } from '../../records/record/on-change';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { is_table, run_script } from '../field/change';
 import type { ChangeScript, Field } from '../field/field';
 import { Many2OneField } from '../many2one';
@@ -38,19 +38,19 @@ export class One2ManyField extends Many2OneField {
   @observableRef accessor list_screen: Screen | undefined = undefined;
   /** What the form of a row asks beyond the columns of the list. */
   row_fields: readonly Field[] = [];
-  current_record: DataRecord | false = false;
+  current_record: Record | false = false;
   /** The row that the open member form edits; none while it edits a new one. */
-  @observableRef accessor list_active_record: DataRecord | false = false;
+  @observableRef accessor list_active_record: Record | false = false;
   /** The member form that stands in the place of the list. */
   @observableRef accessor inline_form_screen: Screen | false = false;
   _flip_session: MemberFlipSession | undefined;
   form_opened_at = 0;
   /** Tells the row that is to be shown from those that were asked for before. */
-  readonly row_reads = latestOnly();
+  readonly row_reads = latest_only();
   /** What the list held before it took over a form that is still open. */
   unconfirmed: members.Unconfirmed | undefined;
   /** How far the edits of a member form have been written into the list. */
-  readonly flushed = new WeakMap<DataRecord, number>();
+  readonly flushed = new WeakMap<Record, number>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
@@ -112,9 +112,9 @@ export class One2ManyField extends Many2OneField {
   // The list
 
   initialize(
-    record: DataRecord,
+    record: Record,
     force = false,
-    callback?: (record: DataRecord, screen: Screen) => unknown,
+    callback?: (record: Record, screen: Screen) => unknown,
     always_callback = false,
   ): Screen | false | undefined {
     return list.initialize(this, record, { force, callback, always_callback });
@@ -122,23 +122,23 @@ export class One2ManyField extends Many2OneField {
   release() {
     list.release(this);
   }
-  async reload(record: DataRecord): Promise<void> {
+  async reload(record: Record): Promise<void> {
     await list.reload(this, record);
   }
   presentation_type_for(view: ViewDefinition): string | false {
     return list.presentation_type_for(this, view);
   }
-  get_domain(record: DataRecord | false = this.current_record): FieldDomain {
+  get_domain(record: Record | false = this.current_record): FieldDomain {
     return list.get_domain(this, record);
   }
   /** Whether the list shows this record's rows. */
-  is_bound_to(record: DataRecord | false | undefined): boolean {
+  is_bound_to(record: Record | false | undefined): boolean {
     return !!record && is_same_record(this.current_record, record);
   }
-  private shows(record: DataRecord): boolean {
+  private shows(record: Record): boolean {
     return this.initialized && this.parent?.active_record === record;
   }
-  override get_state_attrs(record: DataRecord, depth = 0): FieldState {
+  override get_state_attrs(record: Record, depth = 0): FieldState {
     const flags = super.get_state_attrs(record, depth);
     if (this.is_bound_to(record)) {
       for (const screen of this.open_screens) {
@@ -156,13 +156,13 @@ export class One2ManyField extends Many2OneField {
 
   // Rows
 
-  getRecords(): readonly DataRecord[] {
+  getRecords(): readonly Record[] {
     return this.list_screen?.data.records ?? [];
   }
   clearRecords() {
     this.list_screen?.data.clearRecords();
   }
-  override get_value(record?: DataRecord): RecordValues[] {
+  override get_value(record?: Record): RecordValues[] {
     if (record && !this.is_bound_to(record)) {
       const rows = record.get_value(this.name);
       return Array.isArray(rows) ? rows : [];
@@ -170,7 +170,7 @@ export class One2ManyField extends Many2OneField {
     return this.getRecords().map(row => row.get_all_values());
   }
   /** Rows for a record that the list doesn't show wait in its values; bare ids name rows that the server has. */
-  @action override set_value(given: unknown, record?: DataRecord): unknown {
+  @action override set_value(given: unknown, record?: Record): unknown {
     const is_shown = this.initialized && (!record || this.is_bound_to(record));
     const rows = list.local_rows(given);
     const names_stored = Array.isArray(given) && rows.length < given.length;
@@ -184,7 +184,7 @@ export class One2ManyField extends Many2OneField {
   @action take_rows(rows: readonly RecordValues[], question: Question = {}) {
     list.take_rows(this, rows, question);
   }
-  override has_value(record?: DataRecord): boolean {
+  override has_value(record?: Record): boolean {
     if (record && !(this.initialized && this.is_bound_to(record))) {
       const rows = record.get_value(this.name);
       return Array.isArray(rows) && rows.length > 0;
@@ -194,27 +194,27 @@ export class One2ManyField extends Many2OneField {
     if (_isComputingDerivation()) return rows.length > 0;
     return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
   }
-  override must_be_filled_in(record: DataRecord): boolean {
+  override must_be_filled_in(record: Record): boolean {
     return this.allows_new_rows && super.must_be_filled_in(record);
   }
-  override get_string_value(record: DataRecord): string {
+  override get_string_value(record: Record): string {
     const { length } = this.get_value(record);
     return length ? String(length) : '';
   }
-  @action addRecord({ values, index }: { values: RecordValues; index?: number }): DataRecord {
+  @action addRecord({ values, index }: { values: RecordValues; index?: number }): Record {
     return list.add_row(this, values, index);
   }
   @action addRecords(rows: RecordValues[]) {
     this.list_screen?.data.note_ids(rows);
     for (const values of rows) this.addRecord({ values });
   }
-  async deleteRecords(rows: readonly DataRecord[], confirmed = false): Promise<unknown> {
+  async deleteRecords(rows: readonly Record[], confirmed = false): Promise<unknown> {
     const remove = this.list_screen?.delete_action;
     if (!remove) return undefined;
     return remove.execute(rows, false, confirmed);
   }
   /** Rows were deleted, in the list or in the form of one of them: then the form closes, and the answer is true. */
-  note_deleted(from: Screen, rows: readonly DataRecord[]): boolean {
+  note_deleted(from: Screen, rows: readonly Record[]): boolean {
     return members.note_deleted(this, from, rows);
   }
   override async extend_value(): Promise<void> {
@@ -228,11 +228,11 @@ export class One2ManyField extends Many2OneField {
 
   // Member forms
 
-  openMemberForm(row?: DataRecord): Screen | boolean {
+  openMemberForm(row?: Record): Screen | boolean {
     return members.open_member_form(this, row);
   }
   openFormView(
-    row?: DataRecord,
+    row?: Record,
     on_confirm?: (form_id: ViewId) => unknown,
     owner?: Screen | false,
     actions_map: ActionsMap = {},
@@ -244,24 +244,20 @@ export class One2ManyField extends Many2OneField {
   _resolve_form_view(is_new: boolean): ViewDefinition | undefined {
     return members.resolve_form_view(this, is_new);
   }
-  confirmForm(
-    rows: readonly DataRecord[],
-    form_id: ViewId,
-    on_confirm?: (form_id: ViewId) => unknown,
-  ): boolean {
+  confirmForm(rows: readonly Record[], form_id: ViewId, on_confirm?: (form_id: ViewId) => unknown): boolean {
     return members.confirm_form(this, rows, form_id, on_confirm);
   }
-  _stash_to_list_record(form_record: DataRecord): DataRecord {
+  _stash_to_list_record(form_record: Record): Record {
     return members.stash(this, form_record);
   }
-  open_member_inline(view_id: ViewId, rows: readonly DataRecord[]): Screen | boolean {
+  open_member_inline(view_id: ViewId, rows: readonly Record[]): Screen | boolean {
     return members.open_member_inline(this, view_id, rows);
   }
   @action return_to_list() {
     members.return_to_list(this);
   }
   /** The same for a form that is about to be worked with, though nobody has typed into it. */
-  take_open_form(record: DataRecord) {
+  take_open_form(record: Record) {
     members.take_open_form(this, record);
   }
   get has_open_edits(): boolean {
@@ -271,7 +267,7 @@ export class One2ManyField extends Many2OneField {
   flush_open_form() {
     members.flush_open_form(this);
   }
-  @action _load_record_into_form(form: Screen, row: DataRecord, rest?: RecordValues) {
+  @action _load_record_into_form(form: Screen, row: Record, rest?: RecordValues) {
     members.load_into_form(this, form, row, rest);
   }
 
@@ -292,7 +288,7 @@ export class One2ManyField extends Many2OneField {
     const { list_screen } = this;
     if (is_table(list_screen)) await list_screen.copy_to_clipboard();
   }
-  override get_key_fields_values(record: DataRecord): string {
+  override get_key_fields_values(record: Record): string {
     return JSON.stringify(super.get_key_fields_values(record));
   }
 
@@ -313,7 +309,7 @@ export class One2ManyField extends Many2OneField {
   }
   open_member_fullscreen(
     view_id: ViewId,
-    rows: readonly DataRecord[],
+    rows: readonly Record[],
     current: Screen,
     link: full_screen.ParentLink,
   ): Promise<boolean> {

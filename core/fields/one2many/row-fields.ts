@@ -1,7 +1,7 @@
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import { name_record, shown_record } from '../../records/record/replacing';
 import { names_to_save, shown_lists } from '../../records/record/values';
 import type { RecordGroup } from '../../records/record-group';
@@ -30,7 +30,7 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
 }
 
 /** Reads what the list has no column for before it shows a stored row in its form. */
-export async function show_row(field: One2ManyField, form: Screen, row: DataRecord) {
+export async function show_row(field: One2ManyField, form: Screen, row: Record) {
   const is_latest = field.row_reads();
   const holds_all = !field.row_fields.length || !saved_somewhere(row.id) || form.data_origin === 'none';
   if (holds_all) return field._load_record_into_form(form, row);
@@ -46,7 +46,7 @@ export async function show_row(field: One2ManyField, form: Screen, row: DataReco
 }
 
 /** The values of a row for its form. Of `rest`, which the server has just told, what was typed since is newer. */
-export function values_in_form(field: One2ManyField, row: DataRecord, rest: RecordValues = {}): RecordValues {
+export function values_in_form(field: One2ManyField, row: Record, rest: RecordValues = {}): RecordValues {
   const names = new Set(field.row_fields.map(({ name }) => name));
   for (const name of names_to_save(row)) names.delete(name);
   const read = Object.entries(rest).filter(([name]) => names.has(field_of(name)));
@@ -62,19 +62,19 @@ export function values_in_form(field: One2ManyField, row: DataRecord, rest: Reco
 /** How often a list in the form of a row had changed when the row took its rows over. */
 const handed = new WeakMap<RecordGroup, number>();
 
-const lists_in = (form_record: DataRecord) =>
+const lists_in = (form_record: Record) =>
   shown_lists(form_record).flatMap(({ name, list_screen }) =>
     list_screen ? { name, list: list_screen.data } : [],
   );
 
 /** Names of the lists in a form that have changed since its row took them over. */
-export function lists_to_hand(form_record: DataRecord): string[] {
+export function lists_to_hand(form_record: Record): string[] {
   const changed = form_record.get_changed_childs_records();
   return lists_in(form_record).flatMap(({ name, list }) =>
     Object.hasOwn(changed, name) && handed.get(list) !== list.changes ? name : [],
   );
 }
-export function note_handed(form_record: DataRecord) {
+export function note_handed(form_record: Record) {
   for (const { list } of lists_in(form_record)) handed.set(list, list.changes);
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../../expr/environment';
+import { declare_environment } from '../../expr/environment';
 import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -13,7 +13,7 @@ import {
   with_server,
 } from '../../screens/testing';
 import { remove_screen } from '../../session/screen-group';
-import { signedIn } from '../../session/testing';
+import { signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
 import {
   a_draft,
@@ -529,7 +529,7 @@ describe('the steps around a run', () => {
         "return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));",
       ],
     ])('has ended when the person has signed out, also if it %s', async (_case, script) => {
-      const person = await signedIn(server.url);
+      const person = await signed_in(server.url);
       const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
       theirs.actions = [...theirs.actions, new Action(look, theirs)];
       const custom_frontend_function = `return (async () => { ${script} })()`;
@@ -543,7 +543,7 @@ describe('the steps around a run', () => {
     });
 
     test('does not begin when the person has signed out while scripts were being loaded', async () => {
-      const person = await signedIn(server.url);
+      const person = await signed_in(server.url);
       const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
       const scripts = { validation_function: question(yes), custom_frontend_function: question(yes) };
       for (const [name, text] of Object.entries(scripts)) {
@@ -875,14 +875,14 @@ test.each([
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const tab = { opener: {}, location: { href: '' }, close: vi.fn() };
   vi.stubGlobal('window', { open: () => tab });
-  declareEnvironment('web');
+  declare_environment('web');
   try {
     vi.spyOn(connection, 'dispatch').mockResolvedValue({ url });
     const link = new Action({ id: 905, name: 'outside', type: 'sao_link' }, list);
     expect(await link.execute([])).toBe(opens && url);
     expect([tab.location.href, tab.close.mock.calls.length]).toEqual(opens ? [url, 0] : ['', 1]);
   } finally {
-    declareEnvironment('native');
+    declare_environment('native');
     vi.unstubAllGlobals();
   }
 });
@@ -913,7 +913,7 @@ test('a browser without a handler saves the file itself; a report may ask for no
   const link: Json = { click: vi.fn(), remove() {} };
   vi.stubGlobal('document', { createElement: () => link, body: { appendChild() {} } });
   vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:content');
-  declareEnvironment('web');
+  declare_environment('web');
   const asked = vi
     .spyOn(connection, 'dispatch')
     .mockResolvedValue({ data: new Blob(['pdf']), filename: 'a.pdf' });
@@ -923,7 +923,7 @@ test('a browser without a handler saves the file itself; a report may ask for no
     expect(asked.mock.calls.at(-1)?.[2]).toMatchObject({ data: {} });
     expect([link.href, link.download, link.click.mock.calls.length]).toEqual(['blob:content', 'a.pdf', 1]);
   } finally {
-    declareEnvironment('native');
+    declare_environment('native');
     vi.unstubAllGlobals();
   }
 });
@@ -1001,7 +1001,7 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
 test.each(['ana@example.com', 'rita@example.com'])(
   'in a list of several models each record keeps its own row, though ids repeat: %s',
   async email => {
-    const theirs = await signedIn(server.url, email);
+    const theirs = await signed_in(server.url, email);
     const list = await open_view<SpreadsheetScreen>(theirs, 43);
     await list.do_search({ limit: 500 } as Json);
     const key = (row: Json) => [row.get_value('model'), row.get_value('real_id')];

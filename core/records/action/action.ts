@@ -4,7 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Style } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, ViewDefinition, ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
 import { map_new_records, replace_record } from '../record/replacing';
@@ -174,7 +174,7 @@ export class Action {
     if (!style.trim()) return {};
     try {
       const read: unknown = JSON.parse(style);
-      return isRecord(read) && read;
+      return is_object(read) && read;
     } catch {
       const message = `The style of the dialog of action "${this.name}" can't be read`;
       this.screen.notifications.addSnack({ message, level: 'warning' });

@@ -1,6 +1,6 @@
 import { escape_text } from '../../expr/common/html-scanner';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, is_lost, tell_failure, tell_refusal, Unsent } from '../../session/failures';
 import { at_once, few_at_once } from '../../session/few-at-once';
@@ -89,7 +89,7 @@ async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boole
 
 /** Nothing when it was done, else why it wasn't. */
 const is_deletion: Shape<{ result: string | null }> = (answer): answer is { result: string | null } =>
-  isRecord(answer) &&
+  is_object(answer) &&
   !answer.error &&
   (answer.result === null || (is_text(answer.result) && !!answer.result));
 

@@ -4,7 +4,7 @@ import { called_by, is_awaited_by, type ScriptRun, script_run } from '../../expr
 import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback } from '../../screens/types';
-import { isRecord, succeeded, Unreachable } from '../../session/answers';
+import { is_object, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
@@ -291,12 +291,12 @@ async function run_action(
   }
   if (is_session_over(screen)) return false;
   if (!succeeded(result)) return result ? false : result;
-  if (isRecord(result) && result.next_action) return result;
+  if (is_object(result) && result.next_action) return result;
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action);
   // With the records as they were sent: edits that were saved or typed during the request are newer than its answer.
   const answer = await steps.run_post_action(action, result, values => {
-    const rows = isRecord(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
+    const rows = is_object(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
     return latest_records(map_new_records(screen, latest, rows));
   });
   if (action.show_success_message) action.showSuccessMessage();

@@ -3,7 +3,7 @@ import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { long_patience } from '../../session/connection/patience';
 import { Failure, plain_answer } from '../../session/failures';
 import { ask, is_download } from '../../session/reading';
@@ -102,7 +102,7 @@ export async function print_report(
   if (action.send_to_queue) {
     const answer = await with_progress(screen, message, run_on_server(screen, 'report', 'GET', path, args));
     if (return_data) return plain_answer(answer);
-    if (isRecord(answer) && answer.queued) {
+    if (is_object(answer) && answer.queued) {
       const told = String(answer.message || 'Reporte enviado a la cola de impresión');
       screen.notifications.addSnack({ message: told });
     }

@@ -1,11 +1,11 @@
 import { domain_to_object } from '../../expr/common/domains';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import { browseObject, evalExpr, filled_text } from '../../expr/templates';
 import type { Clause, Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, SearchState, ViewId } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { note_left_list } from '../../session/navigation-session';
 import { is_id } from '../../session/reading';
 import { go_to_route } from '../../session/screen-names';
@@ -56,7 +56,7 @@ function key_clauses(action: Action, records: readonly Record[]): Clause[] {
 function link_state(action: Action, records: readonly Record[], extra: Domain): SearchState {
   const current = action.include_current_search ? action.screen.current_search : [];
   return {
-    current_search: andDomains(current, extra),
+    current_search: and_domains(current, extra),
     action_params: key_clauses(action, records),
     action_id: action.id,
     _action_id: { value: action.id },
@@ -87,7 +87,7 @@ const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
 
 /** A link in a dialog may lead to the very route below: the user would not see it change behind the dialog. */
 const is_covered = (screen: Screen, route: ViewId) =>
-  sameId(route, screen.root_screen.id) && is_in_dialog(screen);
+  same_id(route, screen.root_screen.id) && is_in_dialog(screen);
 
 export async function open_link(
   action: Action,
@@ -139,7 +139,7 @@ export async function open_link(
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
   note_left_list(screen, stays);
   const group = screen.view_group_info;
-  const member = group && group.linked_navigation && group.members?.find(({ id }) => sameId(id, screen.id));
+  const member = group && group.linked_navigation && group.members?.find(({ id }) => same_id(id, screen.id));
   // The place of a tile or of an embedded list is that of the view around it.
   if (!group || !member || screen.is_childed) return;
   if (!isSingleRecordView(member)) {
@@ -149,7 +149,7 @@ export function maybe_update_navigation_session(screen: Screen, target: ViewId, 
   }
   if (stays) return;
   const session = screen.connection.getNavigationSession(group.id);
-  if (session && sameId(session.origin_view_id, target) && !sameId(target, screen.id))
+  if (session && same_id(session.origin_view_id, target) && !same_id(target, screen.id))
     session.arm_restore(target);
 }
 
@@ -167,7 +167,7 @@ export async function open_external_link(
     action_id: action.id,
     action_params: external_clauses(action, records),
     selected_ids: records.map(({ id }) => id),
-    current_search: andDomains(action.sao_include_current_search && screen.current_search, extra),
+    current_search: and_domains(action.sao_include_current_search && screen.current_search, extra),
   });
 }
 

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { refusalOf } from '../../session/answers';
+import { refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { work_patience } from '../../session/connection/patience';
 import {
@@ -43,7 +43,7 @@ const if_lost = {
 
 /** Whatever a server method answers, as long as it is no refusal. An empty answer doesn't say what was done. */
 const is_outcome: Shape<unknown> = (answer): answer is unknown =>
-  answer !== undefined && answer !== null && !refusalOf(answer);
+  answer !== undefined && answer !== null && !refusal_of(answer);
 
 /** Has the server do something that is more than a save. The user has been told of a failure. */
 export async function run_on_server(

@@ -1,5 +1,5 @@
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, plain_answer } from '../../session/failures';
 import type { WriteMethod } from '../../session/writing';
@@ -91,7 +91,7 @@ export async function class_method(
     in_background(screen.do_search());
     return records;
   }
-  if (isRecord(result) && result.next_action) return result;
+  if (is_object(result) && result.next_action) return result;
   const replaced = map_new_records(screen, records, result);
   // Else the follow-up reloads them.
   reload_around(screen, { childs: !action.return_action });

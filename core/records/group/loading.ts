@@ -5,7 +5,7 @@ import { Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, tell_failure, tell_refusal } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { changes_since, has_changes, next_moment } from '../record/edits';
@@ -81,7 +81,7 @@ export class Loads {
   private running = 0;
   /** What was asked for before it belongs to former rows. */
   latest?: FullLoad;
-  readonly counts = latestOnly();
+  readonly counts = latest_only();
   /** When the load began that has given up what was typed before it. */
   asked_at = 0;
   /** The search that the rows answer; false when they answer the next one as well. */

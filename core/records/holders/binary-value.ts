@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { type FileContent, readFile } from '../../expr/common/files';
 import type { BinaryField } from '../../fields/binary';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { Missing } from '../../session/connection/recovery';
 import { translated } from '../../session/translated';
 import type { Record } from '../record/record';
@@ -57,7 +57,7 @@ export class BinaryValue extends watched_members {
 
   /** From what the server has sent, or from the plain form in which a row went through another form. */
   static of(field: BinaryField, record: Record, stored: unknown): BinaryValue {
-    if (!isRecord(stored) || !('data_changed' in stored))
+    if (!is_object(stored) || !('data_changed' in stored))
       return new BinaryValue(field, record, stored, stored);
     const holder = new BinaryValue(field, record);
     const { id, data } = stored;

@@ -2,7 +2,7 @@ import { read_json } from '../../expr/common/json';
 import { made_once } from '../../expr/common/made-once';
 import { browseObject, evalCondition } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { list_of } from '../../session/reading';
 import { field_index } from '../record/field-index';
 import type { Record } from '../record/record';
@@ -12,7 +12,7 @@ import { condition_value } from './binary-value';
 type Condition = [left: unknown, operator: string, right: unknown];
 type States = { [state: string]: Condition[] };
 const are_states = (read: unknown): read is States =>
-  isRecord(read) && Object.values(read).every(list_of(Array.isArray));
+  is_object(read) && Object.values(read).every(list_of(Array.isArray));
 
 interface Rules {
   /** Undefined when the text can't be read, which is reported where the rules are evaluated. */

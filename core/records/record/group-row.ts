@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
@@ -30,7 +30,7 @@ export function get_domain(record: Record): Domain {
   const own = record.groupby_childs_domain;
   if (!own) return [];
   const parent = group_above(record);
-  return parent?.groupby_childs_domain ? andDomains(own, parent.get_group_by_domain()) : own;
+  return parent?.groupby_childs_domain ? and_domains(own, parent.get_group_by_domain()) : own;
 }
 
 /** The row of the group that this row stands in. */
@@ -51,7 +51,7 @@ async function insert_childs(record: Record, options: GroupingOptions, is_wanted
   if (!group) return;
   const domain = options.domain ?? record.get_group_by_domain();
   if (!domain.length) return;
-  const search = options.domain ? domain : andDomains(record.screen.current_search, domain);
+  const search = options.domain ? domain : and_domains(record.screen.current_search, domain);
   const request: LoadOptions = {
     search,
     current_grouping: options.current_grouping ?? record.grouped_by,

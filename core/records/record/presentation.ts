@@ -4,7 +4,7 @@ import { Decoder } from '../../expr/pyson/json';
 import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
 import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
@@ -30,14 +30,14 @@ export function read_styles(record: Record, former: Style): RowStyles {
   // A path that is missing from the row comes back as its own text.
   if (text && text !== record_style) {
     const style = read_json(text);
-    base = isRecord(style) ? style : {};
+    base = is_object(style) ? style : {};
   }
   return { base, fields: { ...base._fields, ...values._styles } };
 }
 
 export function get_style(record: Record, field_name: string): Style {
   const computed = own(record.conditional_styles, field_name)?.get_value();
-  const conditional = isRecord(computed) && !(computed instanceof Promise) ? computed : {};
+  const conditional = is_object(computed) && !(computed instanceof Promise) ? computed : {};
   return { ...record.base_style, ...own(record.fields_style, field_name), ...conditional };
 }
 
@@ -128,7 +128,7 @@ export function get_extended_attributes(record: Record, key: string): { [name: s
   const text = record.get_value(key);
   if (!text) return {};
   const attributes: unknown = typeof text === 'string' ? JSON.parse(text) : text;
-  return isRecord(attributes) ? attributes : {};
+  return is_object(attributes) ? attributes : {};
 }
 
 export function mobile_record_title(record: Record): string {

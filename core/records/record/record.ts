@@ -4,7 +4,7 @@ import type { ResourceCounts } from '../../fields/attachments';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import type { BinaryValue } from '../holders/binary-value';
@@ -309,7 +309,7 @@ export class Record extends RecordData {
   }
   get_workflow_state_style(): Style {
     const state = this.get_value('state_.');
-    return isRecord(state) && state.color ? { color: String(state.color) } : {};
+    return is_object(state) && state.color ? { color: String(state.color) } : {};
   }
   set_resources_count(count: ResourceCounts) {
     this.resources_count = count;

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
@@ -138,7 +138,7 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
   if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
   const is_own = ([name, value]: [string, unknown]) =>
     identity.has(name) ||
-    (!Object.hasOwn(values, field_of(name)) && !(isRecord(value) && 'get_value' in value));
+    (!Object.hasOwn(values, field_of(name)) && !(is_object(value) && 'get_value' in value));
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
 
@@ -173,17 +173,17 @@ function by_server_id<Item>(items: readonly (readonly [unknown, Item])[]): Map<s
 /** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
 export function map_new_records(screen: Screen, records: readonly Record[], answers: unknown): Record[] {
   if (!Array.isArray(answers)) return [...records];
-  const rows = by_server_id(answers.filter(isRecord).flatMap(answer => Object.entries(answer).slice(0, 1)));
+  const rows = by_server_id(answers.filter(is_object).flatMap(answer => Object.entries(answer).slice(0, 1)));
   const given = new Map<Record, RecordValues>();
   for (const [id, same] of by_server_id(records.map(record => [server_id(screen, record), record]))) {
     const found = rows.get(id) ?? [];
     same.forEach((record, place) => {
       // The first answer for a record holds. Several with one id are of several models.
-      const named = (row: unknown) => isRecord(row) && row.model === record.get_value('model');
+      const named = (row: unknown) => is_object(row) && row.model === record.get_value('model');
       const own_place = found.length === same.length ? found[place] : undefined;
       const values = same.length > 1 ? (found.find(named) ?? own_place) : found[0];
       // An empty row says nothing: the form would show it.
-      if (isRecord(values) && Object.keys(values).length) given.set(record, values);
+      if (is_object(values) && Object.keys(values).length) given.set(record, values);
     });
   }
   const replaced = runInAction(() => replace_all(screen, given));
@@ -193,10 +193,10 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
 /** The same for one object of record ids and values. Answers those that it has replaced. */
 export function replace_named(screen: Screen, records: readonly Record[], answer: unknown): Record[] {
   const by_id = new Map(records.map(record => [String(record.id), record]));
-  const given = Object.entries(isRecord(answer) ? answer : {}).flatMap(
+  const given = Object.entries(is_object(answer) ? answer : {}).flatMap(
     ([id, values]): [Record, RecordValues][] => {
       const record = by_id.get(id);
-      return record && isRecord(values) ? [[record, values]] : [];
+      return record && is_object(values) ? [[record, values]] : [];
     },
   );
   return runInAction(() => [...replace_all(screen, new Map(given)).values()]);

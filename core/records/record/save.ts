@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { work_patience } from '../../session/connection/patience';
 import { Failure, is_lost, type Refusal, tell_failure, Unsent } from '../../session/failures';
@@ -152,11 +152,11 @@ async function post(
     work.lost = undefined;
     // An action is to run on it as it is: a list of thousands would be drawn anew for each.
     const is_unchanged = !!sent && Object.keys(sent).every(name => name === 'id');
-    if (is_unchanged && !screen.single_record && isRecord(row) && row.id === record.id) {
+    if (is_unchanged && !screen.single_record && is_object(row) && row.id === record.id) {
       take_row(record, { ...record._values, ...row }, true);
       return { answer, record };
     }
-    lists_saved(lists, isRecord(row) ? row : undefined);
+    lists_saved(lists, is_object(row) ? row : undefined);
     const [saved = record] = map_new_records(given_action?.screen ?? screen, [record], [answer]);
     if (saved === record) note_saved(record);
     if (!saved_somewhere(record.id)) note_created(saved);
@@ -224,9 +224,9 @@ const is_row = object_with<object>({});
  * even tell the id.
  */
 const is_saved: Shape<object> = (answer): answer is object => {
-  const rows = isRecord(answer) && !answer.error ? Object.entries(answer) : [];
+  const rows = is_object(answer) && !answer.error ? Object.entries(answer) : [];
   const tells = ([id, row]: [string, unknown]) =>
-    isRecord(row) && (known_to_server(id) || Object.keys(row).length > 0);
+    is_object(row) && (known_to_server(id) || Object.keys(row).length > 0);
   return rows.length > 0 && rows.every(tells);
 };
 
@@ -296,7 +296,7 @@ export function take_errors(record: Record, errors: ErrorMap) {
 
 function parsed(text: unknown): { [key: string]: unknown } {
   const value = read_json(text);
-  return isRecord(value) ? value : {};
+  return is_object(value) ? value : {};
 }
 
 export function set_record_status(record: Record) {

@@ -2,7 +2,7 @@ import { script_run } from '../../expr/scripts/caller';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
@@ -60,7 +60,7 @@ function forget_refusals(record: Record, names: string[]) {
 
 /** Of files and computed values: what is sent of them. */
 const plain = (value: unknown): unknown =>
-  isRecord(value) && typeof value.get_value === 'function' ? value.get_value() : value;
+  is_object(value) && typeof value.get_value === 'function' ? value.get_value() : value;
 
 /** A value that its field refuses is sent as null. */
 function plain_value(record: Record, name: string): unknown {
@@ -159,7 +159,7 @@ function proposed_rows(record: Record, given: RecordValues): [One2ManyField, Rec
     .flatMap((field): [One2ManyField, RecordValues[]][] => {
       const rows = own(given, field.name);
       const is_shown = field.initialized && field.is_bound_to(record);
-      return is_shown && Array.isArray(rows) && rows.every(isRecord) ? [[field, rows]] : [];
+      return is_shown && Array.isArray(rows) && rows.every(is_object) ? [[field, rows]] : [];
     });
 }
 

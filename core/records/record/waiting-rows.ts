@@ -1,4 +1,4 @@
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 
@@ -18,7 +18,7 @@ export const noted_changes = (values: RecordValues): string[] | undefined => cha
 export function rows_to_save(value: unknown): unknown {
   if (!Array.isArray(value)) return value;
   return value.map(row => {
-    const names = isRecord(row) && saved_somewhere(row.id) && changed.get(row);
+    const names = is_object(row) && saved_somewhere(row.id) && changed.get(row);
     if (!names) return row;
     return Object.fromEntries(['id', ...names].map(name => [name, rows_to_save(row[name])]));
   });

@@ -3,7 +3,7 @@ import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
@@ -39,10 +39,10 @@ export function build_workflow_definition(step: HumanInputStep): WorkflowDefinit
 
 /** The question to a person that an answer carries. */
 export function asked_step(answer: unknown): HumanInputStep | undefined {
-  const next = isRecord(answer) ? answer.next_action : undefined;
+  const next = is_object(answer) ? answer.next_action : undefined;
   return is_step(next) ? next : undefined;
 }
-const is_step = (step: unknown): step is HumanInputStep => isRecord(step) && step.type === 'open_form_modal';
+const is_step = (step: unknown): step is HumanInputStep => is_object(step) && step.type === 'open_form_modal';
 
 const is_view = description(object_with<ViewDefinition>({}));
 const is_next_action = object_with<{ type: string }>({ type: is_text });

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { Screen } from '../../screens/screen/screen';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 
@@ -20,7 +20,7 @@ export function add_waits(screen: Screen, waits: readonly WorkflowWait[]) {
   const keys = new Set<string>();
   for (const wait of waits) {
     const key = String(wait.record?.id ?? without_record);
-    const others = (lists[key] ?? []).filter(({ id }) => !sameId(id, wait.id));
+    const others = (lists[key] ?? []).filter(({ id }) => !same_id(id, wait.id));
     lists = with_list(lists, key, [...others, wait]);
     keys.add(key);
   }
@@ -41,7 +41,7 @@ export function set_record_waits(screen: Screen, record_id: RecordId, waits: Wor
 export function remove_wait(screen: Screen, wait_id: WorkflowWait['id']) {
   let lists = screen.workflow_waits;
   for (const [key, waits] of Object.entries(lists)) {
-    const others = waits.filter(({ id }) => !sameId(id, wait_id));
+    const others = waits.filter(({ id }) => !same_id(id, wait_id));
     if (others.length < waits.length) lists = with_list(lists, key, others);
   }
   screen.workflow_waits = lists;

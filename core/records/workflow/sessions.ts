@@ -1,7 +1,7 @@
 import type { AgentSessionRecord } from '../../agents/types';
 import { environment } from '../../expr/environment';
 import type { Screen } from '../../screens/screen/screen';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { Failure } from '../../session/failures';
 import { ask, object_with } from '../../session/reading';
 import { known_to_server } from '../record-ids';
@@ -28,7 +28,7 @@ export async function open_session(
   const is_bound_to = (record_id: RecordId) =>
     known_to_server(record_id) &&
     session?.bound_model === model &&
-    sameId(session.bound_record_id, record_id);
+    same_id(session.bound_record_id, record_id);
 
   const shown = screen.active_record;
   if (shown && is_bound_to(shown.id) && screen.available_agent) {
@@ -50,7 +50,7 @@ export function note_settled(screen: Screen, wait: WorkflowWait) {
   const agent = screen.knowledge_record_agent;
   const notice = agent?.workflow;
   if (!notice) return;
-  const is_same = sameId(notice.wait_id, wait.id) || sameId(notice.session_uuid, wait.session_uuid);
+  const is_same = same_id(notice.wait_id, wait.id) || same_id(notice.session_uuid, wait.session_uuid);
   if (!is_same) return;
   const { message = '', node = notice.node } = wait;
   const settled = { ...notice, state: 'settled' as const, failed: Boolean(wait.failed), message, node };

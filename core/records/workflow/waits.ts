@@ -1,6 +1,6 @@
 import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost } from '../../session/failures';
@@ -34,7 +34,7 @@ interface WaitWatch {
 
 /** Parts an answer from the background steps that it reports. */
 export function unwrap_waiting(answer: unknown): { body: unknown; waiting: WorkflowWait[] } {
-  if (!isRecord(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
+  if (!is_object(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
   const { waiting, ...others } = answer;
   return { body: others.next_action ? others : others.records, waiting };
 }

@@ -1,6 +1,6 @@
 import { observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import type { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
@@ -8,7 +8,7 @@ import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
 import { remove_screen, ScreenGroup } from '../../session/screen-group';
 import { session_services } from '../../session/services';
-import { signedIn, snackTexts } from '../../session/testing';
+import { signed_in, snack_texts } from '../../session/testing';
 import { NoteCaptureHandler } from '../../session/ui-handlers';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
@@ -20,14 +20,14 @@ let server: DevServer;
 let connection: Connection;
 const timer = globalThis.setTimeout;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   // Steps are asked after every five seconds: here they pass quickly.
   const quick = (work: () => void, time?: number) => timer(work, time === 5000 ? 30 : time);
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
 });
 const connections: Connection[] = [];
 async function sign_in() {
-  connections.push(await signedIn(server.url));
+  connections.push(await signed_in(server.url));
   return connections.at(-1)!;
 }
 beforeEach(async () => {
@@ -348,7 +348,7 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
     const [approve] = form.workflow ? form.workflow.buttons : [];
     await (approve!.custom_action as Json).execute([]);
     expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
-    expect(snackTexts(connection).length).toBeGreaterThan(0);
+    expect(snack_texts(connection).length).toBeGreaterThan(0);
     await until(() => shown(screen).get_value('comment') === 'Approved by a colleague');
     expect([form.processing, screen.processing, asked('/cancel')]).toEqual([false, false, 0]);
   },
@@ -376,7 +376,7 @@ test.each(['at once', 'with the next press'])(
       'confirmed',
       'confirmed',
     ]);
-    expect(snackTexts(connection).join()).not.toContain('answered already');
+    expect(snack_texts(connection).join()).not.toContain('answered already');
     expect([form.processing, screen.processing, asked('/cancel')]).toEqual([false, false, 0]);
   },
 );
@@ -410,7 +410,7 @@ test('an answer that is none leaves the form of a step open', async () => {
   const [approve] = form.workflow ? form.workflow.buttons : [];
   await (approve!.custom_action as Json).execute([]);
   expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
-  expect(snackTexts(connection).join()).toContain("Can't reach the server");
+  expect(snack_texts(connection).join()).toContain("Can't reach the server");
 });
 
 test('a failed step tells why, and what was typed meanwhile stays', async () => {
@@ -419,7 +419,7 @@ test('a failed step tells why, and what was typed meanwhile stays', async () => 
   await press(screen, 'confirm');
   shown(screen).set_value('comment', 'Typed while it ran');
   server.world.workflows.settle();
-  await until(() => snackTexts(connection).some(text => text.startsWith('Credit check failed: ')));
+  await until(() => snack_texts(connection).some(text => text.startsWith('Credit check failed: ')));
   // Also once the message has gone, until the next step.
   expect(failed_step(screen, id)).toMatch(/^Credit check failed: .+ above the credit limit/);
   expect([shown(screen).get_value('comment'), shown(screen)._changed]).toEqual([

@@ -4,7 +4,7 @@ import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { AgentSessionRecord, ChatAnchor, ChatScope } from '../../agents/types';
 import type { WorkflowWait } from '../../records/types';
 import { in_background } from '../../session/background';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
 import { ScreenWithBackgroundWork } from './background-work';
@@ -15,8 +15,8 @@ import * as panels from './panels';
 /** What a screen lends to conversations: rooms about its records, and agents beside them. */
 export abstract class ScreenWithConversations extends ScreenWithBackgroundWork {
   readonly chat_rooms = new Map<string, ChatRoomManager>();
-  readonly unread_loads = latestOnly();
-  readonly dossier_loads = latestOnly();
+  readonly unread_loads = latest_only();
+  readonly dossier_loads = latest_only();
   dossier_timer: ReturnType<typeof setTimeout> | undefined;
   record_agent_busy = false;
 

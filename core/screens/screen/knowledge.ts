@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { StandaloneAgentManager, StandaloneOptions } from '../../agents/standalone-manager';
 import type { AgentDefinition, AgentSessionRecord } from '../../agents/types';
 import type { WorkflowWait } from '../../records/types';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { ask, is_id, list_of, object_with, object_with_list, optional } from '../../session/reading';
@@ -226,7 +226,7 @@ async function load_dossier_flag(screen: Screen): Promise<void> {
   const args = { view_id, record_ids: JSON.stringify([record_id]) };
   const answer = await ask(screen.connection, '/dossier/exists', args, have_dossier);
   if (!is_latest() || answer instanceof Failure) return;
-  screen.set_dossier_flag({ record_id, exists: !!answer.ids?.some(id => sameId(id, record_id)) });
+  screen.set_dossier_flag({ record_id, exists: !!answer.ids?.some(id => same_id(id, record_id)) });
 }
 
 export function open_knowledge_deeplink(screen: Screen, state: SearchState): boolean {

@@ -10,7 +10,7 @@ import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues, StoredRow } from '../../records/types';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import type { DispatchOptions } from '../../session/connection/requests';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
@@ -139,7 +139,7 @@ export class Screen extends ScreenWithConversations {
     return this.fields.find(field => field.name === name);
   }
   get_field_by_id(id: number | string): Field | undefined {
-    return this.fields.find(field => sameId(field.id, id));
+    return this.fields.find(field => same_id(field.id, id));
   }
   get_field_by_original_name(name: string): Field | undefined {
     return this.fields.find(field => field.original_name === name);
@@ -148,7 +148,7 @@ export class Screen extends ScreenWithConversations {
     return this.get_field_by_name(name) || this.get_field_by_original_name(name);
   }
   get_action_by_id(id: number | string): Action | undefined {
-    return this.actions.find(({ id: other }) => sameId(other, id));
+    return this.actions.find(({ id: other }) => same_id(other, id));
   }
   needs_server_on_change(name: string): boolean {
     return this.on_change_trigger_fields.has(name.toLowerCase());

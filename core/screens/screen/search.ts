@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { field_of } from '../../expr/domain/join';
+import { searched_field } from '../../expr/domain/join';
 import type { Clause, Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
@@ -105,7 +105,7 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
 /** An address can't tell the id of a related record from its name. */
 function with_relations({ fields }: Screen, domain: Domain): Domain {
   const relations = new Set(fields.filter(({ type }) => type === 'many2one').map(({ name }) => name));
-  return domain.map(item => (relations.has(field_of(item) ?? '') ? with_ids(item as Clause) : item));
+  return domain.map(item => (relations.has(searched_field(item) ?? '') ? with_ids(item as Clause) : item));
 }
 
 export function take_over(screen: Screen, state: SearchState): void {

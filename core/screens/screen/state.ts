@@ -16,7 +16,7 @@ import type { WorkflowWait } from '../../records/types';
 import type { Workflow } from '../../records/workflow/transitions';
 import type { Cache } from '../../session/cache';
 import type { Connection } from '../../session/connection/connection';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import type { ScreenGroup } from '../../session/screen-group';
 import { make_editor } from '../editor';
 import type { Filters } from '../filters';
@@ -179,7 +179,7 @@ export abstract class ScreenState {
   /** What a dialog's contents belong to, shown above them. */
   fullscreen_context: { view_name?: string; rec_name?: string } | false = false;
   /** Tells the newest request for the field list from older ones. */
-  readonly field_loads = latestOnly();
+  readonly field_loads = latest_only();
   /** The latest reading of fields and first records. */
   running_setup?: Promise<void>;
   /** The latest search; a list's own operations resolve before it. */

@@ -7,7 +7,7 @@ import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { ask_person } from '../../session/questions';
 import { remove_screen } from '../../session/screen-group';
@@ -60,7 +60,7 @@ function link_action(screen: Screen, definition: Partial<ActionDefinition>): Act
 
 export function member(screen: Screen, view_id: ViewId): ViewGroupMember | null {
   const members = (screen.view_group_info && screen.view_group_info.members) || [];
-  return members.find(({ id }) => sameId(id, view_id)) || null;
+  return members.find(({ id }) => same_id(id, view_id)) || null;
 }
 
 /** A view that the group does not list counts as one of many records. */
@@ -80,7 +80,7 @@ export function as_modal(screen: Screen, opening: Action): Action {
 
 /** For a form the server's own link comes first: it may carry key fields and titles. */
 export function switch_action(screen: Screen, view_id: ViewId): Action | undefined {
-  const leads_there = ({ target_view }: Action) => sameId(target_view, view_id);
+  const leads_there = ({ target_view }: Action) => same_id(target_view, view_id);
   const own = is_single(member(screen, view_id))
     ? screen.actions.find(link => link.type === 'link' && !link.group_action && leads_there(link))
     : undefined;
@@ -106,7 +106,7 @@ export async function open_in_view(
 
   // Where the view doesn't list its group, the members that it opens are known all the same. So are those of the
   // group while the view's actions are on their way.
-  const is_known = !screen.view_group.length || screen.view_group.some(id => sameId(id, view_id));
+  const is_known = !screen.view_group.length || screen.view_group.some(id => same_id(id, view_id));
   const opening = screen.force_modal_navigation
     ? modal_action(screen, view_id)
     : (switch_action(screen, view_id) ?? (is_known ? group_link(screen, view_id) : undefined));
@@ -118,7 +118,7 @@ export async function open_in_view(
 /** What a record's menu offers. The view itself is no other view. */
 export function record_actions(screen: Screen): Action[] {
   return screen.all_menu_actions.filter(
-    ({ group_action, target_view }) => !group_action || !sameId(target_view, screen.id),
+    ({ group_action, target_view }) => !group_action || !same_id(target_view, screen.id),
   );
 }
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../../expr/environment';
+import { declare_environment } from '../../expr/environment';
 import { createQuery, createUrl, getFullPath, serializeQueryArgs } from './addresses';
 import type { Connection } from './connection';
 
@@ -48,10 +48,10 @@ test.each([
 });
 
 test('an absolute API address never gets the origin of the page', () => {
-  declareEnvironment('web');
+  declare_environment('web');
   vi.stubGlobal('location', { origin: 'https://page.example' });
   const at = (api_path: string) => getFullPath({ api_path } as Connection, '/x');
   expect(at('/app/v1')).toBe('https://page.example/app/v1/x');
   expect(at('https://api.example/app/v1')).toBe('https://api.example/app/v1/x');
-  declareEnvironment(undefined);
+  declare_environment(undefined);
 });

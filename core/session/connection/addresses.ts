@@ -1,6 +1,6 @@
 import { environment } from '../../expr/environment';
 import type { SearchState } from '../../screens/types';
-import { currentOrigin } from '../storage';
+import { current_origin } from '../storage';
 import type { RequestArgs } from '../types';
 import type { Connection } from './connection';
 
@@ -9,18 +9,18 @@ export function getPath(connection: Connection, path: string): string | false {
 }
 
 export function getBasePath(connection: Connection): string {
-  return environment() === 'web' ? (currentOrigin() ?? '') : connection.base_path;
+  return environment() === 'web' ? (current_origin() ?? '') : connection.base_path;
 }
 
 /** With the page's origin in a browser, unless the API's address names its server already. */
 export function getFullPath(connection: Connection, path: string): string | false {
   const address = getPath(connection, path);
   if (!address || environment() !== 'web' || /^https?:\/\//i.test(address)) return address;
-  return (currentOrigin() ?? '') + address;
+  return (current_origin() ?? '') + address;
 }
 
 /** The server reads None where JSON has null. Texts keep the letters, "nullable" and all. */
-function pythonText(value: object): string {
+function python_text(value: object): string {
   const json = JSON.stringify(value);
   return json.replace(/"(?:[^"\\]|\\.)*"|null/g, part => (part === 'null' ? 'None' : part));
 }
@@ -30,7 +30,7 @@ export function serializeQueryArgs(args: RequestArgs | null | undefined): { [nam
   for (const [name, value] of Object.entries(args ?? {})) {
     if (value === '' || value === undefined) continue;
     if (value === null || value === 'null') query[name] = 'None';
-    else query[name] = typeof value === 'object' ? pythonText(value) : String(value);
+    else query[name] = typeof value === 'object' ? python_text(value) : String(value);
   }
   return query;
 }
@@ -43,7 +43,7 @@ export function createQuery(args: RequestArgs): string {
 /** Only what would end or change the value; the rest stays readable in the address bar. */
 const encoded = (value: unknown) => String(value).replace(/[&#%+]/g, encodeURIComponent);
 
-function clauseText(operator: string, value: unknown): string {
+function clause_text(operator: string, value: unknown): string {
   if (value === '' || value === undefined) return '';
   return `${operator};${Array.isArray(value) ? `[${value.map(encoded).join(',')}]` : encoded(value)}`;
 }
@@ -56,12 +56,12 @@ export function createUrl(state: SearchState): string {
   for (const [key, value] of Object.entries(state)) {
     if (key === 'search') {
       for (const [field, operator, operand] of list(value)) {
-        url += `${field}=${clauseText(operator, operand)}&`;
+        url += `${field}=${clause_text(operator, operand)}&`;
       }
     } else if (key === 'action_params') {
       // One entry for each, as the reader of these addresses expects.
       for (const [field, operator, operand] of list(value)) {
-        url += `_ap=${field};${clauseText(operator, operand)}&`;
+        url += `_ap=${field};${clause_text(operator, operand)}&`;
       }
     } else if (key === 'order' || key === 'group_by') {
       if (list(value).length) url += `_${key}=${list(value).flat().join(',')}&`;

@@ -1,12 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
 import { SESSION_STORAGE_KEY } from '../storage';
-import { MemoryStore, newConnection, phoneConnection, signedIn, snackTexts } from '../testing';
+import { MemoryStore, new_connection, phone_connection, signed_in, snack_texts } from '../testing';
 
 let server: DevServer;
 beforeAll(async () => {
-  server = await startServer({ port: 0 });
+  server = await start_server({ port: 0 });
 });
 beforeEach(() => {
   server.world.reset();
@@ -21,13 +21,13 @@ const ana = { email: 'ana@example.com', password: 'demo' };
 
 test('sign in, restart, sign out', async () => {
   const store = new MemoryStore();
-  const connection = await signedIn(server.url, ana.email, store);
+  const connection = await signed_in(server.url, ana.email, store);
   expect(connection.status).toBe(true);
   expect(connection.routes.length).toBeGreaterThan(0);
   expect(asked('/user/context')).toBe(0);
   expect(JSON.parse(store.entries.get(key())!).context).toBeTruthy();
 
-  const restarted = await phoneConnection(server.url, store);
+  const restarted = await phone_connection(server.url, store);
   expect(restarted.status).toBe(true);
   await vi.waitFor(() => expect(restarted.routes.length).toBe(connection.routes.length));
   expect(asked('/user/context')).toBe(1);
@@ -45,7 +45,7 @@ test.each([
   ['a 401', () => server.world.faults.add({ path: '/auth/token', status: 401 }), 'demo'],
 ])('%s opens nothing and ends nothing', async (name, fault, password) => {
   const store = new MemoryStore();
-  const connection = await phoneConnection(server.url, store);
+  const connection = await phone_connection(server.url, store);
   const { cache } = connection;
   fault();
   expect(await connection.login({ ...ana, password })).toBe(false);
@@ -61,7 +61,7 @@ test.each([
 ])('%s on the device is no session', async (_case, entry) => {
   const store = new MemoryStore();
   if (entry) store.entries.set(key(), entry);
-  const connection = await phoneConnection(server.url, store);
+  const connection = await phone_connection(server.url, store);
   expect([connection.status, connection.user_context]).toEqual([false, false]);
   expect(asked('/user/context')).toBe(0);
 });
@@ -70,7 +70,7 @@ test('entries of a version without server scopes: details move, a session is dro
   const store = new MemoryStore();
   store.entries.set(SESSION_STORAGE_KEY, '{"token":"old"}');
   store.entries.set('details', '{"email":"ana"}');
-  const connection = await phoneConnection(server.url, store);
+  const connection = await phone_connection(server.url, store);
   expect(connection.status).toBe(false);
   expect(await connection.readScopedItem('details', true)).toBe('{"email":"ana"}');
   expect([...store.entries.keys()]).toEqual([`details::${server.url}`]);
@@ -83,7 +83,7 @@ test('a slow read of the device never overwrites a fresh sign-in', async () => {
   store.gate = new Promise<void>(done => {
     answer = done;
   });
-  const connection = newConnection(server.url, store);
+  const connection = new_connection(server.url, store);
   const starting = connection.start();
   const session = await connection.login(ana);
   answer();
@@ -96,28 +96,28 @@ test('a refused restore signs out, is not stored again and asks nothing more', a
   const store = new MemoryStore();
   store.entries.set(key(), '{"token":"refused","context":{}}');
   const write = vi.spyOn(store, 'setItem');
-  const connection = await phoneConnection(server.url, store);
+  const connection = await phone_connection(server.url, store);
   await vi.waitFor(() => expect(connection.status).toBe(false));
   expect(store.entries.size).toBe(0);
   expect(write).not.toHaveBeenCalled();
   expect(server.world.requests.map(request => request.path)).toEqual(['/user/context']);
-  await vi.waitFor(() => expect(snackTexts(connection)).toHaveLength(1));
+  await vi.waitFor(() => expect(snack_texts(connection)).toHaveLength(1));
 });
 
 test.each(['/user/context', '/user/menu'])(
   '%s fails while a session opens: it can be tried again',
   async path => {
     const store = new MemoryStore();
-    const { token } = await signedIn(server.url, ana.email, store);
+    const { token } = await signed_in(server.url, ana.email, store);
     vi.spyOn(console, 'warn').mockImplementation(() => undefined);
     for (const fault of [{ drop: true }, { status: 500 }, { status: 503 }, { body: [] }, { body: {} }]) {
       server.world.faults.add({ path, times: 2, ...fault });
-      const connection = await phoneConnection(server.url, store);
+      const connection = await phone_connection(server.url, store);
       await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
       expect([connection.status, connection.token]).toEqual([true, token]);
-      expect(await connection.retryOpening()).toBe(false);
+      expect(await connection.retry_opening()).toBe(false);
       expect(connection.opening_failed).toBe(true);
-      expect(await connection.retryOpening()).toBe(true);
+      expect(await connection.retry_opening()).toBe(true);
       expect(connection.routes.length).toBeGreaterThan(0);
       expect(connection.opening_failed).toBe(false);
     }
@@ -127,10 +127,10 @@ test.each(['/user/context', '/user/menu'])(
 
 test.each([503, 429])('a session opens by itself after answers with status %i', async status => {
   const store = new MemoryStore();
-  await signedIn(server.url, ana.email, store);
+  await signed_in(server.url, ana.email, store);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   server.world.faults.add({ path: '*', status });
-  const connection = await phoneConnection(server.url, store);
+  const connection = await phone_connection(server.url, store);
   await vi.waitFor(() => expect(connection.opening_failed).toBe(true));
   server.world.faults.clear();
   await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
@@ -140,8 +140,8 @@ test.each([503, 429])('a session opens by itself after answers with status %i', 
 test('a refused session leaves alone the one that another tab has stored since', async () => {
   const store = new MemoryStore();
   vi.stubGlobal('localStorage', { getItem: (name: string) => store.entries.get(name) ?? null });
-  const tab = await signedIn(server.url, ana.email, store);
-  const other = await signedIn(server.url, 'luis@example.com', store);
+  const tab = await signed_in(server.url, ana.email, store);
+  const other = await signed_in(server.url, 'luis@example.com', store);
   server.world.sign_out(1);
   await tab.dispatch('GET', '/notifications');
   await vi.waitFor(() => expect([tab.status, tab.token]).toEqual([true, other.token]));
@@ -151,7 +151,7 @@ test('a refused session leaves alone the one that another tab has stored since',
 });
 
 test('a device that stores nothing still opens the session', async () => {
-  const connection = await phoneConnection(server.url);
+  const connection = await phone_connection(server.url);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(connection, 'writeScopedItem').mockRejectedValue(new Error('QuotaExceededError'));
   await connection.login(ana);
@@ -160,7 +160,7 @@ test('a device that stores nothing still opens the session', async () => {
 });
 
 test('a manifest is completed once for many askers', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const { id } = connection.routes.find(route => route.__manifest)!;
   const definitions = await Promise.all([1, 2, 3].map(() => connection.ensureRouteDefinition(id)));
   expect(new Set(definitions).size).toBe(1);
@@ -176,7 +176,7 @@ test('a manifest is completed once for many askers', async () => {
 test.each([{ status: 404 }, { error: 'No' }, { body: { error: 'No', id: 1 } }])(
   'a definition answered with %o is not kept',
   async fault => {
-    const connection = await signedIn(server.url);
+    const connection = await signed_in(server.url);
     const { id } = connection.routes.find(route => route.__manifest)!;
     server.world.faults.add({ path: '/view/definition', times: 1, ...fault });
     expect(await connection.ensureRouteDefinition(id)).toBe(false);
@@ -186,7 +186,7 @@ test.each([{ status: 404 }, { error: 'No' }, { body: { error: 'No', id: 1 } }])(
 );
 
 test('answers that arrive after a sign-out change nothing', async () => {
-  const connection = await signedIn(server.url);
+  const connection = await signed_in(server.url);
   const { id } = connection.routes.find(route => route.__manifest)!;
   server.world.faults.add({ path: '*', delay: 50 });
   const late = [connection.ensureRouteDefinition(id), connection.loadRoutes()];
@@ -197,7 +197,7 @@ test('answers that arrive after a sign-out change nothing', async () => {
 });
 
 test('look-ups over routes', async () => {
-  const connection = await phoneConnection(server.url);
+  const connection = await phone_connection(server.url);
   connection.routes = [
     { id: 1, type: 'list', key: 'a', visible_menu: true, offline_master: true, model: 'm' },
     { id: 2, type: 'list', visible_menu: 1 as any, offline_available: true },

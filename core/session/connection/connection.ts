@@ -4,7 +4,7 @@ import type { EditorConfig } from '../../design/editor-config';
 import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { Cache } from '../cache';
 import type { IconManager } from '../icons';
-import { latestOnly } from '../latest';
+import { latest_only } from '../latest';
 import type { Locale } from '../locale';
 import type { Menu, MenuTreeEntry } from '../menu';
 import type { ViewNavigationSession } from '../navigation-session';
@@ -72,7 +72,7 @@ export class Connection {
   /** True while a session is open, false without one, unset while the stored one is being read. */
   @observable accessor status: boolean | undefined = false;
   @observable accessor token = '';
-  /** The session is open, but its user context or its routes could not be loaded: `retryOpening()`. */
+  /** The session is open, but its user context or its routes could not be loaded: `retry_opening()`. */
   @observable accessor opening_failed = false;
   /** The last sign-in never reached the server: nothing is known about its password. */
   sign_in_unheard = false;
@@ -95,7 +95,7 @@ export class Connection {
   @observable accessor offline_mode = false;
   readonly server_search = new network.ServerSearch(this);
   readonly recovery = new Recovery();
-  @observableRef accessor status_getter: () => Promise<boolean> = network.browserIsOnline;
+  @observableRef accessor status_getter: () => Promise<boolean> = network.browser_is_online;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;
   /** The host's handler of downloaded files, and its opener of absolute links. */
@@ -116,8 +116,8 @@ export class Connection {
   @observableRef accessor cache = new Cache<Promise<unknown>>();
 
   /** One number for each initialisation and each session opened: what an older one still awaits is void. */
-  readonly epochs = latestOnly();
-  readonly route_loads = latestOnly();
+  readonly epochs = latest_only();
+  readonly route_loads = latest_only();
 
   constructor(
     notifications: NotificationManager,
@@ -172,8 +172,8 @@ export class Connection {
     return session.setSession(this, record, restore);
   }
   /** After `opening_failed`: loads what is still missing. */
-  retryOpening(): Promise<boolean> {
-    return session.retryOpening(this);
+  retry_opening(): Promise<boolean> {
+    return session.retry_opening(this);
   }
   login(values: RequestArgs): Promise<SessionRecord | false> {
     return session.login(this, values);
@@ -290,7 +290,7 @@ export class Connection {
     blob = false,
     abortController?: AbortController | false | null,
   ): Promise<unknown> {
-    return (await requests.fetchGet(this, address, headers, { raw_response, blob, abortController })).result;
+    return (await requests.fetch_get(this, address, headers, { raw_response, blob, abortController })).result;
   }
   Post(
     args: RequestArgs | null | undefined,
@@ -350,10 +350,10 @@ export class Connection {
     return routes.loadRoutes(this, role);
   }
   getRouteById(id: ViewId | undefined): ViewDefinition | undefined {
-    return routes.findById(this.router.routes, id);
+    return routes.find_by_id(this.router.routes, id);
   }
   getRouteDefinitionById(id: ViewId | undefined): ViewDefinition | undefined {
-    return routes.findById(this.routes, id);
+    return routes.find_by_id(this.routes, id);
   }
   getRouteDefinitionByKey(key: string): ViewDefinition | undefined {
     return this.routes.find(route => route.key === key);

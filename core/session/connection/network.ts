@@ -1,12 +1,12 @@
 import { uptime } from '../../expr/clock';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import { Retry } from '../retry';
 import { is_session_over, this_session } from '../session-owner';
 import { translated } from '../translated';
 import type { Connection } from './connection';
 import { last_large_move } from './transfer';
 
-export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
+export const browser_is_online = async () => globalThis.navigator?.onLine ?? true;
 
 /**
  * The host's own getter says for certain that there is no network, and that it is back. A network that doesn't lead
@@ -14,7 +14,7 @@ export const browserIsOnline = async () => globalThis.navigator?.onLine ?? true;
  */
 export async function check(connection: Connection): Promise<boolean> {
   const { status_getter, server_search } = connection;
-  if (status_getter === browserIsOnline) return !connection.offline_mode;
+  if (status_getter === browser_is_online) return !connection.offline_mode;
   const connected = await status_getter().catch(() => undefined);
   if (connected === false && !connection.offline_mode) connection.setOfflineMode(true);
   if (connected && connection.offline_mode && !server_search.is_away) connection.setOfflineMode(false);
@@ -120,7 +120,7 @@ async function answers(connection: Connection): Promise<boolean> {
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
     const answer = await fetch(address, { mode: 'cors', signal: abort.signal });
-    if (!isRecord(await answer.json()) || answer.status >= 502) return false;
+    if (!is_object(await answer.json()) || answer.status >= 502) return false;
     connection.server_search.note_answer();
     return true;
   } catch {

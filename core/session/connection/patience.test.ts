@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { phoneConnection } from '../testing';
+import { phone_connection } from '../testing';
 import type { Connection } from './connection';
 
 let connection: Connection;
 beforeEach(async () => {
-  connection = await phoneConnection('http://server.example');
+  connection = await phone_connection('http://server.example');
   vi.useFakeTimers();
 });
 afterEach(() => {

@@ -1,8 +1,8 @@
 import { createServer, type IncomingMessage } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { declareEnvironment } from '../../expr/environment';
-import { phoneConnection, snackTexts } from '../testing';
+import { declare_environment } from '../../expr/environment';
+import { phone_connection, snack_texts } from '../testing';
 import type { Connection } from './connection';
 import { handleNativeBlobResponse } from './requests';
 
@@ -33,7 +33,7 @@ afterAll(() => {
   server.close();
 });
 beforeEach(async () => {
-  connection = await phoneConnection(url);
+  connection = await phone_connection(url);
   connection.status = true;
   connection.token = 'current';
   next = {};
@@ -78,7 +78,7 @@ test.each<[string, typeof next, unknown, string?]>([
     next = answer;
     connection.notifications.snack_queue = [];
     expect(await connection.dispatch(type, '/x', {}), type).toEqual(result);
-    expect(snackTexts(connection), type).toEqual(snack ? [snack] : []);
+    expect(snack_texts(connection), type).toEqual(snack ? [snack] : []);
     expect(connection.status, type).toBe(true);
   }
 });
@@ -94,7 +94,7 @@ test.each<[string, unknown]>([
   expect(await connection.dispatch(type, '/x', {})).toEqual(result);
   expect([connection.status || false, connection.token]).toEqual([false, '']);
   const told = ['Your session has ended. Sign in again to go on.'];
-  await vi.waitFor(() => expect(snackTexts(connection)).toEqual(told));
+  await vi.waitFor(() => expect(snack_texts(connection)).toEqual(told));
 });
 
 test('a late 401 of an old session, or ten at once, end no other session', async () => {
@@ -133,7 +133,7 @@ test('raw answers', async () => {
   expect(await connection.dispatch('GET', '/x', {}, true)).toEqual({ why: 1 });
   expect(await connection.dispatch('POST', '/x', {}, true)).toMatchObject({ status: 404 });
   expect(await connection.dispatch('DELETE', '/x', {}, true)).toMatchObject({ status: 404 });
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
   next = { type: 'image/png', body: 'pixels' };
   const file: any = await connection.dispatch('GET', '/x', {}, false, false, true);
   expect([file.mimetype, await file.data.text()]).toEqual(['image/png', 'pixels']);
@@ -144,7 +144,7 @@ test('a silent POST tells the console only', async () => {
   next = { status: 400, body: '{"error":"No"}' };
   const silent = { silent: true };
   expect(await connection.dispatch('POST', '/x', {}, false, false, false, null, silent)).toBe(false);
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
   expect(warn).toHaveBeenCalledWith(`POST ${url}/app/v1/x failed:`, 'No');
   warn.mockRestore();
 });
@@ -222,12 +222,12 @@ test.each([
   ['Men%C3%BA%20del%20d%C3%ADa.pdf', 'Menú del día.pdf'],
   ['100%.pdf', '100%.pdf'],
 ])('a file that is named "%s" is called "%s"', async (given, name) => {
-  declareEnvironment('web');
+  declare_environment('web');
   const answer = new Response('%PDF', { headers: { 'x-filename': given } });
   const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(answer);
   expect(await connection.Get({}, `${url}/x`, {}, false, true)).toMatchObject({ filename: name });
   ask.mockRestore();
-  declareEnvironment('native');
+  declare_environment('native');
 });
 
 test('only an answer ends the offline mode', async () => {

@@ -3,7 +3,7 @@ import { url_decoded } from '../../expr/common/urls';
 import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
-import { failedAtNetwork, isRecord, refusalOf, Unreachable } from '../answers';
+import { failed_at_network, is_object, refusal_of, Unreachable } from '../answers';
 import { Failure, is_lost, Unsent } from '../failures';
 import { answer_offline, described_offline, mirrored } from '../offline/door';
 import { translated } from '../translated';
@@ -103,10 +103,10 @@ export async function dispatch(
   const request = { type, path: address, args, raw_response, cache_write, blob, headers, doubt: opts.doubt };
   if (!reachable || store.answers_itself(request)) {
     const answer = await answer_offline(connection, store, request);
-    return opts.fits && failedAtNetwork(answer) ? new Unsent() : answer;
+    return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }
   if (opts.about && !(await store.has_sent(opts.about))) {
-    showError(connection, translated(connection.locale, still_waiting));
+    show_error(connection, translated(connection.locale, still_waiting));
     return opts.fits ? new Failure('refused') : false;
   }
   args = store.with_server_ids(args);
@@ -115,7 +115,7 @@ export async function dispatch(
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);
     // Whoever saves again does it on the device then.
-    if (is_lost(res) || failedAtNetwork(res)) await server_search.is_there();
+    if (is_lost(res) || failed_at_network(res)) await server_search.is_there();
     return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res) : res;
   }
   if (blob) return answer;
@@ -184,7 +184,7 @@ function refused(connection: Connection, { Authorization }: Headers): boolean {
   return !!Authorization;
 }
 
-function showError(connection: Connection, message: string) {
+function show_error(connection: Connection, message: string) {
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
 }
 
@@ -203,12 +203,12 @@ async function reach(
   return answer;
 }
 
-const readJson = async (answer: Response): Promise<unknown> => read_json(await answer.text());
+const json_body = async (answer: Response): Promise<unknown> => read_json(await answer.text());
 
 /** What the server says to a request that it refuses. */
 async function read_refusal(answer: Response): Promise<{ [name: string]: unknown }> {
-  const refusal = await readJson(answer);
-  return isRecord(refusal) ? refusal : {};
+  const refusal = await json_body(answer);
+  return is_object(refusal) ? refusal : {};
 }
 
 const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
@@ -270,7 +270,7 @@ export function get(
 
 /** A sign-in page of a network, or nothing at all, must not stay in the place of an answer. */
 const says_something = (result: unknown) =>
-  result !== null && typeof result !== 'string' && !(isRecord(result) && !Object.keys(result).length);
+  result !== null && typeof result !== 'string' && !(is_object(result) && !Object.keys(result).length);
 
 const take = (answer: { result: unknown }) => answer.result;
 
@@ -289,7 +289,7 @@ async function read_get(
   options: GetOptions,
 ): Promise<{ ok: boolean; result: unknown }> {
   const { recovery } = connection;
-  const answer = await fetchGet(connection, address, headers, options).catch(error => {
+  const answer = await fetch_get(connection, address, headers, options).catch(error => {
     if (error instanceof Unreachable) recovery.note_failure();
     throw error;
   });
@@ -303,14 +303,14 @@ async function read_get(
   return { ok: false, result: has_ended ? new Failure('ended') : read_failure(answer) };
 }
 
-function read_failure({ ok, status, result, refusal = ok ? refusalOf(result) : '' }: ReadAnswer): Failure {
+function read_failure({ ok, status, result, refusal = ok ? refusal_of(result) : '' }: ReadAnswer): Failure {
   if (is_unanswered(status) || status === too_many_requests) return new Failure('unreachable');
   if (refusal || status >= 400) return new Failure('refused', refusal || undefined, {}, status);
   return new Failure('unreadable');
 }
 
 /** Rejects only when the network fails or the request is abandoned. */
-export function fetchGet(
+export function fetch_get(
   connection: Connection,
   address: string,
   headers: Headers,
@@ -323,7 +323,7 @@ export function fetchGet(
     if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
     if (status === 400) {
       const error = words_of(await read_refusal(answer));
-      if (!opts?.silent) showError(connection, error || generic_failure);
+      if (!opts?.silent) show_error(connection, error || generic_failure);
       return {
         ok,
         status,
@@ -395,7 +395,7 @@ async function read_written(
   const { status } = answer;
   const refuse = (words: string, refusal: { [name: string]: unknown } = {}, detail = words) => {
     if (opts.silent) console.warn(`${method} ${answer.url} failed:`, detail);
-    else showError(connection, words);
+    else show_error(connection, words);
     if (fits) return new Failure('refused', words, refusal);
     return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
   };
@@ -409,11 +409,11 @@ async function read_written(
   }
   if (status !== 200 && status !== 204) return refuse(generic_failure, {}, await answer.text());
 
-  const result = status === 204 ? null : await readJson(answer);
+  const result = status === 204 ? null : await json_body(answer);
   if (result === undefined && !fits) return refuse(generic_failure, {}, 'the answer is not JSON');
   if (!fits || fits(result)) return result;
-  const words = refusalOf(result);
-  return words && isRecord(result) ? refuse(words, result) : new Failure('unreadable');
+  const words = refusal_of(result);
+  return words && is_object(result) ? refuse(words, result) : new Failure('unreadable');
 }
 
 export async function remove(
@@ -426,7 +426,7 @@ export async function remove(
 ): Promise<unknown> {
   const fail = (message: string) => {
     if (opts.silent) console.warn(`DELETE ${address} failed:`, message);
-    else showError(connection, message);
+    else show_error(connection, message);
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
@@ -444,7 +444,7 @@ export async function remove(
     if (status !== 200) return fail('Delete failed');
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };
-    return !opts.fits || opts.fits(result) ? result : fail(refusalOf(result) || 'Delete failed');
+    return !opts.fits || opts.fits(result) ? result : fail(refusal_of(result) || 'Delete failed');
   };
   try {
     return await patiently(send, opts);

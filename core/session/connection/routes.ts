@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../answers';
+import { is_object, same_id } from '../answers';
 import { ViewNavigationSession } from '../navigation-session';
 import { ask_or_reject, description, is_id, object_with } from '../reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
@@ -10,14 +10,14 @@ import { missing } from './recovery';
 
 const is_definition = description(object_with<ViewDefinition>({ id: is_id }));
 const is_menu = description(
-  (answer): answer is MenuAnswer => isRecord(answer) && Array.isArray(answer.routes),
+  (answer): answer is MenuAnswer => is_object(answer) && Array.isArray(answer.routes),
 );
 
-export function findById(
+export function find_by_id(
   routes: readonly ViewDefinition[],
   id: ViewId | undefined,
 ): ViewDefinition | undefined {
-  return routes.find(route => sameId(route.id, id));
+  return routes.find(route => same_id(route.id, id));
 }
 
 export async function loadRoutes(connection: Connection, role?: ContextValue): Promise<MenuAnswer | false> {
@@ -29,7 +29,7 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
     const again = missing(
       connection,
       'opening',
-      () => connection.opening_failed && connection.retryOpening(),
+      () => connection.opening_failed && connection.retry_opening(),
     );
     const menu = await ask_or_reject(connection, '/user/menu', args, is_menu, { again });
     if (!is_latest()) return menu;
@@ -69,7 +69,7 @@ export function ensureRouteDefinition(
     if (held) return Promise.resolve(held);
     const under_way = pending.get(key);
     if (under_way) return under_way;
-    const route = findById(connection.routes, view_id);
+    const route = find_by_id(connection.routes, view_id);
     if (route && !route.__manifest) {
       runInAction(() => connection.full_definitions.set(key, route));
       return Promise.resolve(route);
@@ -93,8 +93,8 @@ export function ensureRouteDefinition(
 }
 
 export function replaceRoute(connection: Connection, route: ViewDefinition) {
-  if (!findById(connection.routes, route.id)) return;
-  connection.routes = connection.routes.map(other => (sameId(other.id, route.id) ? route : other));
+  if (!find_by_id(connection.routes, route.id)) return;
+  connection.routes = connection.routes.map(other => (same_id(other.id, route.id) ? route : other));
 }
 
 export function ensureNavigationSession(connection: Connection, group_id: ViewId): ViewNavigationSession {

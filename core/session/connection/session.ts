@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { end_scripts } from '../../expr/scripts';
-import { failedAtNetwork } from '../answers';
+import { failed_at_network } from '../answers';
 import { Cache } from '../cache';
 import { tell_failure } from '../failures';
 import { IconManager } from '../icons';
@@ -84,7 +84,7 @@ export async function readScopedItem(connection: Connection, key: string, migrat
   return legacy;
 }
 
-function parseSession(text: string): SessionRecord | undefined {
+function parse_session(text: string): SessionRecord | undefined {
   const record = read_json(text);
   return is_session(record) && record.token ? record : undefined;
 }
@@ -97,14 +97,14 @@ export async function getSessionFromStorage(connection: Connection): Promise<voi
   } finally {
     // Whoever signed in meanwhile stays signed in.
     if (is_current()) {
-      const record = parseSession(text);
-      if (record) void setSession(connection, record, true).catch(logFailure);
+      const record = parse_session(text);
+      if (record) void setSession(connection, record, true).catch(log_failure);
       else connection.status = false;
     }
   }
 }
 
-const logFailure = (error: unknown) => console.warn('The session could not be opened completely', error);
+const log_failure = (error: unknown) => console.warn('The session could not be opened completely', error);
 
 export async function saveSessionToStorage(connection: Connection, record: SessionRecord): Promise<void> {
   await connection.writeScopedItem(SESSION_STORAGE_KEY, JSON.stringify(record));
@@ -145,7 +145,7 @@ export async function setSession(
     if (!is_context(context)) throw new Error('The server gave no user context');
     record.context = context;
     // A full or locked store costs the next start a sign-in, not this one its session.
-    await connection.saveSessionToStorage(record).catch(logFailure);
+    await connection.saveSessionToStorage(record).catch(log_failure);
     if (!is_current()) return;
     connection.setUserContext(context);
     take_up_work(connection);
@@ -164,18 +164,18 @@ export async function setSession(
     connection.reopening.later(() => connection.recovery.read_now());
     throw error;
   }
-  connection.editor_config?.prewarm_editor_definitions().catch(logFailure);
-  connection.db_handler?.initialize_pool().catch(logFailure);
+  connection.editor_config?.prewarm_editor_definitions().catch(log_failure);
+  connection.db_handler?.initialize_pool().catch(log_failure);
 }
 
 /** True once the user context and the routes are there. */
-export async function retryOpening(connection: Connection): Promise<boolean> {
+export async function retry_opening(connection: Connection): Promise<boolean> {
   if (connection.status !== true) return false;
   connection.opening_failed = false;
   connection.cache.clear();
   try {
     if (connection.unopened_session) await setSession(connection, connection.unopened_session, true);
-    else if (await connection.loadRoutes()) connection.db_handler?.initialize_pool().catch(logFailure);
+    else if (await connection.loadRoutes()) connection.db_handler?.initialize_pool().catch(log_failure);
   } catch {
     return false;
   }
@@ -188,18 +188,18 @@ export async function login(connection: Connection, values: RequestArgs): Promis
   const answer = await connection.Post(values, address, connection.getHeaders(), false, {
     expect_refusal: true,
   });
-  connection.sign_in_unheard = failedAtNetwork(answer);
+  connection.sign_in_unheard = failed_at_network(answer);
   if (connection.sign_in_unheard) tell_failure({ connection }, 'unreachable');
   if (!is_session(answer) || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };
   // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.
-  await connection.setSession(record).catch(logFailure);
+  await connection.setSession(record).catch(log_failure);
   return record;
 }
 
 /** Browser tabs share the stored session: another one may have signed in anew since this one did. */
 function replaced_in_another_tab(connection: Connection): boolean {
-  const stored = parseSession(browserStorage()?.getItem(storageKey(connection, SESSION_STORAGE_KEY)) ?? '');
+  const stored = parse_session(browserStorage()?.getItem(storageKey(connection, SESSION_STORAGE_KEY)) ?? '');
   return !!stored && stored.token !== connection.token;
 }
 
@@ -213,11 +213,11 @@ export function logout(connection: Connection, refused: boolean) {
   connection.notifications.clearDialogs();
   if (!refused) end_scripts();
   // The key is computed at once, before the configured server replaces the one of this session.
-  if (!keep_stored) void removeLocalSession(connection).catch(logFailure);
+  if (!keep_stored) void removeLocalSession(connection).catch(log_failure);
   void connection
     .initialize(connection.notifications, connection.external_handler, connection.db_adapter)
     .then(() => refused && tell_end(connection))
-    .catch(logFailure);
+    .catch(log_failure);
 }
 
 /** Once the sign-in form shows, which takes the notices of the session away. */
@@ -229,7 +229,7 @@ function tell_end({ locale, notifications, status }: Connection) {
 
 export function loadUserContext(connection: Connection): Promise<unknown> {
   const args = { environment: environment() };
-  const again = missing(connection, 'opening', () => connection.opening_failed && connection.retryOpening());
+  const again = missing(connection, 'opening', () => connection.opening_failed && connection.retry_opening());
   return ask_or_reject(connection, '/user/context', args, is_context, { cached: true, again });
 }
 
@@ -274,7 +274,7 @@ export async function setLocalDB(
 }
 
 function close_store(connection: Connection) {
-  connection.db_handler?.close().catch(logFailure);
+  connection.db_handler?.close().catch(log_failure);
   connection.db_handler = undefined;
 }
 

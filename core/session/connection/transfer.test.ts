@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { phoneConnection } from '../testing';
+import { phone_connection } from '../testing';
 import type { Connection } from './connection';
 
 type Json = any;
@@ -26,7 +26,7 @@ let connection: Connection;
 beforeAll(() => void vi.useFakeTimers());
 beforeEach(async () => {
   vi.advanceTimersByTime(60_000);
-  connection = await phoneConnection('http://server.example');
+  connection = await phone_connection('http://server.example');
   const args = (given: unknown) => given;
   connection.db_handler = { answers_itself: () => false, with_server_ids: args, pool: {} } as Json;
   connection.db_handler!.mirrorAction = async () => {};

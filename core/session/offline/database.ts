@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef, reaction } from 'mobx';
 import { uptime } from '../../expr/clock';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../answers';
+import { is_object, same_id } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
@@ -58,7 +58,7 @@ export const shut_out =
 /** Databases that are being closed, by name: the same person may sign in again at once. */
 const closing = new Map<string, Promise<unknown>>();
 
-const id_of = (value: unknown): unknown => (isRecord(value) ? value.id : value);
+const id_of = (value: unknown): unknown => (is_object(value) ? value.id : value);
 
 /**
  * What one person can work with when there is no network: the description of their views, copies of records, and
@@ -327,7 +327,7 @@ export class Database {
   }
   /** People only hear of one that lasts. */
   note_refusal(error: unknown) {
-    if (!isRecord(error) || (error.status !== 401 && error.status !== 403)) return;
+    if (!is_object(error) || (error.status !== 401 && error.status !== 403)) return;
     this.refused_at ??= uptime();
     if (this.is_shut_out || uptime() - this.refused_at < brief) return;
     this.is_shut_out = true;
@@ -455,12 +455,12 @@ export class Database {
   }
   async executeQuery(query: { selector: Selector; fields?: string[] }): Promise<Found> {
     const model = query.selector.model_;
-    return this.pool.get(isRecord(model) ? String(model.$eq) : undefined).find(query);
+    return this.pool.get(is_object(model) ? String(model.$eq) : undefined).find(query);
   }
 
   async getActions({ view_id }: OfflineArgs): Promise<unknown[]> {
     const rows = await this.views.query('actions/by_view');
-    const own = rows.filter(({ key }) => sameId(key, view_id));
+    const own = rows.filter(({ key }) => same_id(key, view_id));
     return Promise.all(own.map(async ({ id }) => as_row(await this.getDocument(id))));
   }
   getUserContextId(): string {
@@ -473,18 +473,18 @@ export class Database {
   async getUserContext(): Promise<UserContextValues> {
     const latest = await this.answers.get('/app/v1/user/context', {});
     const document = await this.getDocument<UserContextValues>(this.getUserContextId());
-    return { ...this.context, ...document, ...(isRecord(latest) && latest) };
+    return { ...this.context, ...document, ...(is_object(latest) && latest) };
   }
   async getRoutes(): Promise<Partial<Document>> {
     const { role } = await this.getUserContext();
-    return this.getDocument(`roles:${isRecord(role) ? role.id : (role ?? this.role)}`);
+    return this.getDocument(`roles:${is_object(role) ? role.id : (role ?? this.role)}`);
   }
   async getTheme(): Promise<Partial<Document>> {
     const { rows } = await this.structure.allDocs({ include_docs: true });
     return rows.find(({ doc }) => doc?.type === 'theme' && doc.is_default === true)?.doc ?? {};
   }
   model_of_route(id: ViewId | undefined): string | undefined {
-    return this.connection.offline_routes.find(route => sameId(route.id, id))?.model;
+    return this.connection.offline_routes.find(route => same_id(route.id, id))?.model;
   }
   async linked_record(model: string, id: unknown): Promise<RecordValues | null> {
     const [copy] = model in this.pool.models ? await this.copies([this.get_record_id(model, id)]) : [];

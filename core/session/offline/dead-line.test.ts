@@ -1,14 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
-import { deaths, Line } from '../../dead-line';
+import { deaths, Line } from '../../testing';
 import { Phone } from './testing';
 
 let server: DevServer;
 let phone: Phone;
 let line: Line;
 beforeAll(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   line = new Line(server);
   for (const { id } of server.world.db.all('movement')) if (id > 40) server.world.db.remove('movement', id);
   line.breath = 5;

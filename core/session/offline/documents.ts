@@ -1,7 +1,7 @@
 import type { Clause } from '../../expr/types';
 import type { RecordId, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { OfflineArgs } from '../services';
 
 /** What the store uses of the document database that the host brings along. */
@@ -35,7 +35,7 @@ export interface Document {
 }
 
 export const is_row = (value: unknown): value is StoredRow =>
-  isRecord(value) && typeof value.id === 'number' && value.id !== 0;
+  is_object(value) && typeof value.id === 'number' && value.id !== 0;
 
 /** The device's copy of a record. */
 export interface RecordCopy extends StoredRow {
@@ -134,7 +134,7 @@ export async function read_document<D = Document>(db: Documents, id: string): Pr
   try {
     return await db.get<D>(id);
   } catch (error) {
-    if (isRecord(error) && error.name === 'not_found') return {};
+    if (is_object(error) && error.name === 'not_found') return {};
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues } from '../../records/types';
 import type { ViewDefinition, ViewId } from '../../screens/types';
-import { sameId } from '../answers';
+import { same_id } from '../answers';
 import type { Connection } from '../connection/connection';
 import { is_text } from '../reading';
 import type { OfflineArgs } from '../services';
@@ -48,7 +48,7 @@ export class FieldsHandler {
       if (mixed.fields) return mixed.fields;
     }
     const rows = (await this.db.views.query('fields/by_view')).filter(row =>
-      sameId(parts_of(row)[0], view_id),
+      same_id(parts_of(row)[0], view_id),
     );
     return Promise.all(rows.sort(by_key).map(async ({ id }) => as_row(await this.db.getDocument(id))));
   }
@@ -56,13 +56,13 @@ export class FieldsHandler {
   /** Of the fields that a view brings along. */
   async names_of(view_id: ViewId): Promise<ReadonlySet<string>> {
     const rows = await this.db.views.query('fields/field_by_name');
-    const own = rows.filter(row => sameId(parts_of(row)[0], view_id));
+    const own = rows.filter(row => same_id(parts_of(row)[0], view_id));
     return new Set(own.map(row => String(parts_of(row)[1])));
   }
 
   private async find_row(name: string, view_id: ViewId | undefined): Promise<ViewRow | undefined> {
     const rows = await this.db.views.query('fields/field_by_name');
-    return rows.find(row => parts_of(row)[1] === name && sameId(parts_of(row)[0], view_id));
+    return rows.find(row => parts_of(row)[1] === name && same_id(parts_of(row)[0], view_id));
   }
 
   async getFieldByName(name: string, view_id: ViewId | undefined): Promise<Partial<FieldDefinition>> {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
 import type { Document } from './documents';
 import { Phone } from './testing';
@@ -10,7 +10,7 @@ const eva = 5;
 const patience = 60_000;
 
 beforeEach(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
   phone = new Phone(server.url);

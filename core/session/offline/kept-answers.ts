@@ -1,5 +1,5 @@
 import { environment } from '../../expr/environment';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { Connection } from '../connection/connection';
 import type { OfflineArgs } from '../services';
 import { type Documents, read_document } from './documents';
@@ -23,7 +23,7 @@ export class KeptAnswers {
   }
 
   async keep(path: string, args: OfflineArgs | null | undefined, answer: unknown): Promise<void> {
-    if (!kept.test(path) || !answer || (isRecord(answer) && answer.error)) return;
+    if (!kept.test(path) || !answer || (is_object(answer) && answer.error)) return;
     const _id = key_of(path, args);
     const text = JSON.stringify(answer);
     if (this.known.get(_id) === text) return;

@@ -3,7 +3,7 @@ import { filled_domain, parse_literal } from '../../expr/domain/text';
 import type { Domain } from '../../expr/types';
 import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { sameId } from '../answers';
+import { same_id } from '../answers';
 import type { Connection } from '../connection/connection';
 import { Failure } from '../failures';
 import { portions_of } from '../portions';
@@ -106,7 +106,7 @@ export class Pool {
   /** Reads records again that the server has changed, given by the routes that show them. */
   async getUpdatedRecords(ids_by_route: { [route: string]: RecordId[] }): Promise<void> {
     const requests = Object.entries(ids_by_route).map(([route_id, ids]) => {
-      const route = this.connection.offline_routes.find(({ id }) => sameId(id, route_id));
+      const route = this.connection.offline_routes.find(({ id }) => same_id(id, route_id));
       return route?.model && this.models[route.model]?.getUpdatedRecords(ids);
     });
     await Promise.all(requests);

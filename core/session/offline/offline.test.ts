@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../screen-group';
-import { snackTexts } from '../testing';
+import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { lose_answer, Phone } from './testing';
 
@@ -15,7 +15,7 @@ const eva = 5;
 const patience = 60_000;
 
 beforeEach(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 120) db.remove('movement', id);
   phone = new Phone(server.url);
@@ -262,10 +262,10 @@ test('a form that is open on a record made offline goes on with the one of the s
   const definition = await connection.ensureRouteDefinition(51);
   const screen = group.addScreen(definition as ViewDefinition) as Screen;
   await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
-  const record = () => screen.active_record as DataRecord;
+  const record = () => screen.active_record as Record;
   record().set_values({ reference: 'OPEN', quantity: 1 });
   await record().server_on_change(['quantity']);
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
   await screen.default_save_action!.execute([record()]);
   expect(record().id).toBeLessThan(0);
   record().set_values({ remark: 'typed since' });
@@ -293,7 +293,7 @@ test.each([
     const definition = (await connection.ensureRouteDefinition(view)) as ViewDefinition;
     const screen = new ScreenGroup(connection).addScreen(definition) as Screen;
     await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
-    const record = () => screen.active_record as DataRecord;
+    const record = () => screen.active_record as Record;
     record().set_values(values);
     await screen.default_save_action!.execute([record()]);
     expect(record().id).toBeLessThan(-1);
@@ -385,7 +385,7 @@ test('a record that the server has, and nobody can name yet, is not said to be d
   phone.network(false);
   const args = { ids: [made.id], view: 40 };
   expect(await phone.connection.dispatch('POST', '/data/delete', args)).toBe(false);
-  expect(snackTexts(phone.connection).at(-1)).toMatch(/^This record has reached the server/);
+  expect(snack_texts(phone.connection).at(-1)).toMatch(/^This record has reached the server/);
 });
 
 test('a record that was made offline, and whose later change was refused, is deleted on the server, too', async () => {
@@ -430,7 +430,7 @@ test('what was made offline stays on the device while the menu can not be read',
   await new Promise(resolve => setTimeout(resolve, 1000));
   expect(phone.store.pending.waiting.size).toBe(1);
   server.world.faults.clear();
-  await phone.connection.retryOpening();
+  await phone.connection.retry_opening();
   await vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
   phone.network(false);
   expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
@@ -443,7 +443,7 @@ test('a synchronisation that is refused goes on when the server lets it, and peo
   await save({ id: 1, remark: 'typed' });
   phone.network(true);
   await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(true));
-  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("doesn't let this device")]);
+  expect(snack_texts(phone.connection)).toEqual([expect.stringContaining("doesn't let this device")]);
   server.world.faults.clear();
   await vi.waitFor(() => expect(movement(1).remark).toBe('typed'));
   await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(false));
@@ -455,7 +455,7 @@ test('a record whose answer got lost is kept on the device, and asked for before
     (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition,
   ) as Screen;
   await vi.waitFor(() => expect(screen.active_record).toBeTruthy());
-  const record = () => screen.active_record as DataRecord;
+  const record = () => screen.active_record as Record;
   await vi.waitFor(() => expect(record().get_value('direction')).toBe('in'));
   record().set_values({ reference: 'LOST', quantity: 1 });
   await lose_answer(server, () => screen.default_save_action!.execute([record()]));
@@ -481,7 +481,7 @@ test('what was given up while a save was on its way is not kept on the device wh
     current_search: [['id', '=', 1]],
   }) as Screen;
   await vi.waitFor(() => expect(screen.active_record && screen.default_save_action).toBeTruthy());
-  const record = screen.active_record as DataRecord;
+  const record = screen.active_record as Record;
   record.set_values({ remark: 'saved' });
   server.world.faults.add({ path: '/data/save', drop: 'after', delay: 200, times: 1 });
   server.world.faults.add({ path: '*', drop: 'before' });
@@ -637,7 +637,7 @@ test('lists offline are those that the server gives', async () => {
   expect(await read(['nowhere', '=', 3])).toBe(false);
   expect(await read(['constructor', '=', 3])).toBe(false);
   expect(await get({ search: [], custom_filter: "[['date','<','today']]" })).toBe(false);
-  expect(snackTexts(phone.connection)).toEqual([
+  expect(snack_texts(phone.connection)).toEqual([
     'You are offline: "child_of" can\'t be used in a search now.',
     'You are offline: "nowhere" can\'t be used in a search now.',
     'You are offline: "constructor" can\'t be used in a search now.',
@@ -655,7 +655,7 @@ test('a network that leads nowhere is no network, and the server is found again'
   expect(await phone.connection.ensureRouteDefinition(51)).toMatchObject({ type: 'form' });
   expect(await read()).toHaveLength(120);
   expect([phone.connected, phone.connection.offline_mode]).toEqual([true, true]);
-  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("server can't be reached")]);
+  expect(snack_texts(phone.connection)).toEqual([expect.stringContaining("server can't be reached")]);
   await save({ id: 1, remark: 'typed' });
   server.world.faults.clear();
   await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), patience);
@@ -700,5 +700,5 @@ test('a device without a working database has a session all the same', async () 
   await phone.sign_in('eva@example.com');
   expect(phone.connection.routes.length).toBeGreaterThan(0);
   expect(phone.store).toBe(undefined);
-  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining("can't keep your work")]);
+  expect(snack_texts(phone.connection)).toEqual([expect.stringContaining("can't keep your work")]);
 });

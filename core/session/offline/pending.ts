@@ -1,6 +1,6 @@
 import { computed, observable } from 'mobx';
 import type { StoredRow } from '../../records/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { RequestArgs } from '../types';
 import {
   type Document,
@@ -28,7 +28,7 @@ function lasting_id(): number {
 export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
-  return isRecord(value) && Object.getPrototypeOf(value) === Object.prototype
+  return is_object(value) && Object.getPrototypeOf(value) === Object.prototype
     ? members_with_ids(value, ids)
     : value;
 }

@@ -1,6 +1,6 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordValues, StoredRow } from '../../records/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import { ask_person } from '../questions';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
@@ -224,7 +224,7 @@ export class Refusals {
 function joined(earlier: unknown, later: unknown): unknown {
   if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
   return later.map(row => {
-    const former = isRecord(row) && earlier.find(each => isRecord(each) && each.id === row.id);
+    const former = is_object(row) && earlier.find(each => is_object(each) && each.id === row.id);
     return former ? { ...former, ...row } : row;
   });
 }

@@ -1,6 +1,6 @@
 import { when } from 'mobx';
 import type { RecordId, RecordValues } from '../../records/types';
-import { isRecord, succeeded } from '../answers';
+import { is_object, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
@@ -107,7 +107,7 @@ async function typed_into(store: Database, model: string, id: RecordId): Promise
   }
   return typed;
 }
-const lists_rows = (value: unknown) => Array.isArray(value) && value.some(isRecord);
+const lists_rows = (value: unknown) => Array.isArray(value) && value.some(is_object);
 
 /** Keeps what a good answer of the server tells about this device's records and views. */
 export async function mirror(
@@ -124,11 +124,15 @@ export async function mirror(
     const context = '/app/v1/user/context';
     // Some answer no more than what has changed.
     const former = await store.answers.get(context, {});
-    return store.answers.keep(context, {}, isRecord(res) ? { ...(isRecord(former) && former), ...res } : res);
+    return store.answers.keep(
+      context,
+      {},
+      is_object(res) ? { ...(is_object(former) && former), ...res } : res,
+    );
   }
   if (path === '/app/v1/data/save') {
     const model = store.pool.models[args?.model ?? ''];
-    if (!model || !isRecord(res)) return;
+    if (!model || !is_object(res)) return;
     const answers = Object.entries(res);
     // The answer may hold the rows of a record's lists, too, which are of other models.
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
@@ -148,7 +152,7 @@ export async function mirror(
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // Words in the place of null say why it was not done.
-    if (!model || !args?.ids || (isRecord(res) && res.result)) return;
+    if (!model || !args?.ids || (is_object(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
     await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
     await store.exclusively(async () => model.delete(await store.copies(ids)));

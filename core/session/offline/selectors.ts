@@ -1,6 +1,6 @@
 import { castValue } from '../../expr/common/domains';
 import type { RecordValues } from '../../records/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 
 /** Conditions on members by their path, all of which hold: `{state: {$eq: 'open'}}`. */
 export interface Selector {
@@ -146,7 +146,7 @@ const negated = (test: (value: unknown) => boolean) => (value: unknown) => !test
 export function shown(values: RecordValues, path: string): unknown {
   const linked = values[`${path}.`];
   if (!linked) return read_path(values, path);
-  const name = (record: unknown) => (isRecord(record) && (record.rec_name ?? record.name)) || '';
+  const name = (record: unknown) => (is_object(record) && (record.rec_name ?? record.name)) || '';
   return Array.isArray(linked) ? linked.map(name).join(', ') : name(linked);
 }
 
@@ -158,7 +158,7 @@ export function read_path(values: RecordValues, path: string): unknown {
   const linked = values[`${path.slice(0, dot)}.`];
   const rest = path.slice(dot + 1);
   if (Array.isArray(linked)) return linked.map(record => read_path(record, rest));
-  return isRecord(linked) ? read_path(linked, rest) : undefined;
+  return is_object(linked) ? read_path(linked, rest) : undefined;
 }
 
 /** A linked record that is missing everywhere tells nothing about its members. */

@@ -1,5 +1,5 @@
 import type { RecordValues, StoredRow } from '../../records/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { Database } from './database';
 import { type Document, documents_of, type PendingTransaction, type RecordCopy } from './documents';
 import { is_lasting } from './pending';
@@ -93,7 +93,7 @@ export function ids_given(
   const stored = rows.find(row => row.id === id);
   for (const [name, value] of Object.entries(record)) {
     const made = Array.isArray(value)
-      ? value.filter(row => isRecord(row) && is_lasting(row.id)).map(row => row.id as number)
+      ? value.filter(row => is_object(row) && is_lasting(row.id)).map(row => row.id as number)
       : [];
     const real: number[] = Array.isArray(stored?.[name]) ? stored[name] : [];
     const known = new Set(Array.isArray(value) ? value.map(row => row?.id ?? row) : []);

@@ -1,5 +1,5 @@
 import { read_json } from '../../expr/common/json';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { Connection } from '../connection/connection';
 
 /** How much work waits on this device, by person: the next one to use it is told that there is some, not what. */
@@ -8,7 +8,7 @@ let writing: Promise<unknown> = Promise.resolve();
 
 async function read(connection: Connection, key: string): Promise<{ [person: string]: unknown }> {
   const counts = read_json((await connection.storage.getItem(key)) || '');
-  return isRecord(counts) ? counts : {};
+  return is_object(counts) ? counts : {};
 }
 
 export function note_waiting(connection: Connection, person: unknown, count: number): Promise<unknown> {

@@ -1,14 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { theme } from '../../../devserver/api/theme';
 import { users } from '../../../devserver/data/users';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../../screens/types';
 import { files_aside } from '../files-aside';
 import { ScreenGroup } from '../screen-group';
-import { snackTexts } from '../testing';
+import { snack_texts } from '../testing';
 import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
 import { unhurried } from './remote';
@@ -20,7 +20,7 @@ const phones: Phone[] = [];
 const patience = 60_000;
 
 beforeEach(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
   phone = await another_phone();
@@ -79,7 +79,7 @@ async function open_view(id: number, search: SearchState['current_search'] = [])
   await vi.waitFor(() => expect(screen.initialized && !screen.data.loading).toBe(true));
   return screen;
 }
-const shown = ({ active_record }: Screen) => active_record as DataRecord;
+const shown = ({ active_record }: Screen) => active_record as Record;
 
 test('a shift without network: at its end the server holds each thing once', async () => {
   phone.network(false);
@@ -112,7 +112,7 @@ test('a shift without network: at its end the server holds each thing once', asy
   expect(row(3)).toBeTruthy();
   const check = list.actions.find(({ name }) => name === 'check')!;
   await check.execute([row(1)]);
-  expect(snackTexts(phone.connection)).toEqual(['Saved', expect.stringContaining('this needs the network')]);
+  expect(snack_texts(phone.connection)).toEqual(['Saved', expect.stringContaining('this needs the network')]);
 
   // The signal returns, and a command is pressed at once: it doesn't overtake what was saved.
   phone.network(true);
@@ -280,7 +280,7 @@ test('an action that needs the network leaves no empty save behind', async () =>
   phone.network(false);
   const list = await open_view(50, [['id', 'in', [1, 2]]]);
   await list.actions.find(({ name }) => name === 'check')!.execute([list.data.get_record_by_id(1)!]);
-  expect(snackTexts(phone.connection)).toEqual([expect.stringContaining('this needs the network')]);
+  expect(snack_texts(phone.connection)).toEqual([expect.stringContaining('this needs the network')]);
   expect(phone.store.pending_transaction_qty).toBe(0);
 });
 
@@ -605,7 +605,7 @@ test('signing out says what happens to work that waits, and the next person hear
   server.world.faults.clear();
   await phone.sign_in('tom@example.com');
   expect([phone.store.others_wait, phone.store.pending_transaction_qty]).toEqual([true, 0]);
-  expect(snackTexts(phone.connection).join()).toContain('somebody else waits');
+  expect(snack_texts(phone.connection).join()).toContain('somebody else waits');
 });
 
 test.each([

@@ -3,11 +3,11 @@ import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
 import type { DevServer } from '../../../devserver/server';
-import { declareEnvironment } from '../../expr/environment';
+import { declare_environment } from '../../expr/environment';
 import { until } from '../../screens/testing';
 import { Connection } from '../connection/connection';
 import { NotificationManager } from '../snacks';
-import { registerNativeStore } from '../storage';
+import { register_native_store } from '../storage';
 import { MemoryStore } from '../testing';
 import type { Database } from './database';
 import type { DocumentsClass } from './documents';
@@ -60,8 +60,8 @@ export class Phone {
 
   async open_app() {
     this.writes_left = Number.POSITIVE_INFINITY;
-    declareEnvironment('native');
-    registerNativeStore(this.storage);
+    declare_environment('native');
+    register_native_store(this.storage);
     const info = { api_path: `${this.url}/app/v1` };
     this.connection = new Connection(new NotificationManager(), info, async () => {
       await this.gate;

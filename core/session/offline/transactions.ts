@@ -1,5 +1,5 @@
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
 import type { Database } from './database';
@@ -184,7 +184,7 @@ async function find_cleared({ pending, structure }: Database): Promise<DoneTrans
  */
 export async function finish_done(store: Database): Promise<void> {
   const rows = await store.views.query('pending_transactions/done_ids');
-  const all = rows.map(({ id, value }): DoneTransaction => ({ ...(isRecord(value) && value), _id: id }));
+  const all = rows.map(({ id, value }): DoneTransaction => ({ ...(is_object(value) && value), _id: id }));
   await delete_withdrawn(
     store,
     all.filter(({ _id }) => store.pending.is_withdrawn(_id)),

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { users } from '../../../devserver/data/users';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../screen-group';
-import { snackTexts } from '../testing';
+import { snack_texts } from '../testing';
 import { Phone } from './testing';
 
 const patience = 60_000;
@@ -17,7 +17,7 @@ let former_tasks = 0;
 /** Each session has its own. */
 let screens: ScreenGroup | undefined;
 beforeEach(async () => {
-  server = await startServer({ today: '2026-03-10' });
+  server = await start_server({ today: '2026-03-10' });
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
   former_tasks = db.all('task').length;
@@ -58,7 +58,7 @@ const company = () => Number(context()!.company);
 async function work_for(wanted: number) {
   await vi.waitFor(() => expect(context()!.initialized).toBe(true), patience);
   const form = context()!.screen as Screen;
-  (form.active_record as DataRecord).set_value('portal_company', wanted);
+  (form.active_record as Record).set_value('portal_company', wanted);
   await vi.waitFor(() => expect([company(), phone.connection.loading]).toEqual([wanted, false]), patience);
   screens = undefined;
 }
@@ -82,14 +82,14 @@ async function save(
   model: keyof typeof forms = 'movement',
 ) {
   const form = await open_form(model, id);
-  const record = () => form.active_record as DataRecord;
+  const record = () => form.active_record as Record;
   record().set_values(values);
   for (let press = 0; press < 5; press++) {
     await form.default_save_action!.execute([record()]);
     await answer_questions();
     if (!Object.keys(record()._changed).length) return record().id;
   }
-  throw new Error(`${JSON.stringify(values)} was not saved: ${snackTexts(phone.connection)}`);
+  throw new Error(`${JSON.stringify(values)} was not saved: ${snack_texts(phone.connection)}`);
 }
 
 /** What has arrived is known to have; what was refused is kept, to be corrected. */

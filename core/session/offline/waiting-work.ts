@@ -2,7 +2,7 @@ import { evalExpr, filled_text } from '../../expr/templates';
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordId, RecordValues } from '../../records/types';
 import type { ViewDefinition } from '../../screens/types';
-import { sameId } from '../answers';
+import { same_id } from '../answers';
 import { in_background } from '../background';
 import { createUrl } from '../connection/addresses';
 import { address_of } from '../screen-names';
@@ -29,7 +29,7 @@ export interface WaitingRecord {
 }
 
 const route_of = (store: Database, model: string) =>
-  store.connection.routes.find(({ id }) => sameId(id, store.pool.models[model]?.master_view));
+  store.connection.routes.find(({ id }) => same_id(id, store.pool.models[model]?.master_view));
 
 /** What names a record where its view has no title for it. */
 const naming_fields = ['name', 'number', 'code', 'reference'];

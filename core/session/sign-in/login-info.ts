@@ -1,4 +1,4 @@
-import { isRecord } from '../answers';
+import { is_object } from '../answers';
 import type { Connection } from '../connection/connection';
 import { is_done, type Shape } from '../reading';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
@@ -13,7 +13,7 @@ type LoginInfo = { [name: string]: unknown };
 export async function read_login_info(connection: Connection): Promise<LoginInfo | false> {
   try {
     const info = JSON.parse(await connection.readScopedItem(LOGIN_INFO_STORAGE_KEY, true));
-    return isRecord(info) && info;
+    return is_object(info) && info;
   } catch {
     return false;
   }

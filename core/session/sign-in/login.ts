@@ -1,12 +1,12 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { getDefaultLang } from '../../expr/common/language';
 import { environment } from '../../expr/environment';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { Connection } from '../connection/connection';
 import { Failure } from '../failures';
-import { latestOnly } from '../latest';
+import { latest_only } from '../latest';
 import { ask_or_reject } from '../reading';
 import { this_session } from '../session-owner';
 import {
@@ -14,8 +14,8 @@ import {
   create_form,
   type FormDefinition,
   form_values,
+  is_form_definition,
   is_form_or_none,
-  isFormDefinition,
   set_form_record,
 } from '../stand-alone-form';
 import type { RequestArgs } from '../types';
@@ -33,7 +33,7 @@ export class Login {
   @observableRef accessor screen: Screen | undefined = undefined;
   /** The form could not be fetched: offer `loadLoginView` again. */
   @observable accessor load_failed = false;
-  private readonly loads = latestOnly();
+  private readonly loads = latest_only();
   private secret_fields: string[] = [];
 
   constructor(readonly connection: Connection) {}
@@ -51,7 +51,7 @@ export class Login {
     const screen = this.createScreen(definition);
     set_form_record(screen, values);
     screen.set_actions_map({
-      login: (records: DataRecord[]) => {
+      login: (records: Record[]) => {
         // Its result would mean something else to the action.
         void this.getToken(records);
       },
@@ -68,7 +68,7 @@ export class Login {
       const info = await read_login_info(this.connection);
       if (!is_latest()) return;
       this.setScreen(
-        isFormDefinition(answer) ? answer : getDefaultLoginDefinition(this.connection),
+        is_form_definition(answer) ? answer : getDefaultLoginDefinition(this.connection),
         info && this.without_secrets(info),
       );
     } catch (error) {
@@ -87,7 +87,7 @@ export class Login {
   }
 
   /** Signs in with what was typed. After a refusal the form stays as it is. */
-  async getToken(records: readonly DataRecord[]): Promise<boolean> {
+  async getToken(records: readonly Record[]): Promise<boolean> {
     const values = form_values(records);
     this.screen?.set_processing(true);
     try {
@@ -113,11 +113,11 @@ export class Login {
 
   async requestSignup(): Promise<void> {
     const answer = await this.getSignupView();
-    const definition = isFormDefinition(answer) ? answer : getDefaultSignupDefinition(this.connection);
+    const definition = is_form_definition(answer) ? answer : getDefaultSignupDefinition(this.connection);
     this.open_modal(definition);
   }
 
-  async submitRequestSignup(records: readonly DataRecord[], modal: Screen): Promise<void> {
+  async submitRequestSignup(records: readonly Record[], modal: Screen): Promise<void> {
     const values = { ...form_values(records), lang: getDefaultLang() };
     const body = modal.view.is_default === true ? values : { ...values, view_id: modal.id };
     await this.submit_request(
@@ -134,13 +134,13 @@ export class Login {
 
   async forgotPassword(): Promise<void> {
     const answer = await this.getForgoPasswordView();
-    const definition = isFormDefinition(answer)
+    const definition = is_form_definition(answer)
       ? answer
       : getDefaultForgotPasswordDefinition(this.connection);
     this.open_modal(definition);
   }
 
-  async submitPasswordResetRequest(records: readonly DataRecord[]): Promise<void> {
+  async submitPasswordResetRequest(records: readonly Record[]): Promise<void> {
     await this.submit_request(
       this.screen!,
       '/auth/reset_password',
@@ -176,8 +176,8 @@ export class Login {
     const modal = add_form(screen.modal_childs, definition, { modal: true, parent: screen });
     set_form_record(modal);
     modal.set_actions_map({
-      request_signup: (records: DataRecord[]) => void this.submitRequestSignup(records, modal),
-      request_password_reset: (records: DataRecord[]) => void this.submitPasswordResetRequest(records),
+      request_signup: (records: Record[]) => void this.submitRequestSignup(records, modal),
+      request_password_reset: (records: Record[]) => void this.submitPasswordResetRequest(records),
     });
     if (environment() !== 'web') return;
     const is_narrow = globalThis.innerWidth < 768;

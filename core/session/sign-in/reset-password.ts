@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import type { Record as DataRecord } from '../../records/record/record';
+import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { Connection } from '../connection/connection';
 import { Failure } from '../failures';
@@ -8,8 +8,8 @@ import { this_session } from '../session-owner';
 import {
   create_form,
   type FormDefinition,
+  is_form_definition,
   is_form_or_none,
-  isFormDefinition,
   set_form_record,
 } from '../stand-alone-form';
 import { write } from '../writing';
@@ -43,22 +43,22 @@ export class ResetPassword {
   @action setScreen(definition: FormDefinition) {
     const screen = this.createScreen(definition);
     set_form_record(screen);
-    screen.set_actions_map({ reset_password: (records: DataRecord[]) => void this.setPassword(records) });
+    screen.set_actions_map({ reset_password: (records: Record[]) => void this.setPassword(records) });
     this.screen = screen;
   }
 
   async getView(): Promise<void> {
     const path = '/auth/reset_password_view';
     const answer = await ask_or_reject(this.connection, path, undefined, is_form_or_none, { cached: true });
-    this.setScreen(isFormDefinition(answer) ? answer : getDefaultResetPasswordDefinition(this.connection));
+    this.setScreen(is_form_definition(answer) ? answer : getDefaultResetPasswordDefinition(this.connection));
   }
 
-  validatePassword(record: DataRecord): boolean {
+  validatePassword(record: Record): boolean {
     const password = record.get_value('new_password');
     return !!password && password === record.get_value('repeat_password');
   }
 
-  async setPassword([record]: readonly DataRecord[]): Promise<void> {
+  async setPassword([record]: readonly Record[]): Promise<void> {
     if (!record) return;
     const { notifications } = this.connection;
     if (!this.validatePassword(record)) {

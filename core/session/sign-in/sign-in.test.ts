@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, startServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import '../../index';
-import { MemoryStore, phoneConnection, snackTexts } from '../testing';
+import { MemoryStore, phone_connection, snack_texts } from '../testing';
 import { EmailValidation } from './email-validation';
 import { Login } from './login';
 import { PreLogin } from './pre-login';
@@ -10,7 +10,7 @@ import { ResetPassword } from './reset-password';
 let server: DevServer;
 let store: MemoryStore;
 beforeAll(async () => {
-  server = await startServer({ port: 0 });
+  server = await start_server({ port: 0 });
 });
 afterAll(() => server.close());
 beforeEach(() => {
@@ -18,7 +18,7 @@ beforeEach(() => {
   store = new MemoryStore();
 });
 
-const connect = () => phoneConnection(server.url, store);
+const connect = () => phone_connection(server.url, store);
 const login_info = () => JSON.parse(store.entries.get(`brimora_login_info::${server.url}`) ?? 'null');
 
 async function open_login() {
@@ -37,7 +37,7 @@ test('a wrong password keeps the form; the right one signs in and is not remembe
   record.set_value('email', 'ana@example.com');
   record.set_value('password', 'wrong');
   await press('login');
-  await vi.waitFor(() => expect(snackTexts(connection)).toContain('Check provided user and password'));
+  await vi.waitFor(() => expect(snack_texts(connection)).toContain('Check provided user and password'));
   expect([connection.status, login.screen, record.get_value('email')]).toEqual([
     false,
     screen,
@@ -109,7 +109,7 @@ test('a request for access that failed stays open with its values', async () => 
 
   server.world.faults.add({ path: '/auth/new_signup_request', drop: true, times: 1 });
   await login.submitRequestSignup([record!], modal!);
-  expect([screen.modal_childs.screens.size, modal!.processing, snackTexts(connection).length]).toEqual([
+  expect([screen.modal_childs.screens.size, modal!.processing, snack_texts(connection).length]).toEqual([
     1,
     false,
     1,
@@ -117,7 +117,7 @@ test('a request for access that failed stays open with its values', async () => 
   expect(record!.get_value('email')).toBe('new@example.com');
   await login.submitRequestSignup([record!], modal!);
   expect(screen.modal_childs.screens.size).toBe(0);
-  expect(snackTexts(connection)).toContain('Thank you ! Please check your email for further instructions.');
+  expect(snack_texts(connection)).toContain('Thank you ! Please check your email for further instructions.');
 });
 
 test('a new password must be typed twice, and is set through the link', async () => {
@@ -129,7 +129,7 @@ test('a new password must be typed twice, and is set through the link', async ()
   const record = reset.screen!.active_record || undefined;
   record!.set_values({ new_password: 'secret', repeat_password: 'secreT' });
   await reset.setPassword([record!]);
-  expect(snackTexts(connection)).toEqual(['Passwords do not match']);
+  expect(snack_texts(connection)).toEqual(['Passwords do not match']);
   record!.set_value('repeat_password', 'secret');
   await reset.setPassword([record!]);
   const [dialog] = connection.notifications.dialog_queue;
@@ -157,12 +157,12 @@ test('an e-mail leads to its server; an unknown one and a dead proxy say so', as
   expect(await pre_login.submit()).toBeUndefined();
   pre_login.setEmail('nobody@example.com');
   expect(await pre_login.submit()).toBe(false);
-  expect(snackTexts(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
+  expect(snack_texts(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
 
   const ask = vi.spyOn(connection, 'getAvailableHosts').mockRejectedValueOnce(new Error('network'));
   pre_login.setEmail('ana@example.com');
   expect(await pre_login.submit()).toBe(false);
-  expect(snackTexts(connection)).toHaveLength(3);
+  expect(snack_texts(connection)).toHaveLength(3);
   expect(await pre_login.submit()).toMatchObject({ address: server.url });
   expect(connection.api_path).toBe(`${server.url}/app/v1`);
 

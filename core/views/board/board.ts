@@ -8,7 +8,7 @@ import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
 import { Failure, tell_refusal } from '../../session/failures';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import { ask_person } from '../../session/questions';
 import { ask, description, list_of, object_with } from '../../session/reading';
 import type { ScreenGroup } from '../../session/screen-group';
@@ -41,7 +41,7 @@ export class BoardScreen extends Screen {
   child_screens!: ScreenGroup;
   /** Set by the board's first search. A tile that becomes ready later must start its own search. */
   has_searched = false;
-  private readonly widget_loads = latestOnly();
+  private readonly widget_loads = latest_only();
 
   constructor(...given: ScreenArguments) {
     // The other arguments are for views with records.

@@ -1,6 +1,6 @@
 import { action, observable } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { ask_or_reject, is_number, is_text } from '../../session/reading';
 import { getHostModules } from '../../session/storage';
 import type { BoardScreen } from './board';
@@ -14,7 +14,7 @@ function expiry_of(token: string): number {
   const [, payload = ''] = token.split('.');
   try {
     const claims = read_json(atob(payload.replaceAll('-', '+').replaceAll('_', '/')));
-    return isRecord(claims) && is_number(claims.exp) ? claims.exp * 1000 : 0;
+    return is_object(claims) && is_number(claims.exp) ? claims.exp * 1000 : 0;
   } catch {
     return 0;
   }

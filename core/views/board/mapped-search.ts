@@ -1,4 +1,4 @@
-import { andDomains, field_of } from '../../expr/domain/join';
+import { and_domains, searched_field } from '../../expr/domain/join';
 import { parse_literal } from '../../expr/domain/text';
 import type { Clause, Domain } from '../../expr/types';
 import type { FilterDomain } from '../../screens/types';
@@ -28,7 +28,7 @@ type Part = Domain[number];
  * fields.
  */
 function whole(part: Part, map: FiltersMap): Part | undefined {
-  const field = field_of(part);
+  const field = searched_field(part);
   if (field !== undefined) {
     return Object.hasOwn(map, field) ? ([map[field], ...part.slice(1)] as Clause) : undefined;
   }
@@ -41,8 +41,8 @@ function whole(part: Part, map: FiltersMap): Part | undefined {
  * at all: without one of its branches, it would hide records that the board's search finds.
  */
 export function map_search(search: Domain, map: FiltersMap): Domain {
-  return andDomains(search).flatMap(part => {
-    const is_joined = field_of(part) === undefined && part[0] !== 'OR';
+  return and_domains(search).flatMap(part => {
+    const is_joined = searched_field(part) === undefined && part[0] !== 'OR';
     if (is_joined) return map_search((part[0] === 'AND' ? part.slice(1) : part) as Domain, map);
     const mapped = whole(part, map);
     return mapped ? [mapped] : [];

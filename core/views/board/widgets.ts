@@ -1,5 +1,5 @@
 import { observable, observableRef } from 'mobx';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import { read_content } from '../../fields/attachments';
 import type { ContextMenuOption, Style } from '../../fields/types';
 import { Action } from '../../records/action/action';
@@ -95,7 +95,7 @@ export class BoardWidget {
   get current_search(): SearchState {
     if (!this.search_connected) return {};
     const state = this.parent.editable_search_state;
-    const search = andDomains(
+    const search = and_domains(
       state.current_search,
       filter_domain(this.parent.get_search_args().custom_filter),
     );

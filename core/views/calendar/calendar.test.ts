@@ -12,7 +12,7 @@ import {
   until,
   with_server,
 } from '../../screens/testing';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 
 with_server();
@@ -117,12 +117,12 @@ test('a refused move is undone, and a move whose answer was lost shows what the 
   expect([start(), calendar.calendarEventsKey]).toEqual(['2026-03-12 09:00:00', key + 1]);
   expect(calendar.get_record_by_id(id)!._changed).toEqual({});
   server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
-  await until(() => snackTexts(connection).includes('The move was undone.'));
+  await until(() => snack_texts(connection).includes('The move was undone.'));
   connection.notifications.snack_queue.length = 0;
   expect(await move()).toBe(false);
   await until(() => start() === '2026-03-20 09:00:00');
   // The server has moved the event, so no message says that the move was undone.
-  expect(snackTexts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
+  expect(snack_texts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
 });
 
 test('a moved event keeps the length that a colleague has given it meanwhile', async () => {
@@ -143,7 +143,7 @@ test('a refused move is reported even if another month is shown', async () => {
   const moving = calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-13 09:00:00');
   calendar.setCalendarVisibleRange(moment([2026, 5]), moment([2026, 5]).endOf('month'));
   await moving;
-  await until(() => snackTexts(connection).includes('The move was undone.'));
+  await until(() => snack_texts(connection).includes('The move was undone.'));
   expect([calendar.is_dirty, calendar.get_record_by_id(id)]).toEqual([false, undefined]);
 });
 
@@ -155,7 +155,7 @@ test('an event that is moved twice returns to its first place if both moves fail
   const moves = ['2026-03-20 09:00:00', '2026-03-21 09:00:00'].map(day => calendar.move_event(event, day));
   expect(await Promise.all(moves)).toEqual([false, false]);
   expect([event.get_value('start'), event._changed]).toEqual(['2026-03-12 09:00:00', {}]);
-  expect(snackTexts(connection).join()).not.toContain('Your changes are kept');
+  expect(snack_texts(connection).join()).not.toContain('Your changes are kept');
 });
 
 test.each([
@@ -320,7 +320,7 @@ test.each<[string, (calendar: CalendarScreen, event: Record) => void]>([
   expect(calendar.can_move_event(event)).toBe(false);
   expect(await calendar.move_event(event, '2026-03-20 09:00:00')).toBe(false);
   expect([event.get_value('start'), requests('/data/save').length]).toEqual(['2026-03-12 09:00:00', 0]);
-  expect(snackTexts(connection)).toEqual(['The move was undone.']);
+  expect(snack_texts(connection)).toEqual(['The move was undone.']);
 });
 
 async function opened(calendar: CalendarScreen): Promise<Screen> {

@@ -1,5 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import { moment, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
@@ -81,7 +81,7 @@ export class CalendarScreen extends SpreadsheetScreen {
   override get_search_args(): SearchArgs {
     const args = super.get_search_args();
     const range = this.getCalendarRangeDomain();
-    return range.length ? { ...args, search: andDomains(range, args.search) } : args;
+    return range.length ? { ...args, search: and_domains(range, args.search) } : args;
   }
   @action setCalendarVisibleRange(start: Moment, end: Moment): void {
     const former = this.calendarVisibleRange;

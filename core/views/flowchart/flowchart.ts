@@ -5,7 +5,7 @@ import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { SpreadsheetScreen } from '../../screens/spreadsheet';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { own_arguments, type ScreenArguments } from '../arguments';
 import { lay_out, without_complementary } from './layout';
@@ -150,5 +150,5 @@ export class FlowChartScreen extends SpreadsheetScreen {
 /** The full objects that a relation of a record holds. */
 function related_objects(record: Record, field: string | undefined): RecordValues[] {
   const related = field && record.get_value(`${field}.`);
-  return Array.isArray(related) ? related.filter(isRecord) : [];
+  return Array.isArray(related) ? related.filter(is_object) : [];
 }

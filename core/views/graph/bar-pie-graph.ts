@@ -4,7 +4,7 @@ import type { SelectionField } from '../../fields/selection';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, ValueBounds } from './types';
@@ -42,7 +42,7 @@ export class BarPieGraph extends Chart {
     if (field?.type !== 'many2one') return false;
     const name_of = (record: Record) => {
       const target = field.get_value(record);
-      return String((isRecord(target) && target.rec_name) || 'None');
+      return String((is_object(target) && target.rec_name) || 'None');
     };
     return Object.fromEntries(this.screen.data.records.map(record => [record.id, name_of(record)]));
   }

@@ -2,7 +2,7 @@ import { observable } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { ViewId } from '../../screens/types';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import type { GraphScreen } from './graph';
 import type { GraphMarker } from './types';
 
@@ -16,7 +16,7 @@ export interface GraphOptions {
 
 /** The record behind a row of the chart. */
 export const record_of = (screen: GraphScreen, id: unknown): Record | undefined =>
-  screen.data.records.find(record => sameId(record.id, id));
+  screen.data.records.find(record => same_id(record.id, id));
 
 /** What a chart component reads of a graph screen. Everything is computed from the screen's records. */
 export abstract class Chart {

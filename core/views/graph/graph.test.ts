@@ -5,7 +5,7 @@ import { connection, open_view, server, settled, until, with_server } from '../.
 import type { MaybeSearch, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
-import { signedIn } from '../../session/testing';
+import { signed_in } from '../../session/testing';
 import { ContextMenuHandler } from '../../session/ui-handlers';
 import type { BoardScreen } from '../board/board';
 import type { BarPieGraph } from './bar-pie-graph';
@@ -117,7 +117,7 @@ test('records open over the chart, and groups expand in the list', async () => {
 test.each(['ana@example.com', 'rita@example.com'])(
   'each group has a line through its records, by date: %s',
   async email => {
-    const graph = await open_view<GraphScreen>(await signedIn(server.url, email), lines);
+    const graph = await open_view<GraphScreen>(await signed_in(server.url, email), lines);
     const chart = graph.active_graph as LineGraph;
     const [line] = chart.graph_values;
     const db = server.world.db;

@@ -1,5 +1,5 @@
 import { runInAction, when } from 'mobx';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
@@ -56,7 +56,7 @@ export function add_level_screen(graph: GraphScreen, { id }: RecordValues): void
   const record = record_of(graph, id);
   if (!record) return;
   graph.remove_next_levels(graph.next_levels);
-  const domain = andDomains(graph.current_search, record.get_group_by_domain());
+  const domain = and_domains(graph.current_search, record.get_group_by_domain());
   const next = graph.next_level_name;
   const key = next ?? last_level;
   const state = search_below(graph, domain);

@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { isRecord, sameId } from '../../session/answers';
+import { is_object, same_id } from '../../session/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, LineSeries, MaybeRecord } from './types';
@@ -28,14 +28,14 @@ export class LineGraph extends Chart {
     const { x_field, grouping_levels, tick_qty, x_tick_uom, line_graph_areas } = screen.view;
     const grain = grouping_levels?.time_grain?.[1];
     this.x_field_id = x_field;
-    this.time_grain = isRecord(grain) ? grain : false;
+    this.time_grain = is_object(grain) ? grain : false;
     this.tick_qty = tick_qty || 1;
     this.tick_uom = x_tick_uom || 'day';
     this.enable_area = !!line_graph_areas;
   }
 
   get x_field(): Field | undefined {
-    return this.screen.fields.find(({ original_id }) => sameId(original_id, this.x_field_id));
+    return this.screen.fields.find(({ original_id }) => same_id(original_id, this.x_field_id));
   }
   private get date_type(): 'date' | 'datetime' | undefined {
     const type = this.x_field?.type;

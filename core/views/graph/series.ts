@@ -3,7 +3,7 @@ import type { Field } from '../../fields/field/field';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
-import { sameId } from '../../session/answers';
+import { same_id } from '../../session/answers';
 import { numberLocale } from '../board/indicator';
 import type { GraphScreen } from './graph';
 import type { GraphMetric, MaybeRecord, StackedData } from './types';
@@ -44,7 +44,7 @@ export const group_label = (graph: GraphScreen, record: MaybeRecord): string =>
 /** The records of the level that the chart shows. */
 function level_records({ active_level, data }: GraphScreen): Record[] {
   if (!active_level) return [];
-  return data.records.filter(record => sameId(record.get_value('_grouped_by'), active_level.id));
+  return data.records.filter(record => same_id(record.get_value('_grouped_by'), active_level.id));
 }
 
 export const level_rows = (graph: GraphScreen): RecordValues[] =>

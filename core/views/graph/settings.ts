@@ -1,6 +1,6 @@
 import { read_json } from '../../expr/common/json';
 import type { ViewDefinition } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBounds } from './types';
 
 /**
@@ -10,12 +10,12 @@ import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBoun
 const default_colors = ['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5'];
 
 const entries_of = <T>(value: T[] | null | undefined): T[] =>
-  Array.isArray(value) ? value.filter(entry => isRecord(entry)) : [];
+  Array.isArray(value) ? value.filter(entry => is_object(entry)) : [];
 
 export function read_levels({ grouping_levels }: ViewDefinition): GraphLevels {
   const levels = grouping_levels?.levels;
-  if (!isRecord(levels)) return {};
-  const known = Object.entries(levels).filter((entry): entry is [string, GraphLevel] => isRecord(entry[1]));
+  if (!is_object(levels)) return {};
+  const known = Object.entries(levels).filter((entry): entry is [string, GraphLevel] => is_object(entry[1]));
   return Object.fromEntries(known.sort(([, a], [, b]) => (a.sequence || 0) - (b.sequence || 0)));
 }
 
@@ -39,6 +39,6 @@ export function read_colors({ color_scheme }: ViewDefinition): string[] {
 export function read_tooltips({ graph_tooltip_data }: ViewDefinition): GraphTooltipEntry[] {
   return entries_of(graph_tooltip_data).map(entry => {
     const context = entry.expression_context && read_json(entry.expression_context);
-    return { ...entry, expression_context: isRecord(context) && context };
+    return { ...entry, expression_context: is_object(context) && context };
   });
 }

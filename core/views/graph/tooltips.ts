@@ -1,4 +1,4 @@
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import { browseObject } from '../../expr/templates';
 import type { Domain } from '../../expr/types';
 import type { ContextMenuOption } from '../../fields/types';
@@ -56,9 +56,9 @@ export function action_domain(graph: GraphScreen, record: Record): Domain {
   const given = graph.context.board_widget_domain;
   const base: Domain = typeof given === 'string' ? fill_domain(given, () => null) : given || [];
   if (record.groupby_childs_domain?.length)
-    return andDomains(base, graph.current_search, record.get_group_by_domain());
-  if (record.id && !record.grouped_by) return andDomains(base, ['id', '=', record.id]);
-  return andDomains(base, graph.current_search);
+    return and_domains(base, graph.current_search, record.get_group_by_domain());
+  if (record.id && !record.grouped_by) return and_domains(base, ['id', '=', record.id]);
+  return and_domains(base, graph.current_search);
 }
 
 export async function run_action(

@@ -10,7 +10,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { in_order } from '../../screens/spreadsheet-columns';
 import type { ViewId } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
@@ -22,7 +22,7 @@ import type { KanbanColumn } from './types';
 /** The column for a card with these values. */
 export function column_for({ columns, group_field }: KanbanScreen, values: RecordValues) {
   const held = group_field ? own(values, group_field) : undefined;
-  const value = isRecord(held) ? held.id : held;
+  const value = is_object(held) ? held.id : held;
   return value === undefined ? undefined : columns.find(({ descriptor }) => descriptor.value === value);
 }
 

@@ -1,12 +1,12 @@
 import { compareStructural, runInAction } from 'mobx';
-import { andDomains } from '../../expr/domain/join';
+import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import { RecordGroup } from '../../records/record-group';
 import type { RecordGroupHost } from '../../records/record-group-host';
 import { begin_search } from '../../screens/screen/search';
 import type { MaybeSearch } from '../../screens/types';
-import { isRecord } from '../../session/answers';
+import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { write_design } from '../../session/design-write';
 import { given_search } from '../../session/search-state';
@@ -25,7 +25,7 @@ export async function search(kanban: KanbanScreen, given: MaybeSearch): Promise<
 
 /** The field of the first grouping level. A level's name may join several fields with ";". */
 export function first_grouping_field(kanban: KanbanScreen): string | null {
-  const levels = Object.values(kanban.view.grouping_levels?.levels ?? {}).filter(isRecord);
+  const levels = Object.values(kanban.view.grouping_levels?.levels ?? {}).filter(is_object);
   const [first] = levels.sort((one, other) => (one.sequence || 0) - (other.sequence || 0));
   return first?.name ? String(first.name).split(';', 1)[0] : null;
 }
@@ -76,7 +76,7 @@ export function column_domain(
  */
 export function column_host(kanban: KanbanScreen, descriptor: ColumnDescriptor): RecordGroupHost {
   const domain = kanban.column_domain(descriptor);
-  const search = () => andDomains(kanban.current_search, domain);
+  const search = () => and_domains(kanban.current_search, domain);
   const own: { [member: PropertyKey]: () => unknown } = {
     records_screen: () => kanban,
     current_search: search,

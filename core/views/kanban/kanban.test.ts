@@ -3,7 +3,7 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { MaybeSearch } from '../../screens/types';
-import { snackTexts } from '../../session/testing';
+import { snack_texts } from '../../session/testing';
 import { reordered } from './columns';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
@@ -62,11 +62,11 @@ test("a refused card returns to its place, even if the columns can't be read", a
   server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
   await move();
   expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
-  expect(snackTexts(connection)).toEqual(['Closed', 'The move was undone.']);
+  expect(snack_texts(connection)).toEqual(['Closed', 'The move was undone.']);
   server.world.faults.add({ path: '*', drop: 'before' });
   await move();
   expect([ids(kanban, 'open'), ids(kanban, 'done')]).toEqual(former);
-  expect(snackTexts(connection).join()).not.toContain('kept');
+  expect(snack_texts(connection).join()).not.toContain('kept');
   expect(kanban.is_dirty).toBe(false);
   // The server moves the card, and only its answer is lost.
   server.world.faults.clear();
@@ -337,5 +337,5 @@ test('the order and colours of columns, and the order of fields, are stored', as
   kanban.move_field({ from: 0, to: 2 });
   expect(names()).toEqual([second, third, first, ...others]);
   await until(() => server.world.designs.view(tasks)!.fields[0]!.name === second);
-  expect(snackTexts(connection)).toEqual([]);
+  expect(snack_texts(connection)).toEqual([]);
 });

@@ -8,7 +8,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import { refuse_without_action } from '../../screens/screen/save';
 import { Screen } from '../../screens/screen/screen';
 import type { MaybeSearch, ViewId } from '../../screens/types';
-import { latestOnly } from '../../session/latest';
+import { latest_only } from '../../session/latest';
 import * as cards from './cards';
 import * as columns from './columns';
 import * as moves from './moves';
@@ -27,7 +27,7 @@ const list_of = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? valu
 export class KanbanScreen extends Screen {
   /** In the order in which they show. Never changed in place, only replaced. */
   @observableRef accessor columns: readonly KanbanColumn[] = [];
-  private readonly builds = latestOnly();
+  private readonly builds = latest_only();
   private made_transition_action: Action | undefined;
 
   // The configuration.

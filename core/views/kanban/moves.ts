@@ -9,7 +9,7 @@ import type { ActionDefinition, RecordId } from '../../records/types';
 import { asked_step } from '../../records/workflow/human-input';
 import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
-import { isRecord, succeeded } from '../../session/answers';
+import { is_object, succeeded } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
 
 import { load_columns } from './columns';
@@ -155,7 +155,7 @@ async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColu
       card.work.takes_back = false;
     });
   }
-  if (isRecord(answer) && answer.next_action) return 'asks';
+  if (is_object(answer) && answer.next_action) return 'asks';
   return succeeded(answer) ? 'moved' : 'refused';
 }
 

@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { type ConversationEntry, type Draft, isSessionRunStale } from '../../../core';
-import { isRecord } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/answers';
 import { alert } from '../../host/alerts';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
@@ -123,7 +123,7 @@ export const UnifiedComposer = observer(
           }),
         })
         .catch(() => undefined);
-      return isRecord(answer) && !!answer.refused;
+      return is_object(answer) && !!answer.refused;
     }
 
     function submit() {

@@ -13,7 +13,7 @@ const styles = {
   audio: { icon: 'audiotrack', tile: 'green50', fg: 'green700', label: 'Audio' },
   video: { icon: 'movie', tile: 'blue50', fg: 'blue700', label: 'Video' },
   file: { icon: 'insert-drive-file', tile: 'gray100', fg: 'gray500', label: 'File' },
-} satisfies Record<string, { icon: string; tile: Shade; fg: Shade; label: string }>;
+} satisfies { [name: string]: { icon: string; tile: Shade; fg: Shade; label: string } };
 
 export const FILE_TYPE_STYLES = styles;
 type FileCategory = keyof typeof styles;

@@ -1,5 +1,5 @@
 /** Spanish texts of the chat rooms. Those that agent sessions use as well are in `chat/texts.es.ts`. */
-export const rooms_spanish: Record<string, string> = {
+export const rooms_spanish: { [name: string]: string } = {
   Add: 'Añadir',
   Chat: 'Chat',
   'Chat is not enabled for your account.': 'El chat no está activado en su cuenta.',

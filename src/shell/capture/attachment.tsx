@@ -2,7 +2,7 @@ import { useContext, useRef, useState } from 'react';
 import { AttachmentCaptureContext } from '../../../core';
 import type { PickedFile } from '../../../core/fields/types';
 import { shown_record } from '../../../core/records/record/replacing';
-import { failedAtNetwork, succeeded } from '../../../core/session/answers';
+import { failed_at_network, succeeded } from '../../../core/session/answers';
 import { read_file } from '../../host/files';
 import { pick_document } from '../../host/pick-file';
 import { show_toast, Window } from '../../ui';
@@ -55,7 +55,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
         // The card says so, and offers to send the file later.
         if_lost: 'caller',
       });
-      if (answers.some(failedAtNetwork)) return set_failed(is_offline ? 'offline' : 'lost');
+      if (answers.some(failed_at_network)) return set_failed(is_offline ? 'offline' : 'lost');
       if (!answers.length || !answers.every(succeeded)) return set_failed('refused');
     } catch (error) {
       console.warn('An attachment could not be sent', error);

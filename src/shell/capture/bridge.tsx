@@ -3,12 +3,12 @@ import { observer } from 'mobx-react-lite';
 import { type ComponentType, type Context, useContext, useEffect } from 'react';
 import { SessionContext } from '../../../core';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { AttachmentCaptureHandler, NoteCaptureHandler } from '../../../core/session/ui-handlers';
 
 export interface CaptureProps {
   field: Field;
-  record: DataRecord;
+  record: Record;
   close(): void;
 }
 

@@ -4,7 +4,7 @@ import { useEffect } from 'react';
 import type { SnackLevel, SnackProps } from '../../../core';
 import { is_toast_shown, show_toast, type ToastType } from '../../ui';
 
-const looks: Record<SnackLevel, [type: ToastType, prefix: string]> = {
+const looks: { [name in SnackLevel]: [type: ToastType, prefix: string] } = {
   success: ['success', '✅ '],
   info: ['info', 'ℹ️ '],
   warning: ['info', '⚠️ '],

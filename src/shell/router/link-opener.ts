@@ -1,10 +1,10 @@
 import type { Navigation } from '../../../core/session/contexts';
-import { openExternal } from '../../host/links';
+import { open_external } from '../../host/links';
 
 /** Opens web addresses and those of other apps. Everything that could run as code is ignored. */
 export function nativeLinkOpener(url?: string | null): boolean {
   if (!url || !/^[a-z]+:\/\//i.test(url)) return false;
-  void openExternal(url);
+  void open_external(url);
   return true;
 }
 

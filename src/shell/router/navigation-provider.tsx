@@ -5,7 +5,7 @@ import { screen_at } from '../../../core/session/screen-names';
 import { parsePath } from './paths';
 
 /** Every screen of the drawer takes the members of its address. */
-export type Routes = Record<string, Record<string, unknown> | undefined>;
+export type Routes = { [name: string]: { [name: string]: unknown } | undefined };
 export type NavigationRef = NavigationContainerRefWithCurrent<Routes>;
 
 /** Lets the core and the chat screens move by in-app addresses. */

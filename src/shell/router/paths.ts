@@ -10,7 +10,7 @@ const paths = new Map([
 const decode_entry = (text: string) => url_decoded(text.replace(/\+/g, ' '));
 
 /** Splits "/route?name=value" into the drawer screen and its parameters, all of them texts. */
-export function parsePath(path?: string | null): { route: string; params?: Record<string, string> } {
+export function parsePath(path?: string | null): { route: string; params?: { [name: string]: string } } {
   const [proper = '', query] = String(path ?? '').split('?');
   const route = paths.get(proper) ?? url_decoded(proper.replace(/^\//, ''));
   if (!query) return { route };

@@ -92,9 +92,9 @@ const NoMenu = observer(() => {
   const translate = useTranslate();
   const retry = {
     title: translate('Try again'),
-    onPress: () => void connection.retryOpening(),
+    onPress: () => void connection.retry_opening(),
   };
-  useReconnect(() => connection.opening_failed && connection.retryOpening());
+  useReconnect(() => connection.opening_failed && connection.retry_opening());
   const way_out = (
     <Button title={translate('Sign out')} variant="transparent" onPress={() => sign_out(connection)} />
   );

@@ -6,7 +6,7 @@ import {
   mobileServerFavorites,
   seedStoredLoginEmail,
   setStoredMobileApiBase,
-  worksOffline,
+  works_offline,
 } from './stored';
 
 export interface ConnectOptions {
@@ -50,7 +50,7 @@ export class ServerChoice {
       this.probe_error = '';
     });
     // Who can work without the server doesn't wait for it: the session finds out whether it is there.
-    const result = (await worksOffline(origin)) ? { ok: true as const } : await probeServer(origin);
+    const result = (await works_offline(origin)) ? { ok: true as const } : await probeServer(origin);
     runInAction(() => {
       this.probing = false;
       if (this.origin !== origin) return; // Another server was chosen meanwhile.

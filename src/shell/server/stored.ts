@@ -35,7 +35,7 @@ export async function clearStoredMobileApiBase(): Promise<void> {
 }
 
 /** Whether the app can open without this server: the last session there has a store on the device. */
-export async function worksOffline(origin: string): Promise<boolean> {
+export async function works_offline(origin: string): Promise<boolean> {
   try {
     const text = await storage.getItem(scopedStorageKey(SESSION_STORAGE_KEY, serverScopeFromApiPath(origin)));
     const session = JSON.parse(text || '{}');

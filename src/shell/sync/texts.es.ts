@@ -1,4 +1,4 @@
-export const offline_spanish: Record<string, string> = {
+export const offline_spanish: { [name: string]: string } = {
   'You are offline, and this needs the network. Try again when you are connected.':
     'No tiene conexión y esto la necesita. Inténtelo de nuevo cuando la tenga.',
   "The server can't be reached. You work with what is on this device.":

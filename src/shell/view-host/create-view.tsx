@@ -5,7 +5,7 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { sameId, Unreachable } from '../../../core/session/answers';
+import { same_id, Unreachable } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
@@ -18,7 +18,7 @@ import { View_, ViewWrapper } from './view';
 interface CreateViewProps {
   view: ViewDefinition;
   navigation: DrawerNavigationProp<Routes>;
-  route: { name: string; params?: Record<string, unknown> };
+  route: { name: string; params?: { [name: string]: unknown } };
 }
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
@@ -32,7 +32,7 @@ function leads_to_shown(
   if (record && single_record && !clause) return !saved_somewhere(record.id) && !action_params?.length;
   if (!record || !Array.isArray(clause) || others.length) return false;
   const [name, operator, value] = clause;
-  return name === 'id' && operator === '=' && sameId(value, record.id);
+  return name === 'id' && operator === '=' && same_id(value, record.id);
 }
 
 const closing_words = ({ message, is_html }: SearchState) => ({

@@ -33,7 +33,7 @@ import { UnreadView } from './unread-view';
 interface ViewProps {
   screen: Screen;
   /** Handed to the drawn view after everything else, so these win. */
-  view_props?: Record<string, unknown>;
+  view_props?: { [name: string]: unknown };
   hide_action_bar?: boolean;
   openCamera?: OpenCamera;
   enable_auto_scroll?: boolean;

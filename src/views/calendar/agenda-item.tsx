@@ -2,7 +2,7 @@ import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../shell/translate';
 import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
@@ -10,13 +10,13 @@ import { Pressable } from '../../ui/pressable';
 
 interface AgendaItemProps {
   screen: CalendarScreen;
-  record: DataRecord;
+  record: Record;
   color: string;
-  onMove(record: DataRecord): void;
+  onMove(record: Record): void;
 }
 
 /** What its title doesn't tell: when it ends, and the day of that when it is another one. */
-function end_text(screen: CalendarScreen, record: DataRecord): string {
+function end_text(screen: CalendarScreen, record: Record): string {
   const start = screen.get_start_date_value(record);
   const end = screen.get_end_date_value(record, start);
   const { locale } = screen;

@@ -4,7 +4,7 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
 import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { moment } from '../../../core/expr/temporal';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { in_background } from '../../../core/session/background';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { DatePicker } from '../../host/date-picker';
@@ -72,7 +72,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const side_by_side = width >= wide;
   const [day, set_day] = useState(() => day_of(moment(screen.currentDate).toDate()));
   const [shown, set_shown] = useState(day);
-  const [moving, set_moving] = useState<DataRecord>();
+  const [moving, set_moving] = useState<Record>();
 
   useEffect(() => {
     screen.chosen_day = moment(day);

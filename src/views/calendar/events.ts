@@ -1,5 +1,5 @@
 import { moment } from '../../../core/expr/temporal';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { add_days, day_of } from '../../ui/month';
 
@@ -14,7 +14,7 @@ const most_days = 400;
 const most_dots = 4;
 
 interface DayEvent {
-  record: DataRecord;
+  record: Record;
   color: string;
 }
 
@@ -24,7 +24,7 @@ export const day_key = (day: Date) => `${day.getFullYear()}-${two(day.getMonth()
 /** The days on which an event happens for the person who looks at it. */
 export function getEventDayKeys(
   screen: CalendarScreen,
-  record: DataRecord,
+  record: Record,
   start = screen.get_start_date_value(record),
 ): string[] {
   if (!start) return [];
@@ -37,7 +37,7 @@ export function getEventDayKeys(
   return keys;
 }
 
-export function getEventColor(screen: CalendarScreen, record: DataRecord, fallback: string): string {
+export function getEventColor(screen: CalendarScreen, record: Record, fallback: string): string {
   const { backgroundColor, color } = screen.get_event_style(record);
   return (typeof backgroundColor === 'string' && backgroundColor) || color || fallback;
 }

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { SelectionOption } from '../../../core/fields/types';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { Filter as FilterModel } from '../../../core/screens/filter';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, to_edge } from '../../ui';
@@ -15,7 +15,7 @@ interface FilterProps {
   index: number;
   filter: FilterModel;
   /** Holds the values of all rows. */
-  record: DataRecord;
+  record: Record;
   removeFilter(filter: FilterModel): void;
   focusedField?: string;
   setFocus(name: string): void;

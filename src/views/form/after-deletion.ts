@@ -1,6 +1,6 @@
 import { reaction } from 'mobx';
 import { useEffect, useRef } from 'react';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
@@ -10,7 +10,7 @@ import { in_background } from '../../../core/session/background';
  * create another. Call what it answers when a deletion is asked for; the person may still think better of it.
  */
 export function useWayOutAfterDeletion(screen: Screen): () => void {
-  const asked = useRef<DataRecord | false>(false);
+  const asked = useRef<Record | false>(false);
   useEffect(
     () =>
       reaction(

@@ -2,14 +2,14 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet } from 'react-native';
 import type { Button as ButtonField } from '../../../core/fields/button';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { Button, spacing } from '../../ui';
 import { Field } from '../widgets/field';
 import type { FormProps } from '../widgets/types';
 
 interface FormFieldProps extends FormProps {
   field: FieldModel;
-  record: DataRecord | false | undefined;
+  record: Record | false | undefined;
   /** In a form without a layout, buttons have their natural size and can always be pressed. */
   plain?: boolean;
 }
@@ -17,7 +17,7 @@ interface FormFieldProps extends FormProps {
 const own_frame = new Set(['one2many', 'divider', 'notebook']);
 
 /** Runs a button of a form; the form is covered for as long as the field's own work lasts. */
-async function run_button(field: FieldModel, record: DataRecord) {
+async function run_button(field: FieldModel, record: Record) {
   const { group } = record;
   if (group) group.setLoading(true);
   try {
@@ -31,7 +31,7 @@ async function run_button(field: FieldModel, record: DataRecord) {
 }
 
 const FormButton = observer(
-  ({ field, record, plain }: { field: ButtonField; record: DataRecord; plain?: boolean }) => {
+  ({ field, record, plain }: { field: ButtonField; record: Record; plain?: boolean }) => {
     const { invisible, readonly } = field.get_state_attrs(record);
     if (invisible) return null;
     return (

@@ -2,14 +2,14 @@ import { compareShallow } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo, useRef } from 'react';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { SubScreen } from '../../../core/screens/sub-screen';
 import { GridHoc, type GridProps } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 
 interface FormGridProps extends Omit<GridProps, 'children' | 'item_sizing'> {
-  record: DataRecord | false | undefined;
+  record: Record | false | undefined;
   visible_fields: readonly FieldModel[] | undefined;
   openCamera?: OpenCamera;
 }

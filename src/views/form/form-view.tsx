@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { type ReactElement, useMemo, useRef } from 'react';
 import { type FlatList, Platform, StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
@@ -29,7 +29,7 @@ interface FormViewProps {
 
 interface RowProps extends Pick<FormViewProps, 'openCamera' | 'onSubmit'> {
   field: FieldModel;
-  record: DataRecord;
+  record: Record;
   focus: FormFocus;
 }
 

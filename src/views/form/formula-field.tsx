@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import { Text } from 'react-native';
 import { known_to_server } from '../../../core/records/record-ids';
-import { isRecord } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/answers';
 import { typography, useTokens } from '../../ui';
 import type { WidgetProps } from '../widgets/types';
 
@@ -14,7 +14,7 @@ export const FormulaField = observer(({ field, record, children }: Props) => {
   const value = record.get_value(field.name);
   // The server works nothing out for a record that it doesn't know yet.
   const is_awaited =
-    value === undefined ? known_to_server(record.id) : isRecord(value) && value.loading === true;
+    value === undefined ? known_to_server(record.id) : is_object(value) && value.loading === true;
   if (!is_awaited) return children;
   return <Text style={[typography.body, { color: colors.text.muted }]}>loading...</Text>;
 });

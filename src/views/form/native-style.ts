@@ -1,6 +1,6 @@
 import type { TextStyle } from 'react-native';
 import type { GivenStyle } from '../../../core/fields/types';
-import { isRecord } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/answers';
 
 const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomWidth', 'flex']);
 const colours = new Set(['backgroundColor', 'color', 'borderColor']);
@@ -8,7 +8,7 @@ const weights = new Set('normal bold 100 200 300 400 500 600 700 800 900'.split(
 
 /** What a phone can draw of a style that was written for browsers: a wrong value would end the app there. */
 export function transformToNativeStyle(style: GivenStyle | undefined): TextStyle {
-  const entries = Object.entries(isRecord(style) ? style : {}).flatMap(
+  const entries = Object.entries(is_object(style) ? style : {}).flatMap(
     ([key, value]): [string, unknown][] => {
       if (numbers.has(key)) {
         const number = typeof value === 'number' ? value : Number.parseFloat(String(value));

@@ -3,14 +3,14 @@ import { observer } from 'mobx-react-lite';
 import { useMemo } from 'react';
 import { StyleSheet, Text, type TextStyle } from 'react-native';
 import type { Divider } from '../../../core/fields/containers';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { fills_row, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { text_part } from './native-style';
 
 interface SectionHeaderProps {
   field: Divider;
-  record: DataRecord;
+  record: Record;
   style: TextStyle;
   /** Where the arrow has a colour of its own. */
   arrow_color?: string;

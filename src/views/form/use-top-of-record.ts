@@ -1,16 +1,16 @@
 import { useEffect, useRef } from 'react';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { saved_somewhere } from '../../../core/records/record-ids';
 
 /** Whether the form has come to another record. A saved one is the same, though it has a new object and perhaps an id. */
-function is_other_record(former: DataRecord | undefined, record: DataRecord, searched: boolean): boolean {
+function is_other_record(former: Record | undefined, record: Record, searched: boolean): boolean {
   if (!former || former === record) return false;
   return !saved_somewhere(record.id) || (searched && record.id !== former.id);
 }
 
 /** Another record is read from its top, wherever the one before it was left. */
-export function useTopOfRecord(record: DataRecord | false | undefined, search: unknown, to_top: () => void) {
-  const former = useRef<{ record?: DataRecord; search?: unknown }>({});
+export function useTopOfRecord(record: Record | false | undefined, search: unknown, to_top: () => void) {
+  const former = useRef<{ record?: Record; search?: unknown }>({});
   useEffect(() => {
     if (!record) return;
     const { record: before, search: last } = former.current;

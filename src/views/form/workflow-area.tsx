@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Button } from '../../../core/fields/button';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { watch_keyboard } from '../../host/keyboard';
 import { spacing, useTokens } from '../../ui';
@@ -11,7 +11,7 @@ import { text_of } from '../widgets/text-of';
 
 interface WorkflowAreaProps {
   screen: Screen;
-  record: DataRecord | false;
+  record: Record | false;
   renderButton(field: Button): ReactNode;
 }
 

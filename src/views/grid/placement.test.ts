@@ -22,7 +22,7 @@ test.each([
   ],
   ['an empty item takes no room', 2, [item('a', 0, 0, 2), item('b', 0, 1, 2)], { b: 60 }, { a: 0, b: 0 }, 60],
 ])('%s', (_case, cols, items, heights, tops, height) => {
-  const placement = place(items, key => (heights as Record<string, number>)[key] ?? 0, cols);
+  const placement = place(items, key => (heights as { [name: string]: number })[key] ?? 0, cols);
   expect(Object.fromEntries(placement.tops)).toEqual(tops);
   expect(placement.height).toBe(height);
 });

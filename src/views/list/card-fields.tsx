@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing } from '../../ui';
 import { FieldValue } from './field-value';
@@ -9,7 +9,7 @@ import { useCardLayout } from './use-card-layout';
 
 interface CardFieldsProps {
   screen: SpreadsheetScreen;
-  record: DataRecord;
+  record: Record;
   visible_fields: readonly Field[];
 }
 

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { typography, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
@@ -14,13 +14,13 @@ export const label_of = (field: Field) => (field.hide_label ? '' : `${field.desc
 const long_label = 28;
 
 /** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
-export function value_of(field: Field, record: DataRecord): string {
+export function value_of(field: Field, record: Record): string {
   const value = text_of(field, record);
   return field.type === 'boolean' && value === 'true' ? '✓' : value;
 }
 
 /** The row's own background belongs to its card: behind single values it would be patches. */
-function style_of(field: Field, record: DataRecord): TextStyle {
+function style_of(field: Field, record: Record): TextStyle {
   const { backgroundColor, ...style } = transformToNativeStyle(field.get_style(record));
   return backgroundColor && backgroundColor !== record.base_style.backgroundColor
     ? { ...style, backgroundColor }
@@ -28,7 +28,7 @@ function style_of(field: Field, record: DataRecord): TextStyle {
 }
 
 interface FieldValueProps {
-  record: DataRecord;
+  record: Record;
   field: Field;
 }
 

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -10,12 +10,12 @@ import { label_of, value_of } from './field-value';
 
 interface GroupHeaderItemProps {
   /** A row that stands for a group. */
-  record: DataRecord;
+  record: Record;
   screen: SpreadsheetScreen;
   visible_fields: readonly Field[];
 }
 
-function depth_of(record: DataRecord, screen: SpreadsheetScreen): number {
+function depth_of(record: Record, screen: SpreadsheetScreen): number {
   let depth = 0;
   let above = record.groupby_parent ? screen.get_record_by_id(record.groupby_parent) : undefined;
   while (above) {

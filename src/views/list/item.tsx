@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { may_delete } from '../../../core/screens/may-change';
 import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -20,7 +20,7 @@ import { value_of } from './field-value';
 import { useCardLayout } from './use-card-layout';
 
 export interface ItemProps {
-  record: DataRecord;
+  record: Record;
   visible_fields: readonly Field[];
   menu_actions: readonly Action[];
   screen: SpreadsheetScreen;

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Action } from '../../../core/records/action/action';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { may_delete } from '../../../core/screens/may-change';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
@@ -14,7 +14,7 @@ import { ActionButton, is_action_visible } from './action-button';
 interface Props {
   screen: SpreadsheetScreen;
   /** The records in sight, where the list holds more: "all" means no others. */
-  shown?: readonly DataRecord[];
+  shown?: readonly Record[];
 }
 
 /** Above a list: how many records there are, or how many are selected, and what can be done with them. */

@@ -2,7 +2,7 @@ import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { type FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { record_actions } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing, VirtualList } from '../../ui';
@@ -49,7 +49,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { data, visible_fields } = screen;
   const { records } = data;
   const first_rows = useFirstRows(screen);
-  const list = useRef<FlatList<DataRecord>>(null);
+  const list = useRef<FlatList<Record>>(null);
   // The rows of another search, or page, begin at their top.
   const shown = useRef('');
   useEffect(() => {
@@ -63,7 +63,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   );
   const menu_actions = menu.get();
   const draw = useCallback(
-    (record: DataRecord) =>
+    (record: Record) =>
       record.groupby_childs_domain ? (
         <GroupHeaderItem record={record} screen={screen} visible_fields={visible_fields} />
       ) : (

@@ -2,8 +2,8 @@ import { observer } from 'mobx-react-lite';
 import type { Many2OneField } from '../../../core/fields/many2one';
 import { related_rows } from '../../../core/fields/related';
 import type { RelatedRow, RelationOption } from '../../../core/fields/types';
-import type { Record as DataRecord } from '../../../core/records/record/record';
-import { sameId } from '../../../core/session/answers';
+import type { Record } from '../../../core/records/record/record';
+import { same_id } from '../../../core/session/answers';
 import { is_id } from '../../../core/session/reading';
 import { Select } from './select';
 import { text_of } from './text-of';
@@ -22,14 +22,14 @@ const id_text = (option: Target) => String(option.id);
 const name_by_id = (id: unknown) => `#${id}`;
 
 /** All that is linked, with a name or without: what is missing here would be unlinked by "OK". */
-function linked(field: Many2OneField, record: DataRecord, options: readonly Target[]): Target[] {
+function linked(field: Many2OneField, record: Record, options: readonly Target[]): Target[] {
   const named = related_rows([field.get_value(record)].flat());
   const ids = record.get_value(field.name);
   if (!Array.isArray(ids)) return named;
   const known = [...options, ...named];
   return ids
     .filter(is_id)
-    .map(id => known.find(target => sameId(target.id, id)) ?? { id, rec_name: name_by_id(id) });
+    .map(id => known.find(target => same_id(target.id, id)) ?? { id, rec_name: name_by_id(id) });
 }
 
 /** One or several records of another model, chosen from what the server offers. */

@@ -24,7 +24,7 @@ type Props = Pick<
   multiline?: boolean;
 };
 
-const keyboards: Record<string, KeyboardTypeOptions> = {
+const keyboards: { [name: string]: KeyboardTypeOptions } = {
   integer: 'numeric',
   // The digits of an iPhone have one mark beside them, which may not be the app's, and no minus.
   float: Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric',

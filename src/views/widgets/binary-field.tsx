@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { BinaryField as BinaryModel } from '../../../core/fields/binary';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import type { PhotoItem } from '../../host/photo-library';
 import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
@@ -44,7 +44,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
     }
     set_choosing(false);
     if (value === 'select_photo') show_gallery(true);
-    else openCamera?.({ field, record: record as DataRecord });
+    else openCamera?.({ field, record: record as Record });
   }
   const take_photo = ({ node }: PhotoItem) => {
     show_gallery(false);

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, radii, spacing, useTokens } from '../../ui';
 import { FieldResources } from './field-resources';
@@ -9,7 +9,7 @@ import { Tooltip } from './tooltip';
 
 interface Props {
   field: Field;
-  record: DataRecord;
+  record: Record;
   /** Shows the field's help. */
   show_tooltip?: boolean;
   /** Shows whether files and comments are filed against the field. */
@@ -18,7 +18,7 @@ interface Props {
 
 /** Opens the menu of a field. */
 export const ContextMenuButton = observer(
-  ({ source_object: field, record }: { source_object: Field; record: DataRecord }) => {
+  ({ source_object: field, record }: { source_object: Field; record: Record }) => {
     const translate = useTranslate();
     return (
       <IconButton

@@ -2,8 +2,8 @@ import { observer } from 'mobx-react-lite';
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { StoredFile } from '../../../core/fields/attachments-field';
 import type { Field } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
-import { sameId } from '../../../core/session/answers';
+import type { Record } from '../../../core/records/record/record';
+import { same_id } from '../../../core/session/answers';
 import { useRead } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { spacing, typography, useTokens } from '../../ui';
@@ -12,7 +12,7 @@ import { FileRow } from './file-row';
 
 interface Props {
   field: Field;
-  record: DataRecord;
+  record: Record;
 }
 
 /** What the server tells of a file or a comment. */
@@ -31,7 +31,7 @@ export const FieldResources = observer(({ field, record }: Props) => {
     !!screen?.knowledge_open &&
     (kind === 'attachments' || kind === 'comments') &&
     !!screen.metadata_field_filter &&
-    sameId(screen.metadata_field_filter.id, field.metadata_scope.id) &&
+    same_id(screen.metadata_field_filter.id, field.metadata_scope.id) &&
     screen.metadata_record_ids.includes(record.id);
   return is_open ? <ResourceCard field={field} record={record} kind={kind} /> : null;
 });
@@ -84,7 +84,7 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
 /** Rows that don't say which field they hang on belong to the record, and are shown with each. */
 function is_of_field(row: Resource, field: Field): boolean {
   const owner = row.related_field ?? row.field;
-  return owner === undefined || sameId(owner, field.metadata_scope.id);
+  return owner === undefined || same_id(owner, field.metadata_scope.id);
 }
 
 const styles = StyleSheet.create({

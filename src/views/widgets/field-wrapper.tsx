@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { holds_focus } from '../../host/keys';
 import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -77,7 +77,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
         <View style={styles.side}>
           <FieldMetadataIndicators
             field={field as unknown as Field}
-            record={record as DataRecord}
+            record={record as Record}
             show_tooltip={props.show_tooltip}
             show_resources={props.show_resources}
           />

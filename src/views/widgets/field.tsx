@@ -1,18 +1,18 @@
 import { observer } from 'mobx-react-lite';
 import { Text } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { shown_record } from '../../../core/records/record/replacing';
 import { useTranslate } from '../../shell/translate';
 import { palette, typography, useTokens } from '../../ui';
 import { FieldWrapper } from './field-wrapper';
 import { ShownValue } from './shown-value';
-import { fieldTypeWidgets, namedWidgets, widget_key } from './tables';
+import { fieldTypeWidgets, named_widgets, widget_key } from './tables';
 import type { FormProps, WidgetProps } from './types';
 
 interface FieldProps extends FormProps {
   field: FieldModel;
-  record: DataRecord;
+  record: Record;
 }
 
 const unframed_types = new Set(['group', 'html', 'content_text', 'content_attachment']);
@@ -62,7 +62,7 @@ export const Field = observer((props: FieldProps) => {
   };
   // A named widget that doesn't exist is said, not replaced: the form would look right and be wrong.
   const draw = field.widget
-    ? (namedWidgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
+    ? (named_widgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
     : fieldTypeWidgets.get(field.type);
   const is_unread = field.is_unread(record);
   const drawn = is_unread ? (

@@ -20,7 +20,7 @@ import { LinkRadioSelection } from './link-radio-selection';
 import { O2MField } from './o2m-field';
 import { SelectField } from './select-field';
 import { ContentPicture, ContentText } from './shown-value';
-import { fieldTypeWidgets, type NamedWidget, namedWidgets, widget_key } from './tables';
+import { fieldTypeWidgets, type NamedWidget, named_widgets, widget_key } from './tables';
 import type { Widget } from './types';
 
 export { EmptyWidget, Field } from './field';
@@ -68,7 +68,7 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
 };
 
 /** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */
-const by_name: Record<string, NamedWidget> = {
+const by_name: { [name: string]: NamedWidget } = {
   'many2one link_radio_selection': {
     draw: props => <LinkRadioSelection {...props} />,
     definition: { no_wrap: true, external_label: false },
@@ -77,17 +77,17 @@ const by_name: Record<string, NamedWidget> = {
 };
 
 for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
-for (const [key, widget] of Object.entries(by_name)) namedWidgets.set(key, widget);
+for (const [key, widget] of Object.entries(by_name)) named_widgets.set(key, widget);
 
 /** What the core's fields ask for when they are built with a named widget. */
 export const widgets = {
   LinkRadioSelection,
   get: (type: string, name: string): Widget =>
-    namedWidgets.get(widget_key(type, name))?.draw ?? (props => <EmptyWidget field={props.field} />),
+    named_widgets.get(widget_key(type, name))?.draw ?? (props => <EmptyWidget field={props.field} />),
   get_definition: (type: string, name: string) =>
-    namedWidgets.get(widget_key(type, name))?.definition ?? false,
+    named_widgets.get(widget_key(type, name))?.definition ?? false,
   can_edit: (type: string, name?: Maybe<string>) => {
-    const named = name && namedWidgets.get(widget_key(type, name));
+    const named = name && named_widgets.get(widget_key(type, name));
     return name ? !!named && !named.only_shows : fieldTypeWidgets.has(type);
   },
 };

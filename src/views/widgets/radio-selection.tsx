@@ -3,8 +3,8 @@ import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
-import type { Record as DataRecord } from '../../../core/records/record/record';
-import { isRecord } from '../../../core/session/answers';
+import type { Record } from '../../../core/records/record/record';
+import { is_object } from '../../../core/session/answers';
 import { arrow_keys } from '../../host/keys';
 import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -31,7 +31,7 @@ interface RadioSelectionProps<O> {
   /** Below the options, where some are missing. */
   notice?: ReactNode;
   field?: Field;
-  record?: DataRecord;
+  record?: Record;
   show_tooltip?: boolean;
   show_resources?: boolean;
 }
@@ -116,10 +116,10 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
   const { option, id, value, onSelect, readonly } = props;
   const { colors } = useTokens();
   const selected = value !== null && value !== undefined && String(id) === String(value);
-  const { _selected, ...own }: Style = isRecord(option.style) ? option.style : {};
+  const { _selected, ...own }: Style = is_object(option.style) ? option.style : {};
   // Written for browsers: a wrong value would end the app on a phone.
   const base: TextStyle = Object.keys(own).length ? transformToNativeStyle(own) : { fontWeight: '500' };
-  const chosen: TextStyle = isRecord(_selected)
+  const chosen: TextStyle = is_object(_selected)
     ? transformToNativeStyle(_selected)
     : { fontWeight: '500', backgroundColor: colors.lightSelected };
   const { backgroundColor, ...text_style } = selected ? { ...base, ...chosen } : base;

@@ -16,6 +16,6 @@ export interface NamedWidget {
 }
 
 /** By field type and widget name, as "many2one link_radio_selection". */
-export const namedWidgets = new Map<string, NamedWidget>();
+export const named_widgets = new Map<string, NamedWidget>();
 
 export const widget_key = (type: string, name: string) => `${type} ${name}`;

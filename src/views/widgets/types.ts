@@ -3,12 +3,12 @@ import type { StyleProp, TextStyle } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import { own } from '../../../core/records/by-name';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 
 /** A binary field that asks the view's host for a photo. */
 export interface CameraTarget {
   field: Field;
-  record: DataRecord;
+  record: Record;
   callback?(): void;
 }
 
@@ -38,7 +38,7 @@ export interface FormProps {
 /** What a widget receives. It keeps no value of its own: it shows the record's, and writes each edit at once. */
 export interface WidgetProps extends FormProps {
   field: Field;
-  record: DataRecord;
+  record: Record;
   value?: unknown;
   state_attrs: Partial<FieldState>;
   /** Writes through the field to the record. */
@@ -51,13 +51,13 @@ export interface WidgetProps extends FormProps {
 
 /** What is wrong with a field of this record. A value that was asked for stops being missing once it is there. */
 export function error_of(
-  field: { name: string; has_value?(record: DataRecord): boolean },
+  field: { name: string; has_value?(record: Record): boolean },
   record: { _errors?: { [name: string]: unknown } },
 ): unknown {
   const error = own(record._errors, field.name);
-  return error === 'required' && field.has_value?.(record as DataRecord) ? undefined : error;
+  return error === 'required' && field.has_value?.(record as Record) ? undefined : error;
 }
 
-export const has_errors = ({ _errors }: DataRecord) => Object.keys(_errors).length > 0;
+export const has_errors = ({ _errors }: Record) => Object.keys(_errors).length > 0;
 
 export type Widget = (props: WidgetProps) => ReactNode;

@@ -1,5 +1,5 @@
 import type { Many2OneField } from '../../../core/fields/many2one';
-import type { Record as DataRecord } from '../../../core/records/record/record';
+import type { Record } from '../../../core/records/record/record';
 import { useRead } from '../../shell/reconnect';
 
 export type OptionsStatus = 'loading' | 'ready' | 'failed';
@@ -8,7 +8,7 @@ export type OptionsStatus = 'loading' | 'ready' | 'failed';
  * The options of a relation, read again when a value that they depend on changes: those for another customer are none
  * for this one. Call it in an observer.
  */
-export function useOptions(field: Many2OneField, record: DataRecord, wanted = true) {
+export function useOptions(field: Many2OneField, record: Record, wanted = true) {
   const asked = `${field.id} ${JSON.stringify(field.get_key_fields_values(record))}`;
   const read = async (anew: boolean) => ({ asked, options: await field.getOptions(record, '', anew) });
   const { value, error, again } = useRead(read, [field, record, asked], wanted);
