@@ -209,7 +209,10 @@ test('what the form of a row asks beyond the columns is saved after the form aro
     expect(await save(row)).toBeTruthy();
   }
   await form.reinitialize({ bypassFieldsCache: true });
-  await until(() => ![undefined, items].includes(form.get_field_by_name('items') as One2ManyField), 'the fields');
+  await until(
+    () => ![undefined, items].includes(form.get_field_by_name('items') as One2ManyField),
+    'the fields',
+  );
   await settled(form);
   await shown_rows(form, 'items');
   expect(await save(form)).toBeTruthy();
