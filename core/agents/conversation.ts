@@ -20,6 +20,9 @@ import { type UnsentStore, unsent_of } from './unsent/store';
 import { type OwnMessage, type Written, with_own } from './unsent/written';
 import { openPlanModal } from './view-links';
 
+/** Nothing was sent: the composer must keep the text. */
+export const refusal = { refused: true };
+
 /** What conversations with agents and rooms have in common: a transcript with its files and plans. */
 export abstract class Conversation {
   /**

@@ -13,7 +13,7 @@ export interface Course {
    * The status that was reported last. Undefined while no start of a run was reported, as some servers only report
    * ends. "over": this device considers the run ended, but the server hasn't reported the end yet.
    */
-  readonly told?: string;
+  readonly status?: string;
   /** Ids of the prompts whose runs have not begun. */
   readonly waiting: readonly string[];
   /** Id of the latest prompt. */
@@ -35,7 +35,7 @@ const prompt_of = (row: SessionEvent) => row.entry ?? row;
  * Whether the row proves that a run has begun or ended after the latest prompt. "idle" proves nothing: it may be the
  * late end of the run before.
  */
-const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
+const proves_run = ({ type, role, status, runtime_status }: SessionEvent): boolean => {
   if (type === 'status_change')
     return isWorkingStatus(runtime_status) || (is_end_status(runtime_status) && runtime_status !== 'idle');
   if (type === 'feedback') return status !== 'background_notice';
@@ -45,28 +45,28 @@ const tells_of_run = ({ type, role, status, runtime_status }: SessionEvent): boo
 /**
  * Gives the course after one more row, stored or just received. Each run that begins takes the oldest waiting prompt.
  */
-export function hear(course: Course, row: SessionEvent): Course {
-  const { told, waiting, lacks_prompt } = course;
+export function course_after(course: Course, row: SessionEvent): Course {
+  const { status, waiting, lacks_prompt } = course;
   if (is_prompt(row)) {
     const { id = '' } = prompt_of(row);
     if (waiting.includes(id)) return course;
-    const has_begun = lacks_prompt && is_at_work(told);
-    return { told, waiting: has_begun ? [] : [...waiting, id], newest: id };
+    const has_begun = lacks_prompt && is_at_work(status);
+    return { status, waiting: has_begun ? [] : [...waiting, id], newest: id };
   }
   // A stop also drops the prompts that wait. After a stop on this device ("over"), the waiting prompts are newer than
   // the stop and stay.
-  if (is_stop(row)) return told === 'over' ? course : { ...course, waiting: [] };
+  if (is_stop(row)) return status === 'over' ? course : { ...course, waiting: [] };
   if (row.type !== 'status_change') {
     if (lacks_prompt) return { ...course, lacks_prompt: false };
     // If the server reports the start of runs, this row may be a late one of the run before. The prompts keep waiting.
-    return told || !tells_of_run(row) ? course : { ...course, waiting: [] };
+    return status || !proves_run(row) ? course : { ...course, waiting: [] };
   }
-  const now = row.runtime_status;
-  if (!isWorkingStatus(now) && !is_end_status(now)) return course;
-  if (is_at_work(told)) return { ...course, told: now, waiting: now === 'cancelled' ? [] : waiting };
-  if (is_at_work(now))
-    return { ...course, told: now, waiting: waiting.slice(1), lacks_prompt: !waiting.length };
-  return { ...course, told: told && now, waiting: told !== 'over' && tells_of_run(row) ? [] : waiting };
+  const next = row.runtime_status;
+  if (!isWorkingStatus(next) && !is_end_status(next)) return course;
+  if (is_at_work(status)) return { ...course, status: next, waiting: next === 'cancelled' ? [] : waiting };
+  if (is_at_work(next))
+    return { ...course, status: next, waiting: waiting.slice(1), lacks_prompt: !waiting.length };
+  return { ...course, status: status && next, waiting: status !== 'over' && proves_run(row) ? [] : waiting };
 }
 
 const day = 86_400_000;
@@ -77,7 +77,7 @@ export const patience = 300_000;
  * was reported, five minutes of silence are enough.
  */
 const is_given_up = (since: readonly SessionEvent[], last: number, now = Date.now()) =>
-  now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(tells_of_run) ? patience : day);
+  now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(proves_run) ? patience : day);
 
 /**
  * Replays a session's stored rows to find out which prompts still wait for a run. `stopped` is the prompt whose run was
@@ -93,7 +93,7 @@ export function course_of({ session, conversation }: AgentSessionDetail, stopped
   const texts: string[] = [];
   for (const [place, row] of conversation.entries()) {
     if (!is_prompt(row)) {
-      course = hear(course, row);
+      course = course_after(course, row);
       continue;
     }
     const text = text_of(prompt_of(row));
@@ -105,12 +105,13 @@ export function course_of({ session, conversation }: AgentSessionDetail, stopped
     if (is_given_up(conversation.slice(newest, place), last, time_of(row.timestamp)))
       course = { ...course, waiting: [] };
     newest = place;
-    if (stopped && course.newest === stopped && is_at_work(course.told)) course = { ...course, told: 'over' };
-    course = hear(course, row);
+    if (stopped && course.newest === stopped && is_at_work(course.status))
+      course = { ...course, status: 'over' };
+    course = course_after(course, row);
     if (course.newest === stopped) course = { ...course, waiting: course.waiting.slice(0, -1) };
   }
   const waiting = is_given_up(conversation.slice(newest), last) ? [] : course.waiting;
-  return { ...course, told: session?.runtime_status ?? course.told, waiting };
+  return { ...course, status: session?.runtime_status ?? course.status, waiting };
 }
 
 // Prompts of this device that the server doesn't show yet. Their request may still be under way, even if the view has
@@ -140,10 +141,10 @@ export function fate_of(own: OwnMessage, conversation: readonly SessionEvent[]):
 }
 
 /** What the agent is doing. `is_due`: a prompt of this device is under way that the server doesn't show yet. */
-export function state_of({ told, waiting }: Course, is_due = false): AgentState {
-  if (is_at_work(told)) return 'working';
-  if (waiting.length || is_due || told === 'queued') return 'queued';
-  return told === 'waiting_for_human' ? 'waiting' : 'idle';
+export function state_of({ status, waiting }: Course, is_due = false): AgentState {
+  if (is_at_work(status)) return 'working';
+  if (waiting.length || is_due || status === 'queued') return 'queued';
+  return status === 'waiting_for_human' ? 'waiting' : 'idle';
 }
 export const read_state = (
   detail: AgentSessionDetail,

@@ -7,6 +7,7 @@ import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
 import { news_patience, Polling } from './polling';
 import { is_events, is_gone, read_entries } from './reading';
+import { path_of } from './sessions';
 import type { SessionEvent } from './types';
 
 /** The manager that the bus belongs to. The bus polls while its `loading` is true. */
@@ -114,7 +115,7 @@ export class AgentEventBus {
     if (is_session_over(this.agent_manager)) return this.disconnect();
     this.silence++;
     const since = this.last_event_timestamp;
-    const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/events`;
+    const path = `${path_of(this.session_uuid)}/events`;
     const args = since ? { since } : {};
     const answer = await ask(connection, path, args, is_events, { abort: request, patience: news_patience });
     if (!this.is_connected) return;
@@ -142,7 +143,7 @@ export class AgentEventBus {
     message: string | null = null,
     progress: unknown = null,
   ): Promise<unknown> {
-    const path = `/ai/sessions/${encodeURIComponent(this.session_uuid)}/status`;
+    const path = `${path_of(this.session_uuid)}/status`;
     const body = { status, message, progress };
     return plain_answer(await write(this.agent_manager, 'POST', path, body, is_done));
   }

@@ -1,8 +1,18 @@
 import { is_object } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
 import { Failure } from '../session/failures';
-import { ask, is_id, is_text, object_with, object_with_list, optional, type Shape } from '../session/reading';
+import {
+  type AskOptions,
+  ask,
+  is_id,
+  is_text,
+  object_with,
+  object_with_list,
+  optional,
+  type Shape,
+} from '../session/reading';
 import { sound_row, sound_rows } from '../session/rows';
+import { path_of } from './sessions';
 import type {
   AgentDefinition,
   AgentSessionDetail,
@@ -85,10 +95,19 @@ export const read_entries = <T extends SessionEvent | ConversationEntry>(rows?: 
 
 export const read_sessions = (rows: unknown) =>
   sound_rows<AgentSessionRecord>(rows, ['uuid', 'title', 'agent_name', 'bound_model', 'runtime_status']);
-export const read_detail = ({ session, conversation }: AgentSessionDetail): AgentSessionDetail => ({
+const read_detail = ({ session, conversation }: AgentSessionDetail): AgentSessionDetail => ({
   session: read_sessions([session])[0] ?? null,
   conversation: read_entries(conversation),
 });
+/** Reads an agent session with its conversation. */
+export async function ask_session(
+  connection: Connection,
+  uuid: string,
+  options?: AskOptions,
+): Promise<AgentSessionDetail | Failure> {
+  const answer = await ask(connection, path_of(uuid), {}, is_detail, options);
+  return answer instanceof Failure ? answer : read_detail(answer);
+}
 /** Stands for a session that doesn't exist, or that was deleted. */
 export const no_session: AgentSessionDetail = { session: null, conversation: [] };
 /** The server doesn't know the session or no longer has it, so reading it again can't help. */

@@ -8,6 +8,7 @@ import { succeeded } from '../session/answers';
 import { in_background } from '../session/background';
 import { object_with } from '../session/reading';
 import { translated } from '../session/translated';
+import { refusal } from './conversation';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
 import type { ConversationEntry } from './types';
@@ -158,7 +159,7 @@ export class ScreenAgentManager extends AgentManager {
   override async get_agent_response(input?: RunPrompt | string | null): Promise<unknown> {
     const prompt = read_prompt(input);
     this.watch_turns();
-    if (!(await this.save_pending_edits())) return { refused: true };
+    if (!(await this.save_pending_edits())) return refusal;
     const { host: screen, record } = this;
     const designed = is_designed(screen);
     const answer = await super.get_agent_response({

@@ -8,7 +8,7 @@ import { sound_rows } from '../session/rows';
 import { begin_in_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
 import { write } from '../session/writing';
-import { is_detail, is_gone, is_session, is_sessions, read_detail, read_sessions } from './reading';
+import { ask_session, is_gone, is_session, is_sessions, read_sessions } from './reading';
 import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';
 import { session_key } from './unsent/keys';
@@ -169,8 +169,8 @@ export class AgentSessionsStore {
     let answer = await write(this, 'PATCH', path_of(uuid), change, is_session, { if_lost: 'caller' });
     if (is_lost(answer)) {
       // The answer was lost, but the server may have archived the session.
-      const detail = await ask(this.connection, path_of(uuid), {}, is_detail);
-      const session = detail instanceof Failure ? null : read_detail(detail).session;
+      const detail = await ask_session(this.connection, uuid);
+      const session = detail instanceof Failure ? null : detail.session;
       if (session?.status === 'archived') answer = session;
       else tell_failure(this, 'repeat');
     }

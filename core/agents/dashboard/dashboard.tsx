@@ -5,8 +5,7 @@ import { succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
 import { Failure } from '../../session/failures';
-import { ask } from '../../session/reading';
-import { ask_agents, is_detail, read_detail } from '../reading';
+import { ask_agents, ask_session } from '../reading';
 import { boundLabel, formatRelative } from '../session-texts';
 import { AgentSessionsStore } from '../sessions-store';
 import type { AgentDefinition, AgentSessionRecord } from '../types';
@@ -155,10 +154,9 @@ export const AgentSessionsDashboard = observer(() => {
   useEffect(() => {
     if (!is_missing || !token || store.loading) return;
     const abort = new AbortController();
-    const path = `/ai/sessions/${encodeURIComponent(selected)}`;
     in_background(
-      ask(connection, path, {}, is_detail, { abort }).then(answer => {
-        const found = answer instanceof Failure ? null : read_detail(answer).session;
+      ask_session(connection, selected, { abort }).then(answer => {
+        const found = answer instanceof Failure ? null : answer.session;
         if (found && !abort.signal.aborted) set_extra(known => [...known, found]);
       }),
     );

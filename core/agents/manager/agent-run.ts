@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import { type Course, hear, is_at_work } from '../course';
+import { type Course, course_after, is_at_work } from '../course';
 import type { SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
@@ -22,7 +22,7 @@ export class AgentRun {
    * Replaced by a new object whenever the server reports something new. Code that waits for an answer compares the
    * objects before and after: if they differ, the answer may be older than what is known.
    */
-  @observableRef accessor course: Course = { told: 'idle', waiting: [] };
+  @observableRef accessor course: Course = { status: 'idle', waiting: [] };
   /**
    * The latest attempt to send a prompt, until its request ends or the user stops it. While it is set, the agent counts
    * as working, whatever the events say.
@@ -35,20 +35,20 @@ export class AgentRun {
     this.latest = { own, number, abort: new AbortController(), is_lost: number > 1 };
     return this.latest;
   }
-  @action hear(event: SessionEvent) {
-    this.course = hear(this.course, event);
+  @action take_event(event: SessionEvent) {
+    this.course = course_after(this.course, event);
   }
   /** Takes over a status that did not come as an event. */
   follow(runtime_status: string) {
-    this.hear({ type: 'status_change', runtime_status });
+    this.take_event({ type: 'status_change', runtime_status });
   }
   /** The run has ended for this device, even if the server still reports it as running. */
   @action end() {
-    const { told } = this.course;
+    const { status } = this.course;
     this.latest = undefined;
     this.course = {
       ...this.course,
-      told: told === 'over' || is_at_work(told) ? 'over' : 'idle',
+      status: status === 'over' || is_at_work(status) ? 'over' : 'idle',
       waiting: [],
     };
   }

@@ -4,6 +4,7 @@ import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../sess
 import { is_done } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
+import { refusal } from '../conversation';
 import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { no_session } from '../reading';
@@ -13,7 +14,7 @@ import { handleViewLinkAction, tell_dead_action } from '../view-links';
 import { read_later, take_over } from './binding';
 import { has_server_id } from './events';
 import type { AgentManager } from './manager';
-import { answer_id, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
+import { answer_id, type RunPrompt, read_prompt, run_failed } from './prompts';
 import { change_session } from './settings';
 
 export async function on_entry_click(manager: AgentManager, click: ChatEntryClick): Promise<unknown> {

@@ -281,11 +281,12 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
   manager.event_bus = bus.on('event', event => manager._on_event(event));
 }
 
-export const newest_heard = ({ event_bus, _cursor }: AgentManager) =>
+export const newest_event_time = ({ event_bus, _cursor }: AgentManager) =>
   event_bus?.last_event_timestamp ?? _cursor;
 /** Starts polling again if `dispose` has ended it, as when a view closes and opens again. */
 export function keep_following(manager: AgentManager) {
-  if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, newest_heard(manager));
+  if (manager.session_uuid && !manager.event_bus?.is_connected)
+    follow_from(manager, newest_event_time(manager));
 }
 
 export function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {

@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
-import { Failure } from '../../session/failures';
+import type { Failure } from '../../session/failures';
 import { latest_only } from '../../session/latest';
 import { ask } from '../../session/reading';
 import { upload_attachment } from '../attachments';
@@ -10,16 +10,7 @@ import { Conversation } from '../conversation';
 import { type AgentState, is_open, state_of } from '../course';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
-import {
-  is_detail,
-  is_events,
-  is_gone,
-  is_sessions,
-  no_session,
-  or_false,
-  read_detail,
-  read_entries,
-} from '../reading';
+import { ask_session, is_events, is_gone, is_sessions, no_session, or_false, read_entries } from '../reading';
 import { hasActiveTasks, normalizeReloadEntries, path_of } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
@@ -318,9 +309,8 @@ export class AgentManager extends Conversation implements ChatController {
   }
   /** False if the session could not be read, `no_session` if it was deleted. Never rejects. */
   async _get_session_detail(uuid: string): Promise<AgentSessionDetail | false> {
-    const answer = await ask(this.connection, path_of(uuid), {}, is_detail);
-    if (is_gone(answer)) return no_session;
-    return !(answer instanceof Failure) && read_detail(answer);
+    const answer = await ask_session(this.connection, uuid);
+    return is_gone(answer) ? no_session : or_false(answer);
   }
   async _get_session_events(
     uuid: string,

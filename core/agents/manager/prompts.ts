@@ -22,9 +22,6 @@ export interface RunPrompt {
 export const read_prompt = (input?: RunPrompt | string | null): RunPrompt =>
   typeof input === 'object' && input ? input : { prompt: input || '', active_record: null, model: null };
 
-/** Nothing was sent: the composer must keep the text. */
-export const refusal = { refused: true };
-
 /** A cancelled run gives undefined, which is no failure. */
 export const run_failed = (answer: unknown): boolean =>
   answer === false || (is_object(answer) && !!(answer.error || answer.refused));

@@ -7,16 +7,24 @@ import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
+import { refusal } from '../conversation';
 import { is_open, read_state, state_of, stopped_after } from '../course';
 import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import { keep_following, look_again, newest_heard, read_later, session_for_run, take_over } from './binding';
+import {
+  keep_following,
+  look_again,
+  newest_event_time,
+  read_later,
+  session_for_run,
+  take_over,
+} from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
-import { own_prompt, type RunPrompt, read_prompt, refusal, run_failed } from './prompts';
+import { own_prompt, type RunPrompt, read_prompt, run_failed } from './prompts';
 
 /** Whether a prompt can be sent now. Waits for a session that is being read, and reads it again after a failure. */
 async function is_ready(manager: AgentManager): Promise<boolean> {
@@ -36,7 +44,7 @@ export async function get_agent_response(
 ): Promise<unknown> {
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
-  const own = known ?? own_prompt(prompt, newest_heard(manager));
+  const own = known ?? own_prompt(prompt, newest_event_time(manager));
   // Before the first await, so that a second press on "send again" finds no failed message.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
@@ -116,7 +124,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
     attempt.is_lost = true;
-    attempt.heard = newest_heard(manager);
+    attempt.heard = newest_event_time(manager);
     const found = answer instanceof Unsent ? 'missing' : await look_for_run(manager, attempt);
     if (typeof found !== 'string') return found;
     tell_failure(manager, 'repeat');
@@ -175,7 +183,8 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   }
   // A stop that is reported from now on also covers the prompts that were sent before. That holds even if the answer to
   // this request is lost.
-  for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= newest_heard(manager);
+  for (const own of manager.unsent.messages)
+    if (own.status === 'sent') own.heard ??= newest_event_time(manager);
   const force = isSessionRunStale(manager.session_metadata);
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;

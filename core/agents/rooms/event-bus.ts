@@ -8,6 +8,8 @@ import { news_patience, Polling } from '../polling';
 import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
+export const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
+
 /** The manager that the bus belongs to. */
 interface RoomListener {
   readonly connection: Connection;
@@ -64,7 +66,7 @@ export class ChatEventBus {
     // The user has signed out: the next person's login must not be used to poll this room.
     if (is_session_over(this.manager)) return this.disconnect();
     const since = this.last_since;
-    const path = `/chat/sessions/${encodeURIComponent(this.session_uuid)}/messages`;
+    const path = `${path_of(this.session_uuid)}/messages`;
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, {
       abort: request,
       patience: news_patience,

@@ -12,7 +12,7 @@ import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
 import { upload_attachment } from '../attachments';
-import { Conversation } from '../conversation';
+import { Conversation, refusal } from '../conversation';
 import { client_id, is_pending, merge_messages } from '../entries';
 import { is_room, is_rooms, read_rooms } from '../reading';
 import type {
@@ -33,7 +33,7 @@ import type {
 import { new_key, room_key } from '../unsent/keys';
 import { OwnMessage } from '../unsent/written';
 import { handleViewLinkAction, tell_dead_action } from '../view-links';
-import { ChatEventBus } from './event-bus';
+import { ChatEventBus, path_of } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import type { RoomMessage } from './outbox';
 import {
@@ -60,11 +60,7 @@ const capabilities: ChatCapabilities = {
   clear: false,
 };
 
-const path_of = (uuid: string) => `/chat/sessions/${encodeURIComponent(uuid)}`;
 const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
-
-/** Nothing was sent: the composer must keep the text. */
-const refusal = { refused: true };
 
 interface SendOptions {
   mentions?: ComposerSubmitOptions['mentions'];

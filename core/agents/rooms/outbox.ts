@@ -10,14 +10,13 @@ import type { ConversationEntry } from '../types';
 import { room_key } from '../unsent/keys';
 import type { UnsentStore } from '../unsent/store';
 import type { OwnMessage, Written } from '../unsent/written';
+import { path_of } from './event-bus';
 
 /** Milliseconds until a message without an answer counts as lost. Short, because the next messages wait for it. */
 const patience = 20_000;
 
 /** A message for a room, with the body of its request. */
 export type RoomMessage = OwnMessage<RequestArgs>;
-
-const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}/messages`;
 
 /**
  * Sends a person's messages to their rooms. Within a room they go out one after another, to arrive in the order in
@@ -120,14 +119,14 @@ export class Outbox {
     const { store } = this;
     if (message.tries++) {
       const since = message.since ? { since: message.since } : {};
-      const read = await ask(store.connection, path_of(room), since, is_messages);
+      const read = await ask(store.connection, `${path_of(room)}/messages`, since, is_messages);
       if (is_lost(read)) return read;
       // If the server refuses this read, its answer to the message tells the reason.
       const found =
         !(read instanceof Failure) && read_entries(read.messages).find(({ id }) => id === message.id);
       if (found) return found;
     }
-    const answer = await write(store, 'POST', path_of(room), message.body, is_message, {
+    const answer = await write(store, 'POST', `${path_of(room)}/messages`, message.body, is_message, {
       patience,
       if_lost: 'caller',
     });

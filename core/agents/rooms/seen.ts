@@ -5,10 +5,9 @@ import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_messages, or_false } from '../reading';
+import { path_of } from './event-bus';
 import type { ChatRoomManager } from './manager';
 import { is_from_others } from './people';
-
-const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
 
 /** Tracks whether the user has seen the newest message of the open room, and tells the server. */
 export class Seen {

@@ -9,13 +9,12 @@ import {
   AgentSessionsStore,
   SessionContext,
 } from '../../../core';
-import { is_detail, read_detail } from '../../../core/agents/reading';
+import { ask_session } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import { has_unsent_prompt } from '../../../core/agents/unsent/store';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
 import { one_at_a_time } from '../../../core/session/background';
 import { Failure } from '../../../core/session/failures';
-import { ask } from '../../../core/session/reading';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { on_back } from '../../host/back';
 import { useReconnect } from '../../shell/reconnect';
@@ -143,9 +142,8 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
     if (!uuid) return;
     let session = store.sessions.find(each => each.uuid === uuid);
     if (!session && token) {
-      const path = `/ai/sessions/${encodeURIComponent(uuid)}`;
-      const answer = await ask(connection, path, {}, is_detail, { tell: true });
-      session = (!(answer instanceof Failure) && read_detail(answer).session) || undefined;
+      const answer = await ask_session(connection, uuid, { tell: true });
+      session = (!(answer instanceof Failure) && answer.session) || undefined;
     }
     if (session) show(session);
   }
