@@ -1,8 +1,8 @@
 import { latest_only } from '../session/latest';
 
 /**
- * Tells whether an editor still wants an answer. Not if it has sent a newer request of the same kind, or shows another
- * record.
+ * Tells whether an editor still wants an answer. It doesn't once it has sent a newer request of the same kind, or shows
+ * another record.
  *
  *     const is_wanted = this.tasks.begin('preview');
  *     const answer = await ...;

@@ -8,7 +8,7 @@ import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, draft_of, is_detail, is_versions } from './apps';
 import { base_path, StepFailed, type StepOptions } from './steps';
 
-/** The host gets all members that the server sends. */
+/** Names only the members that are read here. The host gets all of them. */
 export interface Conflict {
   id: string | number;
   resolution?: unknown;

@@ -24,7 +24,7 @@ interface OpenPackage {
 }
 
 interface TaskTools {
-  /** Sends the files' package a POST request. Throws an error with a message for the user. */
+  /** Sends a POST request for the package. Throws an error with a message for the user. */
   make<T>(path: string, keys: RequestArgs, fits: Shape<T>, otherwise: string): Promise<T>;
   /** Changes the screen, unless the result is no longer wanted. */
   show(change: () => void): void;

@@ -7,7 +7,7 @@ import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
 import type { RunOutput } from './running';
 
-/** The host gets all members that the server sends. */
+/** Names only the members that are read here. The host gets all of them. */
 export interface Commit {
   sha: string;
   [more: string]: unknown;

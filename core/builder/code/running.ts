@@ -13,7 +13,7 @@ interface TestResult {
   error?: unknown;
   [more: string]: unknown;
 }
-/** The output of a run or of tests. The host gets all members that the server sends. */
+/** The output of a run or of tests. Names only the members that are read here. The host gets all of them. */
 export interface RunOutput {
   success?: boolean;
   error?: unknown;

@@ -30,7 +30,7 @@ const is_contract = object_with<FieldContract>({
   type_hints: optional(list_of(is_anything)),
 });
 
-/** The result of a run. The host gets all members that the server sends. */
+/** The result of a run. Names only the members that are read here. The host gets all of them. */
 interface DataRun {
   success?: boolean;
   error?: unknown;

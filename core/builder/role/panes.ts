@@ -28,7 +28,7 @@ export interface Icons {
   records?: readonly unknown[];
   bundled?: readonly unknown[];
 }
-/** The menu as one user sees it. The host gets all members that the server sends. */
+/** The menu as one user sees it. Names only the members that are read here. The host gets all of them. */
 export interface MenuPreview {
   user?: { id: number | string } | null;
   [name: string]: unknown;

@@ -74,8 +74,8 @@ function buildTree(entries?: readonly FlatNode[] | null): Tree {
 }
 
 /**
- * Whether a list is still in the order of its sequence numbers. Then they are kept, because the server may sort other
- * entries by them, too.
+ * Whether a list has only stored entries, in their stored order. Then they keep their sequence numbers; otherwise all
+ * entries of the list get new ones.
  */
 const keepsSequences = (list: Tree, parent: NodeId | null): boolean =>
   list.every(

@@ -12,7 +12,7 @@ export interface PlanVerification {
   result?: unknown;
   [name: string]: unknown;
 }
-/** An agent's plan. The host gets all members that the server sends. */
+/** An agent's plan. Names only the members that are read here. The host gets all of them. */
 export interface PlanContent {
   status?: string;
   verifications?: PlanVerification[];

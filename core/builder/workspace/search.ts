@@ -5,7 +5,7 @@ import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
-/** The host gets all members that the server sends. */
+/** Names only the members that are read here. The host gets all of them. */
 export interface WorkspaceSearchHit {
   /** "path" if the query matches the file's name and not its text. */
   match: string;
