@@ -52,7 +52,7 @@ export function inputs_for(
 export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldForm {
   const { existing_field, all_attributes = {}, parent = false, host = editor.main_screen } = given;
   const field_type = given.field_type ?? existing_field?.type ?? '';
-  const contract = editor.config.get_field_contract_for?.(field_type) ?? find_type(editor, field_type);
+  const contract = editor.config.field_contract?.types?.find(({ key }) => key === field_type);
   if (!contract?.form_view?.fields) {
     console.warn(`There is no form for fields of type "${field_type}"`);
     return { field_screen: false, new_field: existing_field || false };
@@ -96,14 +96,6 @@ export function build(editor: ScreenEditor, given: ContractFieldOptions): FieldF
   form.editor_attributes = { _editing_screen: editor.screen };
   field.set_edition_screen(form);
   return { field_screen: form, new_field: field };
-}
-
-/**
- * `get_field_contract_for` finds types only while contracts are enabled. Callers may ask for a contract form all the
- * same.
- */
-function find_type({ config }: ScreenEditor, type: string): FieldContractType | undefined {
-  return config.field_contract?.types?.find(({ key }: FieldContractType) => key === type);
 }
 
 function leave(editor: ScreenEditor): void {

@@ -13,10 +13,13 @@ const is_new = ({ id }: Field) => Number(id) < 0;
 /** The part of the screen inside a section; undefined for other fields. */
 const grid_of = (field: Field) => (is_group(field) || is_notebook(field) ? field.sub_screen : undefined);
 
+/** The fields, layouts and screens with unsaved changes. */
+const changed_objects = ({ registry }: ScreenEditor) =>
+  [...registry.pending_changes.values()].map(({ object }) => object);
+
 /** The screen's layout, if it has unsaved changes. It is kept when the screen loads its view again. */
 export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): ScreenLayout | undefined {
-  const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
-  return owners.find(
+  return changed_objects(editor).find(
     (owner): owner is ScreenLayout => owner instanceof ScreenLayout && owner.screen === screen,
   );
 }
@@ -24,8 +27,7 @@ export function changed_layout(editor: ScreenEditor, screen: DesignedScreen): Sc
 /** When a screen is set up again, its relation fields embed new lists. Finds the former list with unsaved changes. */
 function list_before(editor: ScreenEditor, screen: Screen): Screen | undefined {
   if (!screen.field_instance) return undefined;
-  const owners = [...editor.registry.pending_changes.values()].map(({ object }) => object);
-  const lists = owners.map(owner => (owner instanceof Field ? owner.layout_screen : owner));
+  const lists = changed_objects(editor).map(owner => (owner instanceof Field ? owner.layout_screen : owner));
   return lists.find(
     (list): list is Screen =>
       list instanceof SpreadsheetScreen && list !== screen && same_id(list.id, screen.id),
@@ -55,7 +57,7 @@ export function put_back_fields(editor: ScreenEditor, screen: Screen, given: rea
   if (list) take_over_list(editor, screen, list);
   const former = list?.fields ?? given;
   const changes = [...editor.registry.pending_changes.values()];
-  const edited = new Set<object>(changes.map(({ object }) => object));
+  const edited = new Set<object>(changed_objects(editor));
   const moved = !!changed_layout(editor, screen);
   const kept = former.filter(field => edited.has(field) || (moved && grid_of(field)));
   const of_screen = (method: string) =>

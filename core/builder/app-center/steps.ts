@@ -30,7 +30,6 @@ export class StepFailed extends Error {
 
 export const base_path = '/app_center/apps';
 const unreachable = 'Could not reach the server — try again';
-const failed = { ok: false, body: null };
 
 /** Checks members instead of the class, because hosts can return responses of their own. */
 const is_response = (answer: unknown): answer is Pick<Response, 'status' | 'text'> =>
@@ -47,7 +46,7 @@ export async function call(
   const answer = await write(screen, method, path, { ...body }, is_response, options);
   if (!(answer instanceof Failure)) return read_answer(answer.status, await answer.text());
   const lost = is_lost(answer);
-  return { ...failed, lost, error: lost ? unreachable : 'Request failed' };
+  return { ok: false, body: null, lost, error: lost ? unreachable : 'Request failed' };
 }
 
 function read_answer(status: number, text: string): CallResult {

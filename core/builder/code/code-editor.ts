@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
+import { by_name } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import { FormScreen } from '../../screens/form';
 import type { SaveOptions } from '../../screens/types';
@@ -210,11 +211,10 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     return this.shown.tabs.active;
   }
   @computed get fileContents(): { readonly [path: string]: string } {
-    // No prototype, because a file may be named "constructor".
-    return Object.assign(Object.create(null), Object.fromEntries(this.shown.copy.texts));
+    return by_name(this.shown.copy.texts);
   }
   @computed get binaryFiles(): { readonly [path: string]: BinaryFileInfo } {
-    return Object.assign(Object.create(null), Object.fromEntries(this.shown.copy.binaries));
+    return by_name(this.shown.copy.binaries);
   }
   get dirtyFiles(): ReadonlySet<string> {
     return this.shown.copy.dirty;

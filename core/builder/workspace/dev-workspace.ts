@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, reaction, runInAction } from 'mobx';
+import { by_name } from '../../records/by-name';
 import { Screen } from '../../screens/screen/screen';
 import { add_screen } from '../../session/add-screen';
 import { in_background } from '../../session/background';
@@ -41,9 +42,6 @@ import * as search from './search';
 import * as versions from './versions';
 
 const nonce = () => Date.now() + Math.random();
-/** An object without a prototype, because a file or a model may be named "constructor". */
-const by_name = <T>(entries: Iterable<readonly [string, T]>): { readonly [name: string]: T } =>
-  Object.assign(Object.create(null), Object.fromEntries(entries));
 
 /** The list of a model's fields, opened over the code. */
 interface FieldsBrowser {

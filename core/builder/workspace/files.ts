@@ -132,8 +132,7 @@ export async function create_file(
 ): Promise<boolean> {
   const place = resolve_target(screen, target, given);
   if (!place || !(await screen.root(place.key).copy.create(place.rel))) return false;
-  screen._markChanged(place.key);
-  await screen.loadRootFiles(place.key);
+  await note_changed_tree(screen, place.key);
   await screen.openFile(`${place.key}/${place.rel}`);
   return true;
 }

@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { Json } from '../../expr/types';
+import { by_name } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import { is_object } from '../../session/answers';
 
@@ -90,9 +91,7 @@ export class JsonEditor {
   /** The edited text. A text that can't be read is returned unchanged, without rows that were added. */
   @computed get json_value(): string {
     if (this.error) return this.raw;
-    // No prototype: a key may be named "__proto__".
-    const object = Object.create(null);
-    for (const { key, value } of this.values) object[key] = value;
+    const object = by_name(this.values.map(({ key, value }) => [key, value]));
     if (Object.keys(object).length) return JSON.stringify(object, null, 2).replace(json_text, bare);
     return is_object(this.value) ? '' : this.raw;
   }
