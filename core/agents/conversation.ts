@@ -54,7 +54,7 @@ export abstract class Conversation {
     const own = this.unsent.failed(id);
     if (own) this.withdraw(own);
   }
-  /** Removes a message that was not sent. Agents' conversations also have it in `transcript`. */
+  /** Removes a message of the user. Conversations with agents also have it in `transcript`. */
   @action withdraw(own: OwnMessage) {
     own.drop();
     const ids = new Set(own.entries.map(entry => entry.id));

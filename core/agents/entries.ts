@@ -2,7 +2,7 @@ import type { ConversationEntry, SessionEvent } from './types';
 
 type Entries = readonly ConversationEntry[];
 
-/** Questions, approvals and actions are open until the server gives them a status. */
+/** Questions, approvals and actions are open until the server gives them a status other than "pending". */
 export const is_pending = (status?: string | null) => status == null || status === 'pending';
 
 /**

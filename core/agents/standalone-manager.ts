@@ -5,7 +5,7 @@ import { no_session } from './reading';
 import type { AgentDefinition, AgentSessionDetail } from './types';
 
 export interface StandaloneOptions {
-  /** The session to open; else the one bound to the record, else a fresh conversation. */
+  /** The session to open. Without it, the one bound to the record opens, or else a new conversation. */
   session_uuid?: string | null;
   bound_model?: string | null;
   bound_record_id?: number | null;

@@ -348,7 +348,7 @@ export interface ChatScope {
 
 // What the chat views call.
 
-/** Switches features of the chat screens on; an absent one is off. */
+/** Switches features of the chat views on. An absent one is off. */
 export interface ChatCapabilities {
   mentions: boolean;
   sessionsRail: boolean;
@@ -418,11 +418,11 @@ export interface ChatController {
   resend_entry(entry: ConversationEntry): Promise<unknown>;
   /** Removes an entry whose `delivery` is "failed" from the transcript. */
   discard_entry(entry: ConversationEntry): void;
-  /** The session or the rooms could not be read: `start_session` or, for rooms, `read_again` tries again. */
+  /** The session or the rooms could not be read. `start_session` tries again, or `read_again` for rooms. */
   readonly load_failed: boolean;
   /**
-   * Ends all polling, also when an answer is still on its way: call it when the view closes or loses the focus.
-   * `start_session`, or for rooms `load_sessions` or `switch_session`, goes on from there.
+   * Ends all polling, even while a request is under way. To be called when the view closes or loses the focus.
+   * `start_session`, or for rooms `load_sessions` or `switch_session`, starts it again.
    */
   dispose(): void;
 

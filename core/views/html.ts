@@ -47,7 +47,7 @@ export class HTMLScreen extends Screen {
   get template_field_object(): Field | false {
     return (this.template_field && this.get_field_by_name(this.template_field)) || false;
   }
-  /** The page to show. */
+  /** The HTML to show. */
   get content(): string {
     const field = this.template_field_object;
     const record = this.active_record;

@@ -77,7 +77,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   readonly record_id: ChatAnchor['record_id'];
   @observableRef accessor sessions: readonly ChatRoomSession[] = [];
   @observable accessor active_session_uuid: string | null = null;
-  /** A message is on its way. */
+  /** A message is being sent. */
   @observable accessor loading = false;
   @observable accessor loading_sessions = false;
   @observable accessor load_failed = false;

@@ -262,7 +262,7 @@ export class Written {
     this.give_back({ text, mentions, files: found });
     this.choices ??= choices;
     this.cards = { ...cards, ...this.cards };
-    // Rooms show sent messages by themselves.
+    // A room gets its sent messages back from the server.
     const open = messages.filter(({ status }) => !goes_on || status !== 'sent');
     const earlier = open.map(({ id, status, body, entries, since, made, heard }) => {
       const message = new OwnMessage(id, body, entries, since, made, heard);
