@@ -23,12 +23,19 @@ const whole_template = /^\{[^}]+\}$/;
 const is_absent = (value: unknown) => value === null || value === undefined || Number.isNaN(value);
 const is_empty = (value: unknown) => !value;
 
+/** Objects of the app's classes may lie among the values, and hold what is nobody's value. */
+function are_values(object: unknown): object is Values {
+  if (typeof object !== 'object' || object === null) return false;
+  const prototype: unknown = Object.getPrototypeOf(object);
+  return !prototype || prototype === Object.prototype || Array.isArray(object);
+}
+
 /**
  * An object's own member: a path from outside must not reach "constructor" and its like. The `in` comes
  * first because an observable object notes it, so that a member added later redraws the text.
  */
 function has_member(object: unknown, name: string): object is Values {
-  return typeof object === 'object' && object !== null && name in object && Object.hasOwn(object, name);
+  return are_values(object) && name in object && Object.hasOwn(object, name);
 }
 const member = (object: unknown, name: string) => (has_member(object, name) ? object[name] : undefined);
 

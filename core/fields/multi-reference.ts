@@ -1,5 +1,6 @@
 import { read_json } from '../expr/common/json';
 import type { Domain } from '../expr/types';
+import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
@@ -141,7 +142,7 @@ export class MultiReferenceField extends MultiLinkField {
       const id = reference_of(target);
       return {
         id,
-        label: String((this.rec_name_field && target[this.rec_name_field]) || target.rec_name || id),
+        label: String(own(target, this.rec_name_field || 'rec_name') || target.rec_name || id),
       };
     });
   }

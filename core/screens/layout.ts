@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { ScreenEditor } from '../design/screen-editor';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
+import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
 import type { NotificationManager } from '../session/snacks';
@@ -146,7 +147,7 @@ export class ScreenLayout {
   }
   get current_cols(): number {
     if (this.parent_layout) return this.parent_layout.current_cols;
-    return this.cols[this.current_breakpoint] || (this.cols['default'] as number);
+    return own(this.cols, this.current_breakpoint) || (this.cols['default'] as number);
   }
   get x_margin(): number {
     return this.parent_layout ? this.parent_layout.x_margin : this.margin[0];

@@ -91,18 +91,17 @@ export class CustomViewRegistry {
 
   constructor(readonly connection: Connection) {}
 
-  _importModule = async (
-    address: string,
-    _bundle: { key: string; source: string },
-  ): Promise<BundleModule> => {
+  async _importModule(address: string, _bundle: { key: string; source: string }): Promise<BundleModule> {
     if (environment() !== 'web' || !module_loader.load)
       throw new Error('Custom view packages are only supported on web');
     return module_loader.load(address);
-  };
-  _createObjectURL = (blob: Blob): string | null => globalThis.URL?.createObjectURL?.(blob) ?? null;
-  _revokeObjectURL = (address: string | null) => {
+  }
+  _createObjectURL(blob: Blob): string | null {
+    return globalThis.URL?.createObjectURL?.(blob) ?? null;
+  }
+  _revokeObjectURL(address: string | null) {
     if (address) globalThis.URL?.revokeObjectURL?.(address);
-  };
+  }
 
   static entryKey(key: string, channel = 'published'): string {
     return `${key}:${channel}`;

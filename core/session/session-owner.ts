@@ -1,11 +1,15 @@
 import { observable } from 'mobx';
 import { made_once } from '../expr/common/made-once';
+import { serve } from '../expr/scripts/caller';
 import type { Connection } from './connection/connection';
 
 /** What belongs to the session in which it was begun, and ends with it: a screen, a conversation, a package. */
 export interface Owner {
   connection: Connection;
 }
+
+/** The token, also for what a script has asked for: it can have the app read members by name, but not call this. */
+export const token_of = (connection: Connection): string => serve(false, () => connection.token);
 
 /** What ends with the screens of a session is kept by this: the next person has others. */
 export const session_of = ({ connection }: Owner): object => connection.main_screen_group || connection;
@@ -27,7 +31,7 @@ function current_token(token: string): string {
 }
 
 export function begin_in_session<T extends Owner>(owner: T): T {
-  tokens.set(owner, owner.connection.token);
+  tokens.set(owner, token_of(owner.connection));
   return owner;
 }
 
@@ -37,7 +41,7 @@ export const this_session = (connection: Connection): Owner => begin_in_session(
 /** Whether the person in whose session it was begun has signed out since. What was begun without one never ends. */
 export function is_session_over(owner: Owner): boolean {
   const token = tokens.get(owner);
-  return !!token && current_token(token) !== owner.connection.token;
+  return !!token && current_token(token) !== token_of(owner.connection);
 }
 
 /** What outlives the sessions of a person on a server: whoever comes back finds it as it was. */

@@ -25,6 +25,22 @@ export function called_by<T>(run: ScriptRun | undefined, step: () => T): T {
   }
 }
 
+let serving = false;
+
+/** Whether the app does just now what a script has asked for. */
+export const serves_script = () => serving;
+
+/** `is_asked` is false for a step that no script has a hand in, whoever has asked for what it is part of. */
+export function serve<T>(is_asked: boolean, step: () => T): T {
+  const outer = serving;
+  serving = is_asked;
+  try {
+    return step();
+  } finally {
+    serving = outer;
+  }
+}
+
 /** Whether a script of the action waits for what the run does. */
 export function is_awaited_by(run: ScriptRun | undefined, action: object): boolean {
   if (!run || run.has_ended) return false;

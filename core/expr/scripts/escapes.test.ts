@@ -1,9 +1,11 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import type { Screen } from '../../screens/screen/screen';
 import { open_view } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
+import { CustomViewRegistry, module_loader } from '../../session/custom-views';
 import { signed_in } from '../../session/testing';
+import { declare_environment } from '../environment';
 import { moment } from '../temporal';
 import { compile_script } from './index';
 
@@ -27,7 +29,18 @@ const tools = `
     return group.get_record_by_index(name);
   };
   const code = 'globalThis.escaped = true; return globalThis';
-  const session = connection => read(connection, 'storage').getItem(key);`;
+  const session = connection => read(connection, 'storage').getItem(key);
+  /** Has the app put what a path leads to among the values of a record, under any name. */
+  const take = (name, path) => {
+    record.set_values(screen);
+    screen.parent = screen;
+    screen.set_selected_record([record]);
+    const field = screen.add_field('char');
+    Object.assign(field, { name, default_value: path });
+    const values = record.get_parent_defaults();
+    screen.remove_field(field);
+    return values;
+  };`;
 
 /** Runs a script of a view. Its answer, or its error, as text. */
 async function attack(text: string): Promise<string> {
@@ -58,11 +71,26 @@ test.each<[string, string]>([
   [
     'leads a template to the session',
     `record.set_value('x', screen.data);
-     screen.mobile_record_title = '{x.connection.unopened_session.token}';
+     screen.mobile_record_title = '{x.connection.token}';
      return record.mobile_record_title`,
   ],
+  [
+    'has a field name a record by any member',
+    `const field = screen.add_field('multi_reference');
+     field.rec_name_field = 'token';
+     record.store(take(field.name + '.', '{_parent_selected_records.connection}'));
+     record.store({ [field.name]: ['undefined,undefined'] });
+     return field.get_string_value(record)`,
+  ],
+  [
+    'has a layout look up its columns',
+    `const [part] = Object.values(screen.sub_screens);
+     screen.set_view_layout(take('cols', '{_parent_record.connection}'));
+     part.set_view_layout({});
+     part.set_current_breakpoint('token');
+     return part.view_layout.current_cols`,
+  ],
 ])('a script that %s finds no token', async (_case, text) => {
-  connection.unopened_session = { token: connection.token };
   expect(await attack(text)).not.toContain(connection.token);
 });
 
@@ -83,6 +111,21 @@ test.each<[string, string]>([
   await attack(text);
   expect('escaped' in globalThis).toBe(false);
   expect(connection.notifications.dialog_component).toBe('');
+});
+
+test('a script has no module of its own loaded as a custom view', async () => {
+  const load = vi.fn(async () => ({}));
+  module_loader.load = load;
+  screen.group.custom_views = new CustomViewRegistry(connection);
+  declare_environment('web');
+  try {
+    await attack(`
+      const { load } = take('load', '{_parent_record.group.custom_views._importModule}');
+      return load('data:text/javascript,' + code)`);
+  } finally {
+    declare_environment('native');
+  }
+  expect(load).not.toHaveBeenCalled();
 });
 
 test.each<[string, string]>([

@@ -1,9 +1,9 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { uptime } from '../clock';
+import { serve } from './caller';
 import { guest_source } from './guest';
 import { type Encoded, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
-import { hand_over } from './visible';
 
 export type Watch = typeof watch;
 
@@ -86,7 +86,6 @@ export class Realm {
   async run(values: unknown[]): Promise<unknown> {
     this.begin_call();
     this.runs++;
-    values.forEach(hand_over);
     try {
       return await this.membrane.enter(this.script, undefined, values);
     } finally {
@@ -104,7 +103,7 @@ export class Realm {
 
   private answer(message: string): string {
     try {
-      return JSON.stringify([true, this.membrane.answer(JSON.parse(message))]);
+      return JSON.stringify([true, serve(true, () => this.membrane.answer(JSON.parse(message)))]);
     } catch (error) {
       return JSON.stringify([false, this.membrane.encode(error)]);
     }

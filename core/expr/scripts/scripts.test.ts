@@ -7,6 +7,7 @@ import { compile_script } from './index';
 import { limits } from './realm';
 
 class Row {
+  static readonly script_members = 'all';
   static readonly kind = 'row';
   @observable accessor changed = false;
   stored: any = { name: 'Ana', amount: 2, lines: [{ qty: 1 }, { qty: 5 }], day: moment('2026-03-05') };
@@ -274,6 +275,7 @@ test('a clock that is set back by an hour takes no time away from a script', asy
 describe('a window that a script has opened', () => {
   const opened = observable.box(true);
   class Window {
+    static readonly script_members = 'all';
     get is_open() {
       return opened.get();
     }

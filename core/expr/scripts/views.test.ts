@@ -70,7 +70,7 @@ test('the token is on none of the paths from a record', async () => {
       seen.add(object);
       const names = new Set(Object.keys(object));
       for (const name of ['connection', 'screen', 'group', 'notifications', 'token', 'storage', 'locale', 'user_context',
-        'main_screen_group', 'menu', 'parent', 'attachment_handler', 'data', 'unopened_session', 'db_handler']) names.add(name);
+        'main_screen_group', 'menu', 'parent', 'attachment_handler', 'data', 'db_handler']) names.add(name);
       for (const name of names) {
         let value;
         try { value = object[name] } catch { continue }

@@ -1,4 +1,5 @@
 import { ObservableMap, ObservableSet } from 'mobx';
+import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
 
 /**
@@ -48,6 +49,13 @@ const of_libraries = new Map<unknown, ReadonlySet<string>>([
 
 const built_in = new Set<unknown>();
 
+/** Whether scripts see the member of the class's objects. */
+function shows(made_by: AnyClass, name: string): boolean {
+  if (built_in.has(made_by)) return true;
+  const names = of_libraries.get(made_by) ?? made_by.script_members ?? [];
+  return names === 'all' || [...names].includes(name);
+}
+
 function add_with_prototype(value: unknown) {
   if (typeof value !== 'function' && !is_object(value)) return;
   built_in.add(value);
@@ -83,7 +91,7 @@ function collect_built_in() {
 const plain_kinds =
   /^\[object (?:Object|Array|Map|Set|WeakMap|Promise|Error|Blob|File|Response|Headers|AbortController|AbortSignal|ArrayBuffer|\w+Array|(?:Map|Set|Array|String) Iterator|Generator)\]$/;
 
-/** They cross themselves, whatever their class says: fronts, functions of scripts, and what a script is run on. */
+/** They cross themselves, whatever their class says: fronts, and functions of scripts. */
 export const free = new WeakSet<object>();
 const fronts = new WeakMap<object, object>();
 const behind = new WeakMap<object, object>();
@@ -126,32 +134,24 @@ function front_object(object: object, names: readonly string[]): object {
 
 const nobody = Object.freeze({});
 
-/** A method works on an object whose class has it, never on what a script has put together. */
+/** A method works on an object of which scripts see it, never on what a script has put together. */
 const front_function = (method: Function) =>
   function (this: object | undefined, ...values: unknown[]) {
     const self = (this && behind.get(this)) ?? this;
-    return Reflect.apply(method, self && has_method(self, method) ? self : nobody, values);
+    const made_by = self && class_of(self);
+    return Reflect.apply(method, made_by && methods_of(made_by).has(method) ? self : nobody, values);
   };
 
-const methods = new WeakMap<object, ReadonlySet<unknown>>();
-function has_method(object: object, method: unknown): boolean {
-  const prototype: object | null = Object.getPrototypeOf(object);
-  if (!prototype || prototype === Object.prototype) return false;
-  let own = methods.get(prototype);
-  if (!own) {
-    const members = Object.values(Object.getOwnPropertyDescriptors(prototype));
-    own = new Set(members.map(({ value }) => value));
-    methods.set(prototype, own);
-  }
-  return own.has(method) || has_method(prototype, method);
-}
-
-/** What a script is run on crosses itself, unless its class names members. */
-export function hand_over(value: unknown) {
-  if (!is_object(value)) return;
-  for (const given of [value, ...Object.values(value)])
-    if (is_object(given) && !class_of(given)?.script_members) free.add(given);
-}
+const methods = new WeakMap<AnyClass, ReadonlySet<unknown>>();
+const methods_of = (made_by: AnyClass) =>
+  made_once(methods, made_by, () => {
+    const found = new Set<unknown>();
+    let at: object | null = made_by.prototype;
+    for (; at && at !== Object.prototype; at = Object.getPrototypeOf(at))
+      for (const [name, { value }] of Object.entries(Object.getOwnPropertyDescriptors(at)))
+        if (shows(made_by, name)) found.add(value);
+    return found;
+  });
 
 // Members of what has crossed
 
@@ -196,7 +196,7 @@ function family(object: object): object | undefined {
 function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
   if (!is_object(former) || !family(former)) return true;
-  return outside(former) === former && (!is_object(value) || family(former) === family(value));
+  return outside(former) === former && (!value || (is_object(value) && family(former) === family(value)));
 }
 
 /** Nobody should wait for a walk over the holes of a list. */

@@ -2,6 +2,7 @@ import type { FieldAgentManager } from '../../agents/field-manager';
 import type { Clause } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
+import { own } from '../../records/by-name';
 import { BinaryValue } from '../../records/holders/binary-value';
 import type { Record } from '../../records/record/record';
 import { shown_record } from '../../records/record/replacing';
@@ -99,7 +100,9 @@ function fill_in(edited: Record, source: Record) {
   const values = source.get_all_values();
   const names = edited.screen.field_names;
   edited.set_values(
-    Object.fromEntries(names.flatMap(name => [name, `${name}.`]).map(name => [name, values[name] ?? null])),
+    Object.fromEntries(
+      names.flatMap(name => [name, `${name}.`]).map(name => [name, own(values, name) ?? null]),
+    ),
   );
   edited._changed = {};
   if (edited.group) edited.group.setChanged(false);
@@ -115,8 +118,9 @@ function take_edits(source: Record, edited: Record, strict: boolean) {
   for (const name of Object.keys({ ...edited._changed, ...lists })) {
     const is_file = edited.get_value(name) instanceof BinaryValue;
     // A file has been read already, and goes as it is.
-    if (is_file) Object.assign(files, { [name]: values[name], [`${name}.`]: edited.get_value(`${name}.`) });
-    else others[name] = lists[name]?.map(row => row.get_all_values()) ?? values[name];
+    if (is_file)
+      Object.assign(files, { [name]: own(values, name), [`${name}.`]: edited.get_value(`${name}.`) });
+    else others[name] = lists[name]?.map(row => row.get_all_values()) ?? own(values, name);
   }
   source.set_values(files);
   if (strict) source.strict_set_values(others);

@@ -329,14 +329,14 @@ function take_back(field: One2ManyField) {
     let { list_changed } = before;
     if (values) {
       const sent = Object.keys(row._changed).filter(
-        name => !edits.is_later(name, sent_at) && row.get_value(name) !== values[name],
+        name => !edits.is_later(name, sent_at) && row.get_value(name) !== own(values, name),
       );
       const is_typed = (name: string) => own(row._changed, field_of(name));
       // Of a row that was read again meanwhile the rest is newer.
       const names = Object.keys({ ...values, ...row._values }).filter(
         name => row === before.row || is_typed(name),
       );
-      row.store(Object.fromEntries(names.map(name => [name, values[name]])));
+      row.store(Object.fromEntries(names.map(name => [name, own(values, name)])));
       const still_changed = Object.entries(row._changed).filter(([name]) => own(before.row_changes, name));
       row._changed = Object.fromEntries(still_changed);
       row.work.on_change = undefined;

@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { ConversationEntry } from '../../agents/types';
 import type { EditorConfig } from '../../design/editor-config';
+import { serves_script } from '../../expr/scripts/caller';
 import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { Cache } from '../cache';
 import type { IconManager } from '../icons';
@@ -71,15 +72,21 @@ export class Connection {
   // Session.
   /** True while a session is open, false without one, unset while the stored one is being read. */
   @observable accessor status: boolean | undefined = false;
-  @observable accessor token = '';
+  readonly #token = observable.box('');
+  /** Scripts of views could have the app read any member by name. What they may call takes `token_of`. */
+  get token(): string {
+    const token = this.#token.get();
+    return token && serves_script() ? 'not for scripts' : token;
+  }
+  set token(token: string) {
+    this.#token.set(token);
+  }
   /** The session is open, but its user context or its routes could not be loaded: `retry_opening()`. */
   @observable accessor opening_failed = false;
   /** The last sign-in never reached the server: nothing is known about its password. */
   sign_in_unheard = false;
   /** Until the user context is there, nothing else asks the server, and nobody would notice that it is back. */
   readonly reopening = new Retry();
-  /** The session whose opening has not come to its end yet. An accessor: templates lead through plain members. */
-  accessor unopened_session: SessionRecord | undefined;
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};
   @observableRef accessor user_context: UserContext | false = false;
   locale!: Locale;

@@ -6,6 +6,7 @@ import type { RecordId } from '../../records/types';
 import { failed_at_network, is_object, refusal_of, Unreachable } from '../answers';
 import { Failure, is_lost, Unsent } from '../failures';
 import { answer_offline, described_offline, mirrored } from '../offline/door';
+import { token_of } from '../session-owner';
 import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
@@ -62,8 +63,9 @@ const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas 
 
 export function getHeaders(connection: Connection): Headers {
   const headers: Headers = { Accept: 'application/json', 'Content-Type': 'application/json' };
-  if (connection.status && connection.token) {
-    headers.Authorization = `Bearer ${connection.token}`;
+  const token = connection.status && token_of(connection);
+  if (token) {
+    headers.Authorization = `Bearer ${token}`;
     headers.pragma = 'no-cache';
     headers['cache-control'] = 'no-cache';
   }
@@ -180,7 +182,8 @@ function send(
  * an older one, or a wrong password, must not end or restart another.
  */
 function refused(connection: Connection, { Authorization }: Headers): boolean {
-  if (connection.token && Authorization === `Bearer ${connection.token}`) connection.logout(true);
+  const token = token_of(connection);
+  if (token && Authorization === `Bearer ${token}`) connection.logout(true);
   return !!Authorization;
 }
 

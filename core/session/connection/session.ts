@@ -27,6 +27,9 @@ import { is_context, UserContext } from '../user-context';
 import type { Connection } from './connection';
 import { missing } from './recovery';
 
+/** Sessions whose opening has not come to its end yet. */
+const unopened = new WeakMap<Connection, SessionRecord>();
+
 const is_session = object_with<SessionRecord>({ token: is_text });
 
 /** Starts from nothing, with whatever session the device has stored for this server. */
@@ -44,7 +47,7 @@ export async function initialize(
     connection.status = undefined;
     connection.token = '';
     connection.opening_failed = false;
-    connection.unopened_session = undefined;
+    unopened.delete(connection);
     connection.routes = [];
     connection.routes_loaded = false;
     connection.forgetDefinitions();
@@ -126,7 +129,7 @@ export async function setSession(
   if (!given) return;
   const is_current = connection.epochs();
   const record = { ...given };
-  connection.unopened_session = record;
+  unopened.set(connection, record);
   runInAction(() => {
     connection.token = record.token;
     connection.opening_failed = false;
@@ -156,7 +159,7 @@ export async function setSession(
     if (environment() === 'web') connection.setEditorConfig();
     const answer = await connection.loadRoutes();
     if (!is_current()) return;
-    if (answer) connection.unopened_session = undefined;
+    if (answer) unopened.delete(connection);
     connection.reopening.stop();
   } catch (error) {
     if (!is_current()) return;
@@ -174,7 +177,8 @@ export async function retry_opening(connection: Connection): Promise<boolean> {
   connection.opening_failed = false;
   connection.cache.clear();
   try {
-    if (connection.unopened_session) await setSession(connection, connection.unopened_session, true);
+    const record = unopened.get(connection);
+    if (record) await setSession(connection, record, true);
     else if (await connection.loadRoutes()) connection.db_handler?.initialize_pool().catch(log_failure);
   } catch {
     return false;
