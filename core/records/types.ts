@@ -4,23 +4,22 @@ import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Missing } from '../session/connection/recovery';
 import type { Record } from './record/record';
 
-/** Above 0 on the server, below 0 until it is saved. */
+/** Positive if the server has the record, negative before that. */
 export type RecordId = number;
 
 /**
- * One row as the server sends it and a record keeps it. The related objects of a relation stand under the
- * field's name followed by ".".
+ * One row, as the server sends it and a record keeps it. The related object of a field `party` has the name "party.".
  */
 export interface RecordValues {
   id?: RecordId;
-  /** Of a row that stands for a group: the domain of its records, and the field that they are grouped by. */
+  /** Only in rows that stand for a group: the search for its records, and the field that they are grouped by. */
   _childs_domain?: Domain;
   _grouped_by?: string;
   _groupby_parent?: RecordId | false;
   _groupby_expanded?: boolean;
-  /** How each cell of the row looks. */
+  /** The style of each cell. */
   _styles?: { [field_name: string]: Style };
-  /** Makes the row one of chart markers. */
+  /** This row is no record: it holds the markers of a chart. */
   _data_markers?: ChartMarker[];
   on_change_callback?: ChangeCallback;
   [name: string]: unknown;
@@ -35,21 +34,21 @@ export interface ChartMarker {
   [member: string]: unknown;
 }
 
-/** A row of an answer: it always has an id. */
+/** A row of an answer, which always has an id. */
 export interface StoredRow extends RecordValues {
   id: RecordId;
 }
 
 export type ChangeMap = Readonly<{ [name: string]: true }>;
 export type ErrorMap = Readonly<{ [name: string]: string }>;
-/** The record's context as the server sends it. */
+/** What the server says in `record_context`. */
 export interface RecordContext {
   visible_fields?: string[];
   readonly_fields?: string[];
   [key: string]: unknown;
 }
 
-/** Called after each change of a record with the changed names. */
+/** Called after each change of a record, with the names of the changed values. */
 export type ChangeCallback = ((record: Record, names: string[]) => unknown) | false;
 
 export interface PageSizeOption {
@@ -64,20 +63,23 @@ export interface RecordGroupOptions {
   show_records_count?: boolean;
 }
 
-/** Why the latest load brought nothing: the server refused, was out of reach, or no longer has the one record. */
+/** Why the latest load brought no rows: the server refused it, could not be reached, or no longer has the record. */
 export type LoadFailure = 'refused' | 'network' | 'gone';
 
-/** Options of one load. Every member but `server_only` is also sent as an argument of the request. */
+/**
+ * Options of one load. `server_only`, `is_too_late`, `unasked` and `again` are for the app. All others are also sent
+ * as arguments of the request.
+ */
 export interface LoadOptions {
-  /** The device's own copies can't answer: what counts is what the server holds. */
+  /** Ask the server itself, not the copies on this device. */
   server_only?: boolean;
-  /** Asked when the rows have arrived: true leaves those that are there. */
+  /** Called when the rows arrive. If it returns true, they are ignored. */
   is_too_late?: () => boolean;
-  /** Nobody waits for it: another failure is no news. */
+  /** The app has started this load by itself: it keeps unsaved edits, and its failure is not reported. */
   unasked?: boolean;
-  /** Reads what was lost, once the server answers again. A whole list has its own way. */
+  /** Reads the data again after a failure, once the server answers. A load of the whole list does this by default. */
   again?: Missing;
-  /** The caller inserts the answer's rows itself. */
+  /** Return the rows without putting them into the list. */
   partial?: boolean;
   search?: Domain;
   current_grouping?: string;
@@ -87,14 +89,14 @@ export interface LoadOptions {
   [key: string]: unknown;
 }
 
-/** The rows of an answer; false when the server refused; nothing when a newer load has taken over. */
+/** The rows of an answer. False if the server refused, undefined if a newer load has replaced this one. */
 export type LoadedRows = StoredRow[] | false | undefined;
 
 export interface NewRecordOptions {
   values?: RecordValues;
   index?: number;
   group_parent?: RecordId | false;
-  /** The values are a row of an answer, which nobody changes. */
+  /** `values` is a row of an answer, which must not be changed. */
   is_answer?: boolean;
 }
 
@@ -104,9 +106,9 @@ export interface GroupingOptions {
   remove_parent?: boolean;
 }
 
-/** The server's description of one action of a view. Those that the client makes itself have no id. */
+/** An action of a view, as the server describes it. Actions that the app adds have no id. */
 export interface ActionDefinition {
-  /** What it does: "link", "report", "classmethod" ... */
+  /** What the action does: "link", "report", "classmethod" ... */
   type: string;
   id?: number | string;
   name?: string;
@@ -122,9 +124,9 @@ export interface ActionDefinition {
   visible_on_select?: boolean;
   group_action?: boolean;
 
-  // Which records it takes and what it sends of them.
+  // The records that it takes, and what it sends of them.
   multiple_records?: boolean;
-  /** Names of fields, parted by ";". */
+  /** Field names, separated by ";". */
   key_fields?: string;
   custom_path?: string;
   custom_method_op?: string;
@@ -134,12 +136,12 @@ export interface ActionDefinition {
   // Links.
   target_view?: ViewId;
   target_view_field?: string;
-  /** The search of the linked view, to be filled from its parameters. */
+  /** The search of the linked view. The server fills in its parameters. */
   target_view_domain?: string;
   target_view_definition?: ViewDefinition;
   target_title?: string;
   modal?: boolean;
-  /** A style, or its JSON. */
+  /** A style, or its JSON text. */
   modal_style?: Style | string | false;
   inline_loading?: boolean;
   include_current_search?: boolean;
@@ -151,10 +153,10 @@ export interface ActionDefinition {
   report_filename?: string;
   send_to_queue?: boolean;
 
-  /** The id of the workflow that it runs. */
+  /** The id of the workflow to run. */
   workflow?: number | string;
 
-  // What happens around a run.
+  // Before and after the run.
   pre_action?: string;
   post_action?: string;
   return_action?: ActionDefinition;
@@ -183,7 +185,7 @@ export interface WorkflowWait {
   workflow?: string;
   next_action?: HumanInputStep;
   session_uuid?: string;
-  /** False leaves the record editable meanwhile. */
+  /** False if the record can be edited while the step runs. */
   lock?: boolean;
   record?: { model: string; id: RecordId };
 }
@@ -196,7 +198,7 @@ interface HumanInputTransition {
   transition_message?: string;
 }
 
-/** A workflow asks a person for input in a form. */
+/** A step of a workflow in which the user fills in a form. */
 export interface HumanInputStep {
   type: string;
   view_id: number | string;
@@ -206,11 +208,11 @@ export interface HumanInputStep {
   [key: string]: unknown;
 }
 
-/** One transition of a workflow: the description of a button field. */
+/** A transition of a workflow. Each is drawn as a button. */
 interface TransitionDefinition {
   name: string;
   description?: string;
-  /** Hides the button where it holds. */
+  /** The button is hidden while this holds. */
   conditions?: string;
   hide_button?: boolean;
   visible?: boolean;

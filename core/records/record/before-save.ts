@@ -9,27 +9,28 @@ import { latest_record } from './replacing';
 import { edit_of_script, shown_lists } from './values';
 
 /*
- * What a save waits for, in this order:
+ * What a save waits for before it is sent, in this order:
  *
- * 1. The same action on the same records, and the former save of the record (`runs.ts`): the server would keep the
- *    older values if that came last, and would create a new record twice.
- * 2. After a save whose answer got lost, whether the server has the record or its new rows (`lost-save.ts`).
- * 3. What may still change the values of the record, of its rows and of their open forms: `Coming`, below, and chosen
+ * 1. An earlier run of the same action on the same records, and an earlier save of the record (`runs.ts`). Two saves at
+ *    once could reach the server in the wrong order, or create a new record twice.
+ * 2. After a save whose answer got lost: whether the server has created the record, or new rows of its lists
+ *    (`lost-save.ts`).
+ * 3. All that may still change the values of the record, of its rows and of their open forms: `Coming` below, and chosen
  *    files that are being read.
  *
- * All of it ends: requests by their time limit, and scripts after an edit as nobody waits longer for one than
- * `fields/field/change.ts` says. Who adds something to wait for gives it an end, and sees to it that it never waits for
- * the save itself.
+ * Each of these waits ends, or the user could never save: requests have a time limit, and `fields/field/change.ts` limits
+ * the wait for a script. If you add something to wait for, give it an end, too, and make sure that it never waits for the
+ * save itself.
  */
 
-/** Somebody has pressed what saves these records, at once or after it has waited for something. */
+/** A press on "Save", or on another action that saves first. */
 interface Press {
   records: readonly Record[];
   at: number;
-  /** How often its screen had been given up by then. */
+  /** `discards_in` the screen at that time. It has grown if the user discards the edits later. */
   discards: number;
 }
-/** From the press until the record is sent, or all is over. The oldest comes first. */
+/** Oldest first. A press stays here until its records are sent or its work has ended. */
 const presses = new Set<Press>();
 
 const presses_on = (record: Record): Press[] =>
@@ -46,7 +47,10 @@ export function from_press_on<T>(records: readonly Record[], work: () => Promise
 }
 export const is_pressed = (record: Record): boolean => presses_on(record).length > 0;
 
-/** Those that are meant for what this very object holds. Reading the record again makes another one of it. */
+/**
+ * Presses on this very object, or on one that it replaced after a save. A list that was loaded again has new objects,
+ * whose values these presses didn't mean.
+ */
 const presses_for = (record: Record): Press[] =>
   [...presses].filter(({ records }) => records.some(each => latest_record(each) === record));
 
@@ -56,28 +60,31 @@ export function end_press(record: Record) {
 }
 
 /**
- * A save that still waits leaves out the form of a row that was opened since it was pressed: its text may be given up
- * yet.
+ * True for the form of a row that the user opened after pressing "Save". A save that is still waiting leaves it out,
+ * because the user may yet cancel that form.
  */
-export function stays_behind({ form_opened_at }: One2ManyField, record: Record): boolean {
+export function opened_after_press({ form_opened_at }: One2ManyField, record: Record): boolean {
   const last = presses_on(record).at(-1);
   return !!last && last.at < form_opened_at;
 }
 
-/** The rows and open forms that go along with a record. */
-function going_along(record: Record): Record[] {
+/** The changed rows and open row forms that are saved together with a record. */
+function saved_along(record: Record): Record[] {
   const forms = shown_lists(record)
-    .filter(field => !stays_behind(field, record))
+    .filter(field => !opened_after_press(field, record))
     .flatMap(field => field.open_screens.slice(1))
     .flatMap(({ active_record }) => active_record || []);
   const childs = Object.values(record.get_changed_childs_records()).flat();
-  return [...forms, ...childs].flatMap(each => [each, ...going_along(each)]);
+  return [...forms, ...childs].flatMap(each => [each, ...saved_along(each)]);
 }
 
-/** Those that are waited for, with the edit that each answers to: fields that change together have the same. */
+/** Change scripts that saves wait for. Fields that are changed together share one edit. */
 const scripts = new Set<{ edit: number; let_go: (value?: unknown) => void }>();
 
-/** A script that saves waits for the save, which waits for scripts: from there on, nobody waits for this one. */
+/**
+ * Ends when the change script is done, or as soon as the script itself starts a save: that save would otherwise wait
+ * for the script, and the script for the save.
+ */
 export const until_it_saves = (edit: number, done: Promise<unknown>): Promise<unknown> =>
   new Promise(let_go => {
     const script = { edit, let_go };
@@ -90,19 +97,19 @@ export function let_script_go() {
   for (const script of scripts) if (script.edit === edit) script.let_go();
 }
 
-/** What may still change a record's values. */
+/** Work that may still change a record's values, so a save waits for it. */
 export interface Coming {
-  /** The server's answer to the latest edits: without it a line would be stored at the price of another product. */
+  /** The server's answer to the latest edits. Without it, a line could be saved with the former product's price. */
   on_change?: PendingRequest;
-  /** What scripts do after an edit. Nobody waits longer than seconds for one of them. */
+  /** Change scripts of the view's fields. */
   scripts?: Set<Promise<unknown>>;
-  /** Values from elsewhere: defaults, answers to edits in another record of this row, the stored ones after "Discard". */
+  /** Defaults, answers for another `Record` object of this row, and the stored values after "Discard". */
   late?: Set<Promise<unknown>>;
-  /** Files on their way to the server, whose ids will join the values. */
+  /** Files that are being uploaded. Their ids become part of the values. */
   uploads?: Set<Promise<unknown>>;
 }
 
-/** A failure stops the saves that are waiting for it. A later press on "Save" doesn't hear of it any more. */
+/** If `coming` gives false, the saves that are waiting for it stop. Later saves are not affected. */
 export function note_coming(
   { work }: Record,
   what: 'scripts' | 'late' | 'uploads',
@@ -122,7 +129,7 @@ export const answers_due = ({ on_change, scripts, late }: Coming): Pending => [
   ...(late ?? []),
 ];
 
-/** Files that are chosen are read first. */
+/** All that a save of these records must wait for, including chosen files that are still being read. */
 const unfinished = (records: readonly Record[]): Pending =>
   records.flatMap(({ _values, work }) => [
     ...Object.values(_values).flatMap(value => (value instanceof BinaryValue && value.reading) || []),
@@ -130,7 +137,7 @@ const unfinished = (records: readonly Record[]): Pending =>
     ...answers_due(work),
   ]);
 
-/** Until nothing is due: people type on meanwhile. False when something failed. */
+/** Waits until nothing is due any more, also of what the user types meanwhile. False if something failed. */
 export async function ended(due: () => Pending): Promise<boolean> {
   let all = true;
   for (let pending = due(); pending.length; pending = due())
@@ -138,7 +145,10 @@ export async function ended(due: () => Pending): Promise<boolean> {
   return all;
 }
 
-/** Who has pressed "Save" and then leaves by "Discard" means what still waits, too. A later press counts again. */
+/**
+ * True if the user pressed "Save" and then chose "Discard" while the save was waiting. A press after that counts
+ * again.
+ */
 function is_given_up(record: Record): boolean {
   const is_old = ({ discards }: Press) => discards < discards_in(record.screen);
   if (![...presses].some(is_old)) return false;
@@ -147,12 +157,13 @@ function is_given_up(record: Record): boolean {
 }
 
 /**
- * What a save, also of a row into its list, must wait for. False when it failed, which the user has been told, or isn't
- * wanted any more.
+ * Waits for all that a save of the record depends on. A row that is confirmed into its list waits for the same.
+ * Undefined if nothing is due. Gives false if the save must not go on: something failed, which the user has been
+ * told, or the user has discarded the edits.
  */
 export function before_save(record: Record): Promise<boolean> | undefined {
   if (is_given_up(record)) return Promise.resolve(false);
-  const involved = () => [record, ...going_along(record)];
+  const involved = () => [record, ...saved_along(record)];
   for (const each of involved()) each.ask_again();
   const due = () => unfinished(involved());
   return due().length ? ended(due).then(is_done => is_done && !is_given_up(record)) : undefined;

@@ -16,7 +16,7 @@ import type { PendingRequest } from './on-change';
 import type { RowStyles } from './presentation';
 
 const watched_members = watched({
-  /** Names changed since the last load or save. Replaced as a whole. */
+  /** Names of the fields changed since the last load or save. Replaced as a whole. */
   _changed: {} as ChangeMap,
   _errors: {} as ErrorMap,
   _warnings: {},
@@ -25,47 +25,53 @@ const watched_members = watched({
   resources_count: {} as ResourceCounts,
   chat_unread: false,
   groupby_expanded: false,
-  /** Values computed from this field wait until its editing ends. */
+  /** The field that the user is typing into. Values that depend on it are computed when that ends. */
   field_in_edition: false as string | false,
   on_change_callback: false as ChangeCallback,
 });
 
 export interface RecordWork extends Coming {
   readonly edits: EditLog;
-  /** Edits whose answer was lost. */
+  /** Edits that the server was asked about, but whose answer was lost. */
   unanswered?: PendingRequest['asked'];
-  /** What the latest save has left to find out, if its answer never came. Goes on with the latest record. */
+  /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */
   lost?: LostSave;
-  /** Whoever saves takes the edit back when that fails: nobody is told that it is kept. */
+  /**
+   * The view undoes the edit if the save fails, as with a card that was moved. So the error must not say that it is
+   * kept.
+   */
   takes_back?: boolean;
-  /** When somebody asked for the latest of the rows that it was read from. */
+  /** When the latest row that this record took its values from was asked for. */
   read_at?: number;
-  /** Position of the edits that the latest request has taken along. */
+  /** Position of the edits when the latest request with them was sent. */
   sent_at?: number;
-  /** A save has taken them along and isn't answered: what else is answered meanwhile knows nothing of them. */
+  /** A save is on its way, so answers to other requests don't know the edits that it sent. */
   is_saving?: boolean;
-  /** The server gave no defaults yet. */
+  /** The server has not given the defaults of this new record yet. */
   lacks_defaults?: boolean;
-  /** The latest load of the rows below a group row. */
+  /** The latest load of the rows below this group row. */
   childs_load?: Promise<void>;
 }
 
 const is_empty = (members: object = {}) => !Object.keys(members).length;
 
-/** What a record keeps. Without decorators: they would make each member of ten thousand rows dearer. */
+/**
+ * What a record stores. It has no decorators, because they cost memory for each member of each row, and a list may
+ * have ten thousand rows.
+ */
 export abstract class RecordData extends watched_members {
   id: RecordId;
   readonly _is_filter: boolean;
-  /** An editor draws single values on it: no rule and no script of the view is about it. */
+  /** An editor uses this record to draw single values. The view's rules and scripts don't apply to it. */
   is_scratch?: boolean;
-  /** Position in the group when it was last loaded. */
+  /** Position in the group after the latest load. */
   _original_idx: number | null;
-  /** Set on rows that stand for a group of records: the domain of those records. */
+  /** Only on rows that stand for a group: the search for the records of the group. */
   groupby_childs_domain?: Domain;
   grouped_by?: string;
   groupby_parent?: RecordId | false;
 
-  /** Work in progress, shared by the modules beside this class. Most rows never have any. */
+  /** Created on first use, because most rows are never edited. The modules beside this class share it. */
   protected running?: RecordWork;
   protected stored: RecordValues;
   protected styles?: RowStyles;
@@ -79,7 +85,7 @@ export abstract class RecordData extends watched_members {
     group_parent: RecordId | false = false,
     position: number | null = null,
     is_filter = false,
-    /** The values are a row of an answer, which nobody changes: they are copied before the first write. */
+    /** The values are the server's own row, which must not change. They are copied before the first write. */
     private is_answer = false,
   ) {
     super();
@@ -97,10 +103,13 @@ export abstract class RecordData extends watched_members {
     if (given.record_status || given.record_context) this.set_record_status();
   }
 
-  /** Reads what the server says of the record's state. */
+  /** Reads the record's state from its values `record_status` and `record_context`. */
   abstract set_record_status(): void;
 
-  /** Nobody has typed into it, and nothing is under way: so are most of ten thousand rows. */
+  /**
+   * True if the record was never edited and no work on it is running. Check this before `work`, which creates an
+   * object: a list may have ten thousand rows.
+   */
   get is_untouched(): boolean {
     return !this.running;
   }
@@ -111,7 +120,10 @@ export abstract class RecordData extends watched_members {
 
   // Values
 
-  /** All values. Whoever draws one cell reads `get_value`, which watches that value alone. */
+  /**
+   * All values. To draw one cell, call `get_value` instead: then the cell is drawn again only when that value
+   * changes.
+   */
   get _values(): Readonly<RecordValues> {
     this.observed('values');
     return this.stored;
@@ -120,17 +132,20 @@ export abstract class RecordData extends watched_members {
     this.observed(name);
     return own(this.stored, name);
   }
-  /** The device's copy lacks it, and the server could not be asked: it is unknown, not empty. */
+  /**
+   * True if the value is unknown, not empty: the device's copy of the record lacks it, and the server could not be
+   * asked.
+   */
   is_unread(name: string): boolean {
     this.observed(name);
     return is_unread(this.stored, name);
   }
-  /** The record was read again: what is unknown is what this answer leaves open. */
+  /** Remembers which values are unknown according to `row`, the latest answer. */
   note_source(row: RecordValues) {
     this.stored = this.take({ ...this.stored });
     copy_mark(row, this.stored);
   }
-  /** The values that a path may lead through. Whoever draws by the path watches these alone. */
+  /** The values that a path such as "party.name" may read. A component that draws the path watches only these. */
   values_along(path: string): RecordValues {
     const head = path.replace(/[{}]/g, '').split('.', 1)[0];
     const values: RecordValues = {};
@@ -141,8 +156,8 @@ export abstract class RecordData extends watched_members {
     return values;
   }
   /**
-   * True when nothing has happened to this record since it was read, and the row was read again with the same values. A
-   * list that keeps such records draws only the changed ones anew: it may have a thousand.
+   * True if nothing has happened to this record since it was read, and the new row has the same values. A reload
+   * keeps such records, so that a long list draws only the changed ones again.
    */
   is_still(read_again: RecordData): boolean {
     const [former, row] = [this.stored, read_again.stored];
@@ -151,9 +166,9 @@ export abstract class RecordData extends watched_members {
       this.is_answer &&
       !this.groupby_childs_domain &&
       this.groupby_parent === read_again.groupby_parent &&
-      // The end of a workflow step unlocks its record by a reload.
+      // A reload after a workflow step unlocks its record.
       this._readonly === read_again._readonly &&
-      // The server works these out, and the reload asks for them again.
+      // The server computes these styles, and only a new record asks for them again.
       is_empty(this.computed_styles) &&
       is_empty(this._changed) &&
       is_empty(this._errors) &&
@@ -167,12 +182,12 @@ export abstract class RecordData extends watched_members {
     this.is_answer = false;
     return copy;
   }
-  /** Writes values without marking a change or calling anyone: companions, answers of the server. */
+  /** Writes values without marking them as changed or running callbacks. */
   store(given: RecordValues) {
     if (this.is_answer) this.stored = this.take({ ...this.stored });
     transaction(() => {
       for (const [name, value] of Object.entries(given)) {
-        // All values would inherit from it.
+        // Writing this name would change the prototype of the values.
         if (name === '__proto__') continue;
         this.stored[name] = value;
         this.changed(name);

@@ -10,7 +10,7 @@ import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
-/** Rejects when the server gave none and didn't say why: then it may have some another time. */
+/** Rejects if the server gave neither defaults nor a reason, because it may give them later. */
 export async function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
   const { connection, id } = record.screen;
   const args = { view_id: id, search: {}, order: [], pivot_values };
@@ -20,7 +20,9 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
   return false;
 }
 
-/** A new record shows at once, and gets its defaults as soon as the server has them. What was typed since stays. */
+/**
+ * A new record is shown at once and gets its defaults when the server has sent them. What was typed meanwhile stays.
+ */
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
   try {
@@ -37,7 +39,7 @@ export async function fill_new_record(record: Record): Promise<void> {
 
 export async function set_default_values(record: Record, pivot_values: unknown[]): Promise<void> {
   const coming = take_defaults(record, pivot_values);
-  // A save waits for them as for any answer. Without them the record goes as it is shown.
+  // A save waits for the defaults. If they can't be read, the record is saved as it is shown.
   record.note_coming(
     'late',
     coming.catch(() => {}),
@@ -45,17 +47,17 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
   await record.run_default_on_change(await coming);
 }
 
-/** Answers the names of the values that it has set. */
+/** Returns the names of the values that were set. */
 async function take_defaults(record: Record, pivot_values: unknown[]): Promise<string[]> {
   const { screen, work } = record;
   const { edits, lacks_defaults } = work;
-  // They are older than all that was typed while the server gave none.
+  // Defaults that arrive late must not replace what the user typed while waiting for them.
   const asked_at = lacks_defaults ? 0 : edits.position;
   const answer = await record.getDefaultValues(pivot_values);
   const given: RecordValues | undefined = Array.isArray(answer) ? answer[0] : undefined;
   if (!given) return [];
   if (given.id) record.id = given.id;
-  // Some servers name every field, also those that they leave to the templates.
+  // Some servers send null for fields whose default comes from a template.
   const named = Object.entries(given).filter(([, value]) => value !== null);
   const values: RecordValues = { ...Object.fromEntries(named), ...record.get_parent_defaults() };
   for (const field of record.field_with_defaults) {
@@ -74,8 +76,8 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
 }
 
 /**
- * Nobody has typed these, so the form may be closed without a question. They win over the server's own defaults,
- * which are still on their way: with the first edit they count as typed.
+ * Puts values that the user has not typed into a new record, so the form can be closed without a question. They also
+ * replace the server's own defaults, which arrive later. Once the user edits a field, they count as typed, too.
  */
 export function put_defaults(record: Record, values: RecordValues): void {
   record.take_values(values);
@@ -87,7 +89,7 @@ export function put_defaults(record: Record, values: RecordValues): void {
   });
 }
 
-/** Nothing for a template that only the server understands. */
+/** Undefined if only the server understands the template. */
 function from_template(record: Record, template: string): unknown {
   const path = bare_path(template);
   const { keywords, screen } = record;
@@ -126,7 +128,7 @@ function from_parent(parent: Record, template: string): unknown {
   if (typeof found !== 'string') return found;
   const { keywords } = parent;
   if (Object.hasOwn(keywords, found)) return keywords[found]();
-  // A path that reaches nothing comes back as its own text, which is no value.
+  // If a path leads nowhere, `browseObject` returns its text, which is no value.
   const path = bare_path(template).replace('_parent_record.', '');
   return found === path && !Object.hasOwn(values, path) ? undefined : found;
 }

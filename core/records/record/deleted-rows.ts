@@ -10,7 +10,7 @@ import { read_row } from './reload';
 async function missing_on_server(list: RecordGroup, rows: readonly Record[]): Promise<readonly Record[]> {
   const { data_origin = 'standard' } = list.screen;
   if (data_origin === 'model_mixin') {
-    // Each by its own model: one id may stand for several.
+    // Rows of two models may share an id, so read each one by itself.
     const read = await few_at_once(rows, row => read_row(row, { server_only: true }));
     return rows.filter((_, place) => read[place] === undefined);
   }
@@ -22,15 +22,15 @@ async function missing_on_server(list: RecordGroup, rows: readonly Record[]): Pr
 }
 
 /**
- * Somebody else may have deleted a row of a list: nothing would ever be accepted with it. It leaves the list, with a word
- * about it. The other rows keep their edits, and stay selected.
+ * Removes rows that a colleague has deleted on the server, and tells the user. The server would refuse every save
+ * that includes them. The other rows keep their edits and stay selected.
  */
 export async function drop_deleted_rows(list: RecordGroup, among = list.records): Promise<void> {
   const { screen, connection } = list;
   const known = among.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
   if (!known.length || list.single_record) return;
   const missing = await missing_on_server(list, known);
-  // What is selected may stand on another page.
+  // Selected rows may be on another page.
   const present = new Set([...list.records, ...(screen.selected_records ?? [])]);
   const gone = missing.filter(row => present.has(row));
   if (!gone.length) return;
@@ -38,7 +38,7 @@ export async function drop_deleted_rows(list: RecordGroup, among = list.records)
   list.removeStored(gone);
   if (left) screen.set_selected_record?.(left);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
-  // The server speaks of "this record", which people would take for the one that has the list.
+  // The server's refusal speaks of "this record". Users would take that for the record around the list.
   const text = screen.field_instance
     ? 'Deleted meanwhile from "{list}": {names}. The record itself is still there, and can be saved.'
     : 'Deleted meanwhile, and taken off the list: {names}';

@@ -4,62 +4,69 @@ import type { Record } from './record';
 import { shown_lists } from './values';
 
 /*
- * What stays of typed text. Each value goes back to an edit, which has its moment on one clock for all records, and
- * yields only to what knows that edit:
+ * How typed text survives answers that arrive late. Read this before you change how records are loaded or saved.
  *
- * 1. What a script or the server makes of an edit leaves alone what was typed later (`without_later`, below).
- * 2. The answer to a save knows what was typed until the record left (`sent_at`). The rest is still to be saved, in the
- *    record that takes the place of the saved one (`replacing.ts`). What somebody gives up meanwhile counts as sent.
- * 3. A read takes no change away, unless somebody has asked for it to give up what they had typed until then
- *    (`take_row` in `reload.ts`). The same holds for all rows of a list (`FullLoad` in `group/loading.ts`): those that
- *    still hold a change stay, even where the search leaves them out.
- * 4. What is typed into the form of a row goes to the row as it happens there (`pass_on` in `fields/one2many/members.ts`),
- *    but not with a save that was pressed before the form was opened (`stays_behind` in `before-save.ts`).
- * 5. A screen that is built anew hands its edited records on (`screens/screen/carried-edits.ts`).
+ * One clock numbers all edits. Each record remembers which edit each of its values comes from (`EditLog`). An answer
+ * must not replace a value that comes from an edit after its question:
+ *
+ * 1. Reactions to an edit. A script or the server may react seconds later. Fields that were edited meanwhile keep their
+ *    values (`without_later`).
+ * 2. Saves. The server knows what was typed until the request was sent (`sent_at`). Later edits stay unsaved, and move to
+ *    the record that replaces the saved one (`replacing.ts`). Edits that the user discards during the save count as sent,
+ *    so the answer doesn't bring them back.
+ * 3. Loads. A load that the app starts by itself keeps all unsaved changes. A search or a "Discard" of the user drops
+ *    those made before it began, and keeps later ones (`take_row` in `reload.ts`, `FullLoad` in `group/loading.ts`). Rows
+ *    that keep a change stay in the list even if the search doesn't find them.
+ * 4. Forms of list rows. What is typed there is copied into the row before the record is saved (`pass_on` in
+ *    `fields/one2many/members.ts`). A save that was pressed before the form was opened leaves it out
+ *    (`opened_after_press` in `before-save.ts`).
+ * 5. Screens that are set up again. They take over the edited records (`screens/screen/carried-edits.ts`).
  */
 
-/** Values of the record itself; the rows of its lists count apart. */
+/** Looks at the record's own values only. For the rows of its lists, see `has_changed_rows`. */
 export function has_changes(record: Record): boolean {
   return Object.keys(record._changed).length > 0;
 }
 
-/** The names of those that go back to an edit after this moment. */
+/** The changed fields whose values come from an edit after `moment`. */
 export const changes_since = ({ _changed, work: { edits } }: Record, moment: number): string[] =>
   Object.keys(_changed).filter(name => edits.edit_of(name) > moment);
 
-/** Asking writes the member forms that are open into their lists, so that their edits count. */
+/** First writes open row forms into their lists, so that what was typed there counts. */
 export function has_changed_rows(record: Record): boolean {
   if (Object.keys(record.get_changed_childs_records()).length) return true;
-  // A save that waits just now leaves out what was opened since.
+  // A save that is waiting leaves out forms that were opened since, but they hold changes all the same.
   return shown_lists(record).some(field => field.has_open_edits);
 }
 
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);
 
+/** The field's own name: a record keeps the related object of `party` under "party.". */
 export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 
-/** One for all records, so that an edit of a row and one of its form or its parent can be told apart. */
+/** One clock for all records: it tells whether a row, its form or its parent was edited first. */
 let clock = 0;
 export const last_moment = () => clock;
-/** An act that is later than all edits so far, and earlier than those to come. */
+/** A moment after all edits so far, and before all later ones. */
 export const next_moment = () => ++clock;
 
 /**
- * What has happened to a record's values, and the edit that each of them goes back to: its own if it was typed, else the
- * one that a script or the server has answered to. A value yields only to what goes back to a later edit.
+ * The edit that each value of a record comes from: the typing itself, or the typing that a script or the server has
+ * reacted to.
  */
 export class EditLog {
   private latest = 0;
+  /** When each value was last written. */
   private readonly written = new Map<string, number>();
   private readonly edits = new Map<string, number>();
-  /** What the server has filled in, by the names of the fields that it was asked about. */
+  /** Fields that the server filled in, each with the fields that it was asked about. */
   private readonly filled = new Map<string, readonly string[]>();
 
-  /** When something happened last; 0 for a record that nobody has typed into. */
+  /** The moment of the latest change. 0 if the user has not changed the record. */
   get position(): number {
     return this.latest;
   }
-  /** Without an edit that they go back to, the values were typed. */
+  /** `edit` is the edit that a script reacts to. Without it, the user has typed the values. */
   note(names: readonly string[], edit?: number) {
     this.latest = ++clock;
     for (const name of names) {
@@ -68,7 +75,10 @@ export class EditLog {
       this.filled.delete(name);
     }
   }
-  /** What the server has made of an edit. While there is none these are mere defaults, and no work to lose. */
+  /**
+   * For values that the server filled in after an edit of the fields `asked`, or as defaults if it was not asked
+   * about any. In a record that the user has not changed, they are no unsaved work: `position` stays 0.
+   */
   note_answer(names: readonly string[], edit: number, asked: readonly string[] = []) {
     if (this.latest) clock++;
     for (const name of names.map(field_of)) {
@@ -78,7 +88,7 @@ export class EditLog {
     }
     if (this.latest) this.latest = clock;
   }
-  /** Values that come from another record of the same row go back to the same edits. */
+  /** For values copied from another `Record` object of the same row: they still come from the same edits. */
   take_over(other: EditLog, names: readonly string[]) {
     for (const name of names.map(field_of)) {
       this.edits.set(name, other.edit_of(name));
@@ -89,11 +99,11 @@ export class EditLog {
   edit_of(name: string, otherwise = 0): number {
     return this.edits.get(field_of(name)) ?? otherwise;
   }
-  /** By a person, or by a script after an edit. */
+  /** True if the user typed the value, or a script set it. */
   is_typed(name: string): boolean {
     return this.edits.has(name) && !this.filled.has(name);
   }
-  /** Read-only values, too, that follow from one of these. */
+  /** Fields that the server filled in because one of the changed fields was edited. Some may be read-only. */
   filled_by(changed: ChangeMap): string[] {
     const follows = ([, asked]: [string, readonly string[]]) => asked.some(name => own(changed, name));
     return [...this.filled].filter(follows).map(([name]) => name);
@@ -101,13 +111,13 @@ export class EditLog {
   is_later(name: string, position: number): boolean {
     return (this.written.get(field_of(name)) ?? 0) > position;
   }
-  /** Filled in without a question about an edit. */
+  /** True if the server filled in the value without being asked about an edit. */
   is_default(name: string): boolean {
     return this.filled.get(field_of(name))?.length === 0;
   }
   /**
-   * The values less those that go back to a later edit, companions included. What the server has filled in yields to all
-   * that knows it.
+   * Drops the values of fields that were changed by a later edit than `edit`. Values that the server had filled in
+   * itself by the moment `knows` don't count as later: the new answer replaces them.
    */
   without_later(values: RecordValues, edit: number, knows = 0): RecordValues {
     const until = (name: string) => (this.filled.has(field_of(name)) ? Math.max(edit, knows) : edit);

@@ -1,12 +1,12 @@
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 
-/** Fields are built on records, which know them by type. */
+/** Field classes import records, so they can't be imported here. The type tells the class. */
 export const is_one2many = (field: Field): field is One2ManyField => field.type === 'one2many';
 
 const nothing: readonly Field[] = [];
 
-/** Look-ups over a screen's fields, shared by all its records. */
+/** Finds a screen's fields by name or type. All its records share one index. */
 class FieldIndex {
   readonly by_name = new Map<string, Field>();
   readonly by_original_name = new Map<string, Field>();
@@ -29,7 +29,7 @@ class FieldIndex {
   of_type(type: string): readonly Field[] {
     return this.by_type.get(type) ?? nothing;
   }
-  /** By name, else by the server's name. */
+  /** By the field's name, or by the name that the server uses. */
   find(name: string): Field | undefined {
     return this.by_name.get(name) ?? this.by_original_name.get(name);
   }
@@ -42,7 +42,7 @@ interface Fields {
   row_fields?: readonly Field[];
 }
 
-/** A screen replaces its list of fields as a whole, so one index serves each list. */
+/** A screen replaces its list of fields as a whole, so each list needs only one index. */
 export function field_index({ fields = nothing, row_fields = nothing }: Fields): FieldIndex {
   let index = indexes.get(fields);
   if (index?.row_fields !== row_fields) {

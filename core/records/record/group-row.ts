@@ -8,7 +8,7 @@ import { has_changes } from './edits';
 import type { Record } from './record';
 import { take_row } from './reload';
 
-/** A row that is not told to open toggles. The rows below arrive later. */
+/** Opens or closes a group row. If `expanded` is true, it opens in any case. Its rows arrive later. */
 export function set_expanded(record: Record, expanded: boolean | undefined, options: GroupingOptions) {
   const open = expanded || !record.groupby_expanded;
   runInAction(() => {
@@ -20,7 +20,7 @@ export function set_expanded(record: Record, expanded: boolean | undefined, opti
   const load = record.loadChilds(options);
   load.catch(() => {
     if (work.childs_load !== load) return;
-    // An open group without rows would pass for an empty one.
+    // An open group without rows would look empty, so close it again.
     record.groupby_expanded = false;
     tell_failure(record.screen, 'unreachable');
   });
@@ -33,7 +33,7 @@ export function get_domain(record: Record): Domain {
   return parent?.groupby_childs_domain ? and_domains(own, parent.get_group_by_domain()) : own;
 }
 
-/** The row of the group that this row stands in. */
+/** The row of the group that contains this row. */
 export function group_above(record: Record): Record | undefined {
   if (!record.group || !record.groupby_parent) return undefined;
   return record.group.get_record_by_id(record.groupby_parent);
@@ -56,17 +56,17 @@ async function insert_childs(record: Record, options: GroupingOptions, is_wanted
     search,
     current_grouping: options.current_grouping ?? record.grouped_by,
     partial: true,
-    // All rows of the group: the list's own page says nothing about them.
+    // Load all rows of the group, whatever page the list is on.
     limit: undefined,
     offset: undefined,
   };
   const rows = await group.loadData(false, false, request);
   if (rows === false) throw new Unreachable('The rows of the group were not read');
-  // Closed, opened anew or replaced by a reload meanwhile: the rows belong nowhere.
+  // The group was closed, opened again or replaced by a reload meanwhile.
   if (!is_wanted() || !Array.isArray(rows)) return;
   if (!group.records.includes(record)) return;
   const ids = new Set(rows.map(({ id }) => id));
-  // These have outlived the search that closed their group.
+  // Edited rows of the group that have stayed in the list since it was closed.
   const edited = group.records.filter(row => ids.has(row.id) && has_changes(row));
   runInAction(() => {
     group.records = group.records.filter(row => !edited.includes(row));
@@ -85,7 +85,7 @@ export function remove_childs(record: Record) {
   work.childs_load = undefined;
   if (!group) return;
   const below = new Set<number>([record.id]);
-  // Rows below a row always stand after it.
+  // The rows of a group always come after the group's own row.
   const removed = group.records.filter(child => {
     const inside = child !== record && !!child.groupby_parent && below.has(child.groupby_parent);
     if (inside) below.add(child.id);
@@ -97,7 +97,7 @@ export function remove_childs(record: Record) {
 export async function get_leaf_records(record: Record): Promise<Record[]> {
   if (!record.grouped_by) return [record];
   if (record.groupby_expanded) {
-    // The rows of a group that was opened just now are still on their way.
+    // The group may have been opened just now, so wait for its rows.
     await record.work.childs_load;
   } else {
     await record.loadChilds();

@@ -10,37 +10,37 @@ import type { RecordId, RecordValues } from '../types';
 import { field_index } from './field-index';
 import type { Record } from './record';
 
-/** Letters of a text that a search can hold: it travels in an address. */
+/** The longest text to search for, because the search is part of the address of the request. */
 const longest_text = 200;
 
-/** Some servers take the blanks around a text away. */
+/** False for texts that the search may miss: some servers trim them. */
 const keeps_its_form = (value: unknown) =>
   typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
 
-/** The newest record of the kind that the app has shown: what a later creation leaves is newer. */
+/** The highest id of this model among the loaded records. A record that is created from now on gets a higher one. */
 export function newest_known({ model, connection, data }: Screen): number {
   const group = connection.main_screen_group;
   const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
   const rows = [data, ...lists.map(screen => screen.data)].flatMap(list => list.records);
-  // Rows of groups have ids of another kind.
+  // The id of a group's row is not that of a record.
   return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), 0);
 }
 
-/** What each session has created: none of it is what another creation has left. */
+/** Records whose creation was answered, by session. None of them comes from a lost save. */
 const created = new WeakMap<object, Set<string>>();
 const key_of = ({ screen: { model } }: Record, id: RecordId) => `${model},${id}`;
 
 const created_beside = ({ screen }: Record) => made_once(created, session_of(screen), () => new Set());
 export const note_created = (record: Record) => created_beside(record).add(key_of(record, record.id));
 
-/** A search for what a creation whose answer got lost may have left on the server. */
+/** Searches by the sent values for the record that a lost save may have created. */
 export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
   const { by_name, row_fields } = field_index(record.screen);
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
     const field = by_name.get(name);
-    // The server leaves out of a list what only the form of its rows asks for, so nothing can be compared with it.
+    // Answers for a list lack the fields that only the form of its rows has, so these can't be compared.
     const type = field && !row_fields.includes(field) && field.type;
-    // A link to another new row was sent with an id that only this client knows.
+    // A link to another unsaved row was sent with a provisional id, which the server doesn't store.
     const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
     return name !== 'id' && type && type_of(type).comes_back_as_sent && is_plain && !is_own_id
@@ -50,8 +50,8 @@ export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
 }
 
 /**
- * The same by the texts that a person has typed, and by the dates, as many records have the same remark: a colleague may
- * have changed the rest. Empty without such a text.
+ * A wider search, in case a colleague has changed the record since: only by typed texts and by dates, as many records
+ * share a remark. Empty if the user typed no text.
  */
 export function search_for_typed(record: Record, search: Clause[]): Clause[] {
   const is_a = (name: string, ...types: string[]) => types.includes(record.get_field(name)?.type ?? '');
@@ -60,7 +60,7 @@ export function search_for_typed(record: Record, search: Clause[]): Clause[] {
   return texts.length ? [...texts, ...others] : [];
 }
 
-/** Whether a row of the server may have come from these values. */
+/** Whether the stored row may have been created from the sent values. */
 export function is_like(record: Record, sent: RecordValues, stored: RecordValues): boolean {
   const is_close = ({ name, type }: Field) => {
     const [one, other] = [sent[name], stored[name]];
@@ -70,7 +70,10 @@ export function is_like(record: Record, sent: RecordValues, stored: RecordValues
   return search_for_sent(record, sent).every(is_equal) && record.screen.fields.every(is_close);
 }
 
-/** The newest record that the search finds. A failure also where nothing tells it from others. */
+/**
+ * The newest record that the search finds, without those that the app knows to have created. A failure also if the
+ * search is empty, because then nothing identifies the record.
+ */
 export async function find_sent(
   record: Record,
   search: Clause[],

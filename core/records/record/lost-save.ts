@@ -14,25 +14,27 @@ import { latest_record } from './replacing';
 import { saves_ended } from './runs';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
 
-/** What is to be found out after a save without an answer, before the record is saved again. */
+/**
+ * A save whose answer got lost. The server may have done it, so the app finds out before it saves the record again.
+ */
 export type LostSave = { lists: readonly SentList[] } & (
-  | { /** New rows of its lists may be on the server. */ kind: 'update' }
+  | { /** New rows of the record's lists may have been created. */ kind: 'update' }
   | {
-      /** The record itself may be there. */
+      /** The record itself may have been created. */
       kind: 'creation';
-      /** Finds it; empty where nothing could. */
+      /** Finds the record if it was created. Empty if no search can tell it from others. */
       search: Clause[];
-      /** The newest record of this kind that was known before the first try. */
+      /** The highest id of this model that the app knew before the first try. The lost record has a higher one. */
       newest: number;
-      /** The server has refused that search before. */
+      /** The server has refused this search before. */
       refused?: boolean;
     }
-  | { /** A person has said which record of the server it is. */ kind: 'found'; row: RecordValues }
+  | { /** The user has recognised `row` as the record that was created. */ kind: 'found'; row: RecordValues }
 );
 
 /**
- * What the save would leave if its answer got lost. Asked for before the request: afterwards the lists of the app may
- * show what it has created.
+ * What to remember of a save in case its answer gets lost. Call this before the request: later, a list of the app may
+ * already show the created record.
  */
 export function left_if_lost(
   record: Record,
@@ -46,14 +48,14 @@ export function left_if_lost(
   return { kind: 'creation', lists, newest, search };
 }
 
-/** Whether the record may be sent again. If not, the user has been told or asked. */
+/** Whether the record may be sent again after a lost save. If not, the user has been told or asked. */
 export async function is_free_to_save(record: Record, lost: LostSave, action?: Action): Promise<boolean> {
   return lost.kind === 'creation' && !saved_somewhere(record.id)
     ? is_free_to_create(record, lost, action)
     : name_lost_rows(record);
 }
 
-/** The server may have created this record by the save whose answer got lost: then a person decides. */
+/** Looks for the record that the lost save may have created. If there is a similar one, the user decides. */
 async function is_free_to_create(
   record: Record,
   lost: LostSave & { kind: 'creation' },
@@ -65,7 +67,7 @@ async function is_free_to_create(
     (await find_sent(record, lost.search)) ?? (typed.length ? await find_sent(record, typed) : undefined);
   if (is_session_over(screen)) return false;
   if (twin === undefined) return true;
-  // Either answer saves again; without one the record stays as it is and the next save asks anew.
+  // Both answers save again. If the user closes the question, the next save asks again.
   const go_on = (found?: RecordValues) => () => {
     work.lost = found && { kind: 'found', lists: lost.lists, row: found };
     in_background((action ?? screen.default_save_action)?.execute([record], false, true));
@@ -74,7 +76,8 @@ async function is_free_to_create(
   if (!(twin instanceof Failure)) ask(twin);
   else if (twin.kind === 'refused' && (lost.refused || !lost.search.length)) ask();
   else {
-    // A server that is out of order may be able to say it soon; one that refuses the question never will.
+    // After a passing fault, the next try may succeed. A server that refuses the search will refuse it again, so from
+    // then on the user decides.
     work.lost = { ...lost, refused: lost.refused || twin.kind === 'refused' };
     tell_failure(screen, 'repeat');
   }
@@ -82,15 +85,19 @@ async function is_free_to_create(
 }
 
 /**
- * Names the rows that a save has created whose answer is to come or got lost. False while nobody can say. Of a record that
- * may itself be unknown to the server, the next save has to.
+ * Gives new rows the ids that the server created them under, after a running save has ended or an answer got lost.
+ * False if the server can't tell now. If the record itself may be missing on the server, this is left to the next
+ * save.
  */
 export async function find_lost_rows(record: Record): Promise<boolean> {
   await saves_ended(record);
   return name_lost_rows(latest_record(record));
 }
 
-/** The rows that the lost save has created must not be created again. False while nobody can say which they are. */
+/**
+ * Finds the rows that a lost save has created, so that the next save doesn't create them again. False if the server
+ * can't tell now, which the user has been told.
+ */
 async function name_lost_rows(record: Record): Promise<boolean> {
   const { work, screen } = record;
   const { lost } = work;
@@ -106,7 +113,7 @@ async function name_lost_rows(record: Record): Promise<boolean> {
   return true;
 }
 
-/** Rows that still wait for an answer go on in another list, of the same record read anew. */
+/** When a list is built again for the same record, its new rows of a lost save are looked for in the new list. */
 export function take_along({ work: { lost } }: Record, record: Record, name: string, list: RecordGroup) {
   const sent = lost?.lists.find(each => each.name === name);
   if (!sent) return;

@@ -5,12 +5,12 @@ import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
-/** How people call the record. Empty where nothing names it. */
+/** The name by which users know the record. Empty if it has none. */
 export function name_of(record: Record): string {
   const name = String(record.get_value('rec_name') || record.mobile_record_title);
-  // The title "{number} - {party}" of a new record is no more than " - ".
+  // In a new record, the title "{number} - {party}" is just " - ".
   if (/[\p{L}\p{N}]/u.test(name)) return name;
-  // The server names records. One that was made on this device has no such name yet.
+  // The server gives records their names. A record that was created offline has none yet, so the device builds one.
   const { connection, model } = record.screen;
   const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
   return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
@@ -18,7 +18,7 @@ export function name_of(record: Record): string {
 
 const are_named = list_of(row_with<RecordValues>({}));
 
-/** The same of any record, which the screen need not show. */
+/** The name of any record, even if the screen doesn't show it. */
 export async function find_name(screen: Screen, model: string, id: RecordId): Promise<string> {
   const record = model === screen.model && screen.get_record_by_id(id);
   const known = record && name_of(record);

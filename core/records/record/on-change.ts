@@ -14,22 +14,25 @@ import { edits_behind, unread_lists } from './values';
 
 const is_row = object_with<RecordValues>({});
 
-/** Names of changed fields, each with the edit that it goes back to. */
+/** Names of changed fields, each with the edit that its value comes from. */
 type Asked = ReadonlyMap<string, number>;
 
 export interface PendingRequest {
-  /** What is not answered yet. */
+  /** The fields whose answer is still to come. */
   asked: Asked;
   silent: boolean;
-  /** The answer knows all that was filled in until then, though the edit in the row of a list may be older. */
+  /**
+   * For the rows of a list: when the server was asked. The answer replaces what the server filled in before that,
+   * even if the edit itself is older.
+   */
   knows: number;
-  /** False when the user was told that no answer came. */
+  /** False if the user was told that no answer came. */
   done: Promise<boolean>;
 }
 
 /**
- * A newer request takes over the names of the open one, whose answer is then ignored. For a list the caller names the
- * edit: it was made in one of the rows.
+ * Asks the server what follows from changed fields. If a question is still open, the new one includes its fields, and
+ * the former answer is ignored. For a list, the caller names the edit, because it was made in one of the rows.
  */
 export function server_on_change(
   record: Record,
@@ -62,12 +65,12 @@ const less = (asked: Asked, names: readonly string[]): Asked =>
 async function answer_to(record: Record, request: PendingRequest): Promise<boolean> {
   const { screen, work } = record;
   let { asked } = request;
-  // The price of a product that was chosen in another form of this row, for one.
+  // Other values may still be arriving, such as the price of a product that was chosen in another form of this row.
   if (work.late?.size) await Promise.all(work.late);
   while (asked.size && work.on_change === request) {
     const unread = unread_lists(record).filter(name => asked.has(name));
     if (unread.length) {
-      // Nobody can tell what follows from a part of a list. Before a save it is asked once more.
+      // The server can't calculate with a part of a list. It is asked again before a save.
       note_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
       asked = less(asked, unread);
       if (asked.size) continue;
@@ -85,7 +88,8 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const last = Math.max(...asked.values());
     const in_doubt = edits_behind(record, answer).filter(edit => first < edit && edit <= last);
     if (in_doubt.length) {
-      // It may answer to an edit from before that value was typed, or to one from after: only asking apart tells.
+      // The answer would replace a value that was typed between these edits. It may react to an earlier edit or to a
+      // later one, so ask about the earlier ones alone.
       asked = new Map([...asked].filter(([, edit]) => edit < Math.min(...in_doubt)));
       continue;
     }
@@ -106,16 +110,16 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
 function fail(record: Record, { asked, silent }: PendingRequest, failure: Failure): boolean {
   const { screen, work } = record;
   work.on_change = undefined;
-  // Whoever signs in again and goes on gets the answer then.
+  // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
   if (has_ended || is_lost(failure)) note_unanswered(record, asked);
-  // Offline nobody expects an answer at once, and saving works on the device.
+  // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, 'repeat');
   return false;
 }
 
-/** The server is asked about these edits once more: as soon as it answers again, and before a save. */
+/** The server will be asked about these edits again: as soon as it can be reached, and before a save. */
 export function note_unanswered(record: Record, asked: Asked = new Map()) {
   const { screen, work } = record;
   if (!asked.size) return;
@@ -124,27 +128,27 @@ export function note_unanswered(record: Record, asked: Asked = new Map()) {
   screen.connection.recovery.read_later(missing_in(screen, 'on_change', ask_now, record));
 }
 
-/** The edits that the server still has something to say about. */
+/** The edits that the server has not answered yet. */
 export const still_asked = ({ work }: Record): Asked =>
   new Map([...(work.unanswered ?? []), ...(work.on_change?.asked ?? [])]);
 
-/** What can't be answered before a save either is saved as it is shown. */
+/** If the answer is lost again, a save goes on with the values as they are shown. */
 export async function ask_again(record: Record) {
   const { screen, work } = record;
-  // What was given up or saved meanwhile needs no answer.
+  // Fields that were discarded or saved meanwhile need no answer.
   const is_changed = ([name]: [string, number]) =>
     own(record._changed, name) || record.get_field(name)?.type === 'one2many';
   work.unanswered = new Map([...(work.unanswered ?? [])].filter(is_changed));
   const asked = less(work.unanswered, [...(work.on_change?.asked.keys() ?? [])]);
   if (!asked.size) return;
   await ask(record, asked, true);
-  // What follows from the rows of a list has waited for this.
+  // What follows from the rows of a list has waited for the answer about this row.
   const { field_instance: list } = screen;
   if (!work.unanswered.size && list && is_one2many(list))
     list._notify_parent_on_change(Math.max(...asked.values()));
 }
 
-/** Edits up to this one have been given up, and with them what the server still has to say about them. */
+/** Drops the questions about edits up to `until`, because the user has discarded these edits. */
 export function drop_requests(record: Record, until: number) {
   const { work } = record;
   const open = work.on_change;
@@ -158,7 +162,7 @@ export function drop_requests(record: Record, until: number) {
 export function adopt_edits(record: Record, former: Record, names: readonly string[]) {
   if (!names.length) return;
   const typed: RecordValues = {};
-  // The related objects of a relation go along.
+  // Take the related object of a link along.
   for (const name of names.flatMap(name => [name, `${name}.`])) {
     if (!Object.hasOwn(former._values, name)) continue;
     const value = former.get_value(name);
@@ -167,7 +171,7 @@ export function adopt_edits(record: Record, former: Record, names: readonly stri
   }
   record.set_values(typed);
   record.work.edits.take_over(former.work.edits, names);
-  // Their answers are for this record too. A save of the former one may be waiting for its own.
+  // Ask the open questions for this record, too. A save of the former one may still wait for its own answers.
   const { on_change: open, unanswered } = former.work;
   const of_these = (asked: Asked = new Map()) => new Map([...asked].filter(([name]) => names.includes(name)));
   const due = of_these(open?.asked);
@@ -175,9 +179,9 @@ export function adopt_edits(record: Record, former: Record, names: readonly stri
   if (open && due.size) void ask(record, due, open.silent);
 }
 
-/** What the server was asked, and the latest edit that its answer belongs to. */
+/** What the server was asked. `edit` is the latest edit that the answer reacts to. */
 export interface Question {
-  /** The values that it knew. */
+  /** The record's values at that time. */
   sent?: RecordValues;
   asked?: readonly string[];
   edit?: number;

@@ -3,15 +3,15 @@ import type { Screen } from '../../screens/screen/screen';
 import type { Action } from '../action/action';
 import type { Record } from './record';
 
-/** There is no network, and the device stores what is saved here. */
+/** True if the app is offline and this device stores what is saved. */
 export function keeps_on_device({ connection, model, data_origin = 'standard' }: Screen): boolean {
   const { offline_mode, db_handler } = connection;
   return offline_mode && !!db_handler && model in db_handler.pool.models && data_origin === 'standard';
 }
 
 /**
- * A record whose creation got no answer can be kept on the device, which asks the server for it before it sends it
- * again: by this search.
+ * After a creation without an answer, the device can store the record while the app is offline. Before it sends the
+ * record again, it searches the server with these clauses, in case the record exists already.
  */
 export function doubt_for_device({ screen, work }: Record, action: Action | undefined): Clause[] | undefined {
   const { lost } = work;

@@ -21,13 +21,13 @@ export interface RowStyles {
   fields: { [field_name: string]: Style };
 }
 
-/** The row's own styles. `former` stays where the row names none. */
+/** The styles that the row's values define. `former` is the base style if they define none. */
 export function read_styles(record: Record, former: Style): RowStyles {
   const { record_style } = record.screen;
   const values = record._values;
   let base = former;
   const text = record_style ? browseObject(values, record_style) : '';
-  // A path that is missing from the row comes back as its own text.
+  // If the row lacks the value, `browseObject` returns the path itself.
   if (text && text !== record_style) {
     const style = read_json(text);
     base = is_object(style) ? style : {};
@@ -60,13 +60,13 @@ export function make_states(record: Record): { [field_name: string]: StateAttrs 
 export async function load_resources_count(record: Record): Promise<void> {
   if (!known_to_server(record.id)) return;
   const { screen } = record;
-  // Of the record that was opened last, whatever had been opened before.
+  // If this fails, only the counts of the record that was opened last are read again.
   const again = missing_in(screen, 'resources', () => is_loaded(record) && load_resources_count(record));
   const count = await screen.attachment_handler.resources_count(record.id, again);
   if (count && again.wanted()) record.set_resources_count(count);
 }
 
-/** Absent while nothing was counted. */
+/** Undefined until the server has counted. */
 export function total(record: Record, kind: 'attachments' | 'notes'): number | undefined {
   const counted = record.resources_count[kind];
   return counted && (counted.total || 0);
@@ -83,12 +83,12 @@ export function get_string_value(record: Record, fields?: readonly Field[]): str
   return cells.join('\t');
 }
 
-/** Conditions compare dates as dates, and of a file they know whether there is one. */
+/** Conditions compare dates as dates, and see of a file only whether there is one. */
 const converted_types = ['date', 'datetime', 'time', 'binary', 'attachment'];
 
 /**
- * The values that a condition reads, or all of them; related records under the names it knows them by.
- * Who draws by a condition watches those values alone.
+ * The values that a condition reads, or all values if `names` is null. A component that draws by the condition
+ * watches only these. Conditions name the related object of a field `_parent_` and its name.
  */
 function condition_context(record: Record, names: readonly string[] | null): RecordValues {
   const context: RecordValues = {};
@@ -134,7 +134,8 @@ export function get_extended_attributes(record: Record, key: string): { [name: s
 export function mobile_record_title(record: Record): string {
   const { mobile_record_title: template, parent } = record.screen;
   if (!template) return '';
-  // A title that watches all values of the parent would draw each line of an order anew for a letter typed into it.
+  // Read the parent's values only if the title uses them. Otherwise, typing into an order would draw all its lines
+  // again.
   const above = parent && template.includes('_parent_record') && parent.active_record;
   return filled_text(evalRecordExpr(record, template, above ? above._values : undefined));
 }

@@ -23,8 +23,8 @@ import * as save from './save';
 import * as values from './values';
 
 /**
- * One row of a model as a screen shows it. It holds values and marks changes; how a value is read, shown and
- * checked is the business of the screen's fields.
+ * One row of a model, as a screen shows it. It holds the values and knows which have changed. The screen's fields
+ * read, format and check them.
  */
 export class Record extends RecordData {
   // Values
@@ -38,26 +38,29 @@ export class Record extends RecordData {
   set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });
   }
-  /** Values that nobody typed, such as defaults: marked and told like any change, but no edit of the user. */
+  /**
+   * Takes values that the user has not typed, such as defaults. They are marked as changed, but are no edit of the
+   * user.
+   */
   @action take_values(given: RecordValues, edit = 0) {
     this.store(given);
     const names = Object.keys(given);
     this.work.edits.note_answer(names, edit);
     const fields = names.filter(name => this.isField(name));
     this.mark_changed(fields);
-    // A new row is saved with its list although nobody typed into it. A form's blank record is no work to lose.
+    // A new row of a list is saved even if nobody typed into it. The blank record of a form is no unsaved work.
     if (fields.length && this.group && !this.group.single_record) this.group.setChanged(true);
     values.hand_rows(this, given);
     this.run_on_change_callbacks(names);
   }
-  /** Takes over what was typed into another record of the same row, as changes still to be saved. */
+  /** Copies what was typed into another `Record` object of the same row. It is still unsaved. */
   @action adopt_edits(former: Record, names = Object.keys(former._changed)) {
     on_change.adopt_edits(this, former, names);
   }
   @action set_values(given: RecordValues, one2many = false, force = false) {
     values.set_values(this, given, one2many, force);
   }
-  /** Hands each value to its field; what names no field is dropped. */
+  /** Sets each value through its field. Ignores names without a field. */
   @action strict_set_values(given: RecordValues) {
     for (const [name, value] of Object.entries(given)) this.get_field(name)?.set_value(value, this);
   }
@@ -72,15 +75,15 @@ export class Record extends RecordData {
     for (const name of names) this.changed(name);
     this.changed('values');
   }
-  /** Enters names as changed and tells nobody. */
+  /** Marks fields as changed without running callbacks. */
   mark_changed(names: string[]) {
     const added = names.filter(name => !own(this._changed, name));
     if (!added.length) return;
     this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
   }
   /**
-   * The record goes to the server, whose answer will know what was typed until now, or, for a record that was
-   * saved just before, nothing of what has been typed since.
+   * Call this when a request with the record's edits is sent. With `was_saved`, a save has just sent them: what still
+   * counts as changed was typed later, and isn't in this request.
    */
   note_sent(was_saved = false) {
     this.work.sent_at = was_saved ? 0 : this.work.edits.position;
@@ -89,13 +92,13 @@ export class Record extends RecordData {
     const { edits, sent_at, is_saving } = this.work;
     if (sent_at === undefined) return [];
     const since = is_saving ? 0 : sent_at;
-    // The server fills in defaults by itself: those that came late are no work to save.
+    // Defaults that the server filled in late need no save.
     return Object.keys(this._changed).filter(name => edits.is_later(name, since) && !edits.is_default(name));
   }
   @action set_changed(names: string[], force = false) {
     values.set_changed(this, names, force);
   }
-  /** For subclasses: tasks that the change callbacks wait for. */
+  /** For subclasses: work that the change callbacks must wait for. */
   on_change(): Promise<unknown>[] {
     return [];
   }
@@ -163,15 +166,15 @@ export class Record extends RecordData {
   get is_answer_due(): boolean {
     return !!this.running && answers_due(this.running).length > 0;
   }
-  /** Something may still change the values: a save waits for it. */
+  /** Makes saves wait for work that may still change the values. */
   note_coming(what: 'scripts' | 'late' | 'uploads', coming: Promise<unknown>) {
     note_coming(this, what, coming);
   }
-  /** About edits whose answer was lost. */
+  /** Asks the server again about edits whose answer was lost. */
   ask_again() {
     if (this.running) on_change.ask_again(this);
   }
-  /** Once all that follows from the latest edits is here. False when the server could not answer. */
+  /** Ends when all reactions to the latest edits have arrived. False if the server could not answer. */
   answered(): Promise<boolean> {
     return ended(() => answers_due(this.work));
   }
@@ -192,7 +195,7 @@ export class Record extends RecordData {
   getDefaultValues(pivot_values: unknown[] = []): Promise<unknown> {
     return defaults.request_defaults(this, pivot_values);
   }
-  /** Named values of the record's surroundings, computed when asked for. */
+  /** Values that templates can use by name, such as `_model`. Each is computed when it is read. */
   get keywords(): { [name: string]: () => unknown } {
     return defaults.keywords(this);
   }
@@ -238,7 +241,10 @@ export class Record extends RecordData {
   validate_childs(): boolean {
     return save.validate_childs(this);
   }
-  /** One at a time: a call while a save runs gets the running one's answer. */
+  /**
+   * Saves one record at a time: a call during a save gets that save's result, unless more was typed since it was
+   * sent.
+   */
   async save(save_action?: Action): Promise<unknown> {
     const saved = await save.save_record(this, save_action);
     return saved && saved.answer;
@@ -246,18 +252,18 @@ export class Record extends RecordData {
   @action set_record_status() {
     save.set_record_status(this);
   }
-  /** Afterwards only what was typed meanwhile counts as changed, and with `keep_changes` what was before. */
+  /** Reads the record again. Discards what was typed before the call, unless `keep_changes` is set. */
   reload_values({ keep_changes = false } = {}): Promise<Record> {
     return reload_values(this, keep_changes);
   }
 
   // How the row looks
 
-  /** Those made so far; none for a row that was never drawn. */
+  /** Undefined for a row that was never drawn. */
   get made_state_attrs(): { [field_name: string]: StateAttrs } | undefined {
     return this.states;
   }
-  /** The state of each field on this record, made when the first one is asked for. */
+  /** For each field, whether it is read-only, hidden or required on this record. Created on first use. */
   get state_attrs(): { [field_name: string]: StateAttrs } {
     this.observed('states');
     this.states ??= presentation.make_states(this);
@@ -290,7 +296,7 @@ export class Record extends RecordData {
     this.changed('styles');
     return this.styles.base;
   }
-  /** They are read anew from the row. */
+  /** The next draw reads the styles from the values again. */
   forget_styles() {
     this.styles = undefined;
     this.changed('styles');
@@ -326,7 +332,7 @@ export class Record extends RecordData {
   get notes_count(): number | undefined {
     return presentation.total(this, 'notes');
   }
-  /** The row as one line of cells, for the clipboard. */
+  /** The row as text, its cells separated by tabs, for the clipboard. */
   get_string_value(fields?: readonly Field[]): string {
     return presentation.get_string_value(this, fields);
   }

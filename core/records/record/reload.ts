@@ -16,7 +16,7 @@ import type { Record } from './record';
 import { latest_records } from './replacing';
 import { names_to_save } from './values';
 
-/** The record as the server holds it: nothing when it is gone. */
+/** Reads the record from the server. Undefined if it no longer exists. */
 export async function read_row(
   record: Record,
   options?: LoadOptions,
@@ -33,10 +33,10 @@ export async function read_row(
   return read_apart(group, search, options);
 }
 
-/** What a row may tell beside its fields. */
+/** Names in a row that are no fields. */
 const remarks = new Set(['record_status', 'record_context', 'extended_attributes', '_styles', 'state_.']);
 
-/** What the record still has and the server no longer mentions: servers leave out what is empty. */
+/** Null for each value that the record still has and the new row lacks, because servers omit what is empty. */
 function values_gone(record: Record, row: RecordValues): RecordValues {
   const { by_name, row_fields } = field_index(record.screen);
   const is_gone = ([name, value]: [string, unknown]) => {
@@ -45,20 +45,21 @@ function values_gone(record: Record, row: RecordValues): RecordValues {
     const own_name = field_of(name);
     const field = by_name.get(own_name);
     if (!field || row_fields.includes(field) || is_one2many(field) || is_unread(row, own_name)) return false;
-    // The name of a linked record may be left out, too: it is that of the former one if there is another now.
+    // The name of a linked record may be omitted, too. If the link has changed, the known name is that of the former
+    // one.
     return !Object.hasOwn(row, own_name) || !compareStructural(row[own_name], record.get_value(own_name));
   };
   const gone = Object.entries(record._values).filter(is_gone);
   return Object.fromEntries(gone.map(([name]) => [name, null]));
 }
 
-/** Searches and saves make another object of a record. Nothing once it is no longer shown. */
+/** The current object of a record after a search or a save. Undefined if the record is no longer shown. */
 const as_shown = (record: Record): Record | undefined =>
   is_loaded(record) ? record : record.screen.get_record_by_id(record.id);
 
 const is_overtaken = ({ work }: Record, asked_at: number) => (work.read_at ?? 0) > asked_at;
 
-/** Rejects when the server can't be reached. The record is read once it can. */
+/** Rejects if the server can't be reached. The record is then read as soon as the server answers again. */
 export async function reload_values(record: Record, keep_changes: boolean): Promise<Record> {
   const asked_at = next_moment();
   const read_again = () => as_shown(record)?.reload_values({ keep_changes: true });
@@ -68,11 +69,11 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
   const latest = as_shown(record) ?? record;
   const is_in_doubt = latest !== record || is_overtaken(record, asked_at);
   if (!is_in_doubt || !keep_changes) take_row(latest, row, keep_changes, asked_at);
-  // Another answer has come since: either may be the older one.
+  // Another answer came during this read. Either may be the older one, so read again.
   return is_in_doubt ? latest.reload_values({ keep_changes: true }) : record;
 }
 
-/** Rows of a list, many with one request. Their edits stay. */
+/** Reads many rows of a list with few requests. Their unsaved edits stay. */
 export async function reload_rows(group: RecordGroup, records: readonly Record[]): Promise<void> {
   const asked_at = next_moment();
   const read_again = () => reload_rows(group, latest_records(records));
@@ -88,7 +89,7 @@ export async function reload_rows(group: RecordGroup, records: readonly Record[]
   }
 }
 
-/** Without `keep_changes` what was typed before `asked_at` is given up. */
+/** Puts the row of an answer into the record. Without `keep_changes`, discards what was typed before `asked_at`. */
 export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = next_moment()) {
   const { group, work } = record;
   const { edits } = work;

@@ -10,7 +10,10 @@ import type { RecordId, RecordValues } from '../types';
 import { field_of } from './edits';
 import type { Record } from './record';
 
-/** A saved record gives its place to a new one; who still holds the old one finds the new one here. */
+/**
+ * A save puts a new `Record` object in the place of the saved one. Code that still holds the old object finds the new
+ * one here.
+ */
 const successors = new WeakMap<Record, Record>();
 
 export function latest_record(record: Record): Record {
@@ -18,16 +21,15 @@ export function latest_record(record: Record): Record {
   return next ? latest_record(next) : record;
 }
 
-/** The records that stand today where the given ones stood. */
 export const latest_records = (records: readonly Record[]): Record[] => records.map(latest_record);
 
-/** New records that a form has begun in the place of those that it has saved. */
+/** The new record that a form has begun after saving one, by the saved record. */
 const next_records = new WeakMap<Record, Record>();
 
-/** What is still typed or pressed there is meant for the next one. */
+/** After a save, a form on a dashboard begins the next record. Late key presses and taps belong to that one. */
 export const go_on_to = (next: Record, saved: Record) => next_records.set(saved, next);
 
-/** The record that a form offers today in the place of the given one. */
+/** The record that a form shows now in place of the given one. */
 export function record_in_form(held: Record): Record {
   const record = latest_record(held);
   const next = next_records.get(record);
@@ -35,8 +37,8 @@ export function record_in_form(held: Record): Record {
 }
 
 /**
- * The record in which a person sees what was meant when somebody began to wait: saving and reading again make it anew,
- * and sorting moves it.
+ * The `Record` object that the user sees now. Call this after an await: a save or a reload makes a new object of the
+ * record, and sorting moves it.
  */
 export function shown_record(held: Record): Record {
   const record = record_in_form(held);
@@ -49,14 +51,14 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   return replace_all(screen, new Map([[record, values]])).get(record)!;
 }
 
-/** Answers the new records by the former ones. All at once: thousands may have been chosen for one action. */
+/** Returns the new records by the old ones. All in one go, because an action may run on thousands. */
 function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): Map<Record, Record> {
   const replaced = new Map<Record, Record>();
   if (!rows.size) return replaced;
   const shown = new Set(screen.loaded_records);
   let by_id: Map<RecordId, Record> | undefined;
   const twins = new Map<Record, Record>();
-  /** A later save was answered before: this answer doesn't know what was typed in between. */
+  /** Records with a later save that was answered first. This answer is older, and lacks what was typed in between. */
   const overtaken = new Set<Record>();
   const places = new Map<RecordGroup, Map<Record, Record>>();
   const give_place = (former: Record, saved: Record) => {
@@ -67,15 +69,15 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   };
   for (const [record, values] of rows) {
     const data = screen.group_of(record);
-    // The class by way of the record: it saves itself by this module.
+    // `record.ts` imports this module, so its class can't be imported here.
     const Row = record.constructor as typeof Record;
     const left_out = values_left_out(record, values);
     const row = { ...left_out, ...row_in_list(record, values) };
     const saved = new Row(row, screen, data, record.groupby_parent);
-    // It may have left them out because they are empty now.
+    // The server may omit a value because it is now empty, so read the record again to be sure.
     if (rows.size === 1 && Object.keys(left_out).length)
       in_background(saved.reload_values({ keep_changes: true }));
-    // The child lists stay, with what was typed into them since, and belong to the new record.
+    // The embedded lists stay, with their unsaved rows, and belong to the new record from now on.
     for (const field of data.o2m_fields) {
       if (field.current_record !== record) continue;
       field.current_record = saved;
@@ -84,7 +86,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     replaced.set(record, saved);
     if (successors.has(record)) overtaken.add(record);
     give_place(record, saved);
-    // A reload may have put another one in its place meanwhile, into which a person has typed.
+    // A reload during the save may have made another object of the same record, with newer edits of the user.
     if (shown.has(record) || !saved_somewhere(record.id)) continue;
     by_id ??= new Map([...shown].map(each => [each.id, each]));
     const twin = by_id.get(record.id);
@@ -94,8 +96,8 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   }
   for (const [group, records] of places) group.replaceRecords(records);
   for (const [record, saved] of replaced) {
-    // What was typed while the request was on its way is not in the answer. Of one that was answered before, it has gone on
-    // to the record shown since, and may be saved there.
+    // The answer lacks what was typed during the request. If a later save was answered first, the record that it left
+    // has those edits already.
     if (!overtaken.has(record)) saved.adopt_edits(record, record.changed_since_sent());
     const twin = twins.get(record);
     if (!twin) continue;
@@ -107,7 +109,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   return replaced;
 }
 
-/** What the next save has to find out first, or to wait for. */
+/** The next save must still find out what a lost save has done, and wait for the same values and uploads. */
 function hand_on_work({ work }: Record, saved: Record) {
   if (work.lost) saved.work.lost = work.lost;
   for (const coming of work.late ?? []) saved.note_coming('late', coming);
@@ -118,21 +120,21 @@ function keep_saved(record: Record, { _values }: Record, typed: readonly string[
   const names = typed.filter(name => !own(record._changed, name));
   const is_kept = ([name]: [string, unknown]) => names.includes(field_of(name));
   record.store(Object.fromEntries(Object.entries(_values).filter(is_kept)));
-  // What follows from them, too.
+  // Values that the server derives from these are outdated, too.
   in_background(record.reload_values({ keep_changes: true }));
 }
 
 const is_mixed = ({ data_origin }: Screen) => data_origin === 'model_mixin';
 
-/** The id by which the server knows the record. In a list of several models it knows another one by it as well. */
+/** The id that the server uses. In a list that mixes models, records of two models may share one. */
 export const server_id = (screen: Screen, record: Record): unknown =>
   is_mixed(screen) ? record.get_value('real_id') : record.id;
 
 const identity = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
 
 /**
- * In a list of several models the answer may be the real record's own row. What says which record the list means
- * stays then, and so do the columns that only the list has.
+ * In a list that mixes models, the answer may be the plain row of the real record. Then keep the values that identify
+ * the record in this list, and the columns that only the list has.
  */
 function row_in_list(record: Record, values: RecordValues): RecordValues {
   if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
@@ -142,7 +144,10 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
 
-/** Types whose values the server stores as they are. Lists have rows of their own, and the rest is computed. */
+/**
+ * Field types whose values are stored with the record. Embedded lists have rows of their own, and other types are
+ * computed.
+ */
 const stored_types = new Set(
   [
     'char text html integer float boolean date datetime time selection multi_selection dict',
@@ -150,7 +155,10 @@ const stored_types = new Set(
   ].flatMap(names => names.split(' ')),
 );
 
-/** Some servers answer no more than what an action has changed: a form would lose the rest. */
+/**
+ * The stored values that an answer omits. Some servers return only what an action has changed, and the form would
+ * lose the rest.
+ */
 function values_left_out(record: Record, values: RecordValues): RecordValues {
   const names = record.screen.fields
     .filter(({ name, type }) => stored_types.has(type) && !Object.hasOwn(values, name))
@@ -163,14 +171,14 @@ function values_left_out(record: Record, values: RecordValues): RecordValues {
   );
 }
 
-/** Records and rows that the server calls by one id, in the order in which they came. */
+/** Groups the items by server id and keeps their order. */
 function by_server_id<Item>(items: readonly (readonly [unknown, Item])[]): Map<string, Item[]> {
   const found = new Map<string, Item[]>();
   for (const [id, item] of items) found.set(String(id), [...(found.get(String(id)) ?? []), item]);
   return found;
 }
 
-/** Puts the rows of the answers, each an object of one record id and its values, in the records' places. */
+/** Replaces the records by the rows of the answers. Each answer is an object of one record id and its values. */
 export function map_new_records(screen: Screen, records: readonly Record[], answers: unknown): Record[] {
   if (!Array.isArray(answers)) return [...records];
   const rows = by_server_id(answers.filter(is_object).flatMap(answer => Object.entries(answer).slice(0, 1)));
@@ -178,11 +186,11 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
   for (const [id, same] of by_server_id(records.map(record => [server_id(screen, record), record]))) {
     const found = rows.get(id) ?? [];
     same.forEach((record, place) => {
-      // The first answer for a record holds. Several with one id are of several models.
+      // Records that share an id belong to different models. Otherwise the first answer for a record counts.
       const named = (row: unknown) => is_object(row) && row.model === record.get_value('model');
       const own_place = found.length === same.length ? found[place] : undefined;
       const values = same.length > 1 ? (found.find(named) ?? own_place) : found[0];
-      // An empty row says nothing: the form would show it.
+      // Skip an empty row, or the form would show an empty record.
       if (is_object(values) && Object.keys(values).length) given.set(record, values);
     });
   }
@@ -190,7 +198,7 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
   return records.map(record => replaced.get(record) ?? record);
 }
 
-/** The same for one object of record ids and values. Answers those that it has replaced. */
+/** Like `map_new_records`, for one object of all record ids and their values. Returns only the replaced records. */
 export function replace_named(screen: Screen, records: readonly Record[], answer: unknown): Record[] {
   const by_id = new Map(records.map(record => [String(record.id), record]));
   const given = Object.entries(is_object(answer) ? answer : {}).flatMap(
@@ -202,24 +210,24 @@ export function replace_named(screen: Screen, records: readonly Record[], answer
   return runInAction(() => [...replace_all(screen, new Map(given)).values()]);
 }
 
-/** The server has created the record, by this id. */
+/** Gives a record the id under which the server has created it. */
 export function name_record(record: Record, id: RecordId) {
   record.id = id;
   record.store({ id });
 }
 
-/** What somebody has typed into a record since it was sent. Its answer may have made another object of it. */
+/** The fields that the user has changed since the record was sent, or all changed ones if it never was. */
 export const typed_since = (record: Record): string[] =>
   record.work.sent_at === undefined ? Object.keys(record._changed) : record.changed_since_sent();
 
-/** The server has the record as it was sent. What was typed since is still to be saved. */
+/** Call this after a successful save: only fields changed during the request still count as changed. */
 export function note_saved(record: Record) {
   record._changed = Object.fromEntries(record.changed_since_sent().map(name => [name, true as const]));
 }
 
 /**
- * Nothing that was sent of a record has arrived, as far as anybody knows. The answer to other work must not take it away,
- * or has done so meanwhile: then the record that it has put there gets it back.
+ * Call this after a failed save: all edits that it sent are unsaved again. If another answer has replaced the record
+ * meanwhile, the new object gets them back.
  */
 export function note_unsaved(record: Record) {
   record.work.sent_at = 0;

@@ -11,7 +11,7 @@ import type { Record } from './record';
 import { latest_record, latest_records, server_id } from './replacing';
 import { embedded_list, shown_lists } from './values';
 
-/** What a person had done to a record by a certain moment. */
+/** A record whose edits a run has sent. `edits` grows with each edit of the record or its lists. */
 interface Taken {
   record: Record;
   edits: number;
@@ -22,22 +22,25 @@ function taken_now(record: Record): Taken {
   return { record, edits: in_lists.reduce((sum, count) => sum + count, record.work.edits.position) };
 }
 
-/** Whether there is more to save than was taken along. */
+/** True if the record has unsaved edits that the run has not sent. */
 function has_more(taken: Taken, given: Record): boolean {
   const record = latest_record(given);
   if (!is_record_dirty(record)) return false;
   return record !== taken.record || taken_now(record).edits > taken.edits;
 }
 
-/** A save can begin at once: each record has turns of its own. Other work that saves follows the run before it. */
+/**
+ * How work that saves begins while the same work is running: at once, because each record waits for its turn, or
+ * after it.
+ */
 export type Saves = false | 'at once' | 'after the former';
 
-/** Work on records, from the press on. */
+/** An action or a save on some records, from the press until it is done. */
 interface Run {
   what: string;
   records: readonly Record[];
   saves: Saves;
-  /** Of work that saves, from the moment on at which it takes along what was typed. */
+  /** Only for work that saves: the records as they were sent. Not set before that. */
   taken?: Taken[];
   done: Promise<unknown>;
 }
@@ -45,10 +48,13 @@ export type Takes = (records: readonly Record[]) => void;
 
 const all_runs = new WeakMap<object, ObservableSet<Run>>();
 
-/** By session for what ends with it; by connection for saves, as one that is under way counts for the next person, too. */
+/**
+ * Runs by the session that they end with. Saves are kept by the connection: a save that is still running matters
+ * after another user has signed in, too.
+ */
 const runs_in = (place: object) => made_once(all_runs, place, () => observable.set<Run>([], { deep: false }));
 
-/** Reading a record again makes another object of it, and other screens have their own. */
+/** The same for all `Record` objects of one record. A reload makes a new object, and each screen has its own. */
 function identity(record: Record): unknown {
   const { screen, id } = record;
   if (!saved_somewhere(id)) return record;
@@ -66,16 +72,16 @@ const find_run = (place: object, what: string, records: readonly Record[]): Run 
   [...runs_in(place)].findLast(run => run.what === what && are_same(run.records, records));
 
 /**
- * Whether this is being done with these records: the button shows it. The records are only gathered where something of
- * the kind runs: thousands may be selected.
+ * Whether this work is running on these records, so that its button can show it. `records` is only called if such
+ * work runs, because thousands may be selected.
  */
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
   [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
 
-/** Whether some of the records hold more than the run takes along. */
+/** True if some of the records have edits that the run doesn't save. */
 function leaves_out({ saves, taken, records: of }: Run, records: readonly Record[]): boolean {
   if (!saves) return false;
-  // Another screen has an object of its own, with other edits.
+  // Another screen has its own object of the record, with other edits.
   const given = new Set(latest_records(of));
   const gone = new Map(taken?.map(each => [identity(latest_record(each.record)), each]));
   const covers = (record: Record) => {
@@ -109,8 +115,8 @@ function join<Result>(
 }
 
 /**
- * Does one thing with the same records once at a time: who asks for it again meanwhile, by a second press, takes part
- * in it. Work that saves is done once more for what was typed since it called `takes`.
+ * Runs `work` on the same records only once at a time. A second press during the run gets its result. Work that saves
+ * runs again afterwards if the user has typed more since it called `takes`.
  */
 export const one_run = <Result>(
   screen: Screen,
@@ -122,7 +128,7 @@ export const one_run = <Result>(
 
 const a_save = 'save';
 
-/** One save of a record at a time, in the order of the person's acts, whichever screen they come from. */
+/** Saves a record after its earlier saves have ended, whichever screen they come from. */
 export const in_turn = <Result>(
   record: Record,
   save: (record: Record, takes: Takes) => Promise<Result>,
@@ -135,22 +141,25 @@ export const in_turn = <Result>(
     'after the former',
   );
 
-/** Until no save of the record is under way, whatever came of it. */
+/** Ends when no save of the record is running, whether it succeeded or not. */
 export async function saves_ended(record: Record): Promise<void> {
   const find = () => find_run(record.screen.connection, a_save, [record]);
-  // Another one may have followed.
+  // Another save may have followed.
   for (let run = find(); run; run = find()) await run.done.catch(() => {});
 }
 
 /** Rows that are saved one after the other. */
 interface Queue {
   records: ReadonlySet<Record>;
-  /** Until "Discard" gives up those that still wait. */
+  /** False once the user has discarded the edits that still wait. */
   is_wanted(): boolean;
 }
 const queues = new Set<Queue>();
 
-/** The list keeps those that still wait, whatever is searched. Each save answers whether the others follow. */
+/**
+ * Saves the records one after the other, until `save` gives false. Rows that still wait stay in their list, even if a
+ * search doesn't find them.
+ */
 export async function save_in_turn(
   screen: Screen,
   records: readonly Record[],
@@ -168,14 +177,14 @@ export async function save_in_turn(
 }
 
 /**
- * Rows that were read while one of them is being saved may be older than the save: the row that is on its way stays,
- * until its own answer comes. In a form a person may have read the record again to give up what was typed.
+ * Rows that were read during a save may be older than it. So rows that are being saved stay in the list until their
+ * own answer comes. A form doesn't keep its record, because the user may have reloaded it to discard edits.
  */
 export function keep_rows_in_saving(group: RecordGroup, read: readonly Record[]): Record[] {
   if (group.single_record) return [...read];
   const kept = new Map<unknown, Record>();
   for (const { what, records, taken } of runs_in(group.screen.records_screen.connection)) {
-    // Without screens of a session, other work is there as well.
+    // If there are no screens yet, `session_of` gives the connection, so other work is here, too.
     if (what !== a_save) continue;
     const [record] = latest_records(records);
     if (group.records.includes(record) && !(taken && has_more(taken[0], record))) kept.set(record.id, record);

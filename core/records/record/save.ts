@@ -16,7 +16,7 @@ import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { ErrorMap, RecordValues } from '../types';
-import { before_save, end_press, from_press_on, is_pressed, stays_behind } from './before-save';
+import { before_save, end_press, from_press_on, is_pressed, opened_after_press } from './before-save';
 import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
@@ -32,8 +32,8 @@ import { embedded_list, embeds, names_to_save } from './values';
 import { rows_to_save } from './waiting-rows';
 
 /**
- * Of a row that the server has only what was changed and what followed from it: somebody else may have changed the
- * rest. New rows go without the attachments that nobody has touched: they are large.
+ * For a stored row: the changed values, and those that the server derived from them. A colleague may have changed the
+ * rest. For a new row: all values but untouched attachments, which are large.
  */
 export function get_o2m_save_values(record: Record): RecordValues {
   if (saved_somewhere(record.id)) return values_to_save(record, names_to_save(record));
@@ -60,7 +60,7 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
   const lists: { [field_name: string]: readonly Record[] } = Object.create(null);
   if (!record.group) return lists;
   const fields = record.group.o2m_fields.filter(field => embeds(field, record));
-  for (const field of fields) if (!stays_behind(field, record)) field.flush_open_form();
+  for (const field of fields) if (!opened_after_press(field, record)) field.flush_open_form();
   for (const field of fields) {
     const list = embedded_list(field);
     if (list?._changed && !field.is_grouped_view) lists[field.name] = list.records;
@@ -68,13 +68,13 @@ export function get_changed_childs_records(record: Record): { [field_name: strin
   return lists;
 }
 
-/** The fields that people have to fill in before the record can be saved. The server looks after all others. */
+/** The fields that the user must fill in before the record can be saved. The server checks all others. */
 export function required_fields(record: Record): Field[] {
   const { state_attrs, screen } = record;
-  // Most fields of a long list aren't required by anything: their other conditions need not be read.
+  // Few fields can be required at all. Test this first, as the other conditions are slow in a long list.
   const may_be_required = ({ name, pyson_required_expr }: Field) =>
     !!pyson_required_expr || !!own(state_attrs, name)?.get_value().required;
-  // A record that is created without a connection gets the server's defaults when it is sent there.
+  // A record that is created offline gets the server's defaults when it is sent.
   const lacks_defaults = !saved_somewhere(record.id) && keeps_on_device(screen);
   return screen.fields.filter(
     field =>
@@ -97,7 +97,7 @@ export function validate(record: Record, fields: readonly Field[] = record.requi
   for (const { label, fault } of faults) tell_fault(record.screen, label, fault);
   if (faults.length && !missing.length) return false;
 
-  // By the names that stand on the form, where they have one.
+  // Name the fields as the form labels them.
   tell_missing(
     record.screen,
     missing.map(({ description, name }) => description || name),
@@ -116,24 +116,24 @@ export function tell_missing({ connection, notifications }: Screen, labels: stri
 }
 
 export function validate_childs(record: Record): boolean {
-  // Every row is checked, so that all errors show at once.
+  // Check every row, so that all errors show at once.
   const results = Object.values(record.get_changed_childs_records())
     .flat()
     .map(child => child.validate());
   return !results.includes(false);
 }
 
-/** A save that was done. */
+/** The outcome of a successful save. */
 export interface SavedRecord {
-  /** The stored row by the id that was sent. */
+  /** The stored row, by the id that was sent. */
   answer: object;
-  /** Stands where the saved one stood. */
+  /** The record that now stands in place of the saved one. */
   record: Record;
 }
 
 /**
- * The way of every save: the record goes to the server, and the answer takes its place. False when it was not saved,
- * which the user has been told.
+ * Every save of a record goes through here. The answer replaces the record. False if it was not saved: the user has
+ * been told why, or no longer wants it.
  */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
   const save = () => in_turn(given, (record, takes) => post(record, save_action, takes));
@@ -150,7 +150,8 @@ async function post(
   const take = (answer: object, lists: readonly SentList[], sent?: RecordValues): SavedRecord => {
     const [row] = Object.values(answer);
     work.lost = undefined;
-    // An action is to run on it as it is: a list of thousands would be drawn anew for each.
+    // If nothing was changed, an action has saved the record before its own work. Keep the object then: with
+    // thousands of new ones the whole list would be drawn again.
     const is_unchanged = !!sent && Object.keys(sent).every(name => name === 'id');
     if (is_unchanged && !screen.single_record && is_object(row) && row.id === record.id) {
       take_row(record, { ...record._values, ...row }, true);
@@ -162,7 +163,7 @@ async function post(
     if (!saved_somewhere(record.id)) note_created(saved);
     return { answer, record: saved };
   };
-  // The lost answer of a creation, read later. What was corrected since isn't in it.
+  // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
   if (work.lost?.kind === 'found') {
     const found = take({ [record.id]: work.lost.row }, work.lost.lists);
     return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
@@ -196,13 +197,14 @@ async function post(
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
   work.is_saving = false;
 
-  // Also after the session has ended: the form comes back with the same person.
+  // Take the answer even if the session has ended: the form comes back when the same user signs in again.
   if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
-  // Of a creation, only what was typed since is to be saved if it turns out to be done.
+  // A creation may turn out to be done. Then only what was typed since is still to be saved.
   if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     latest_record(record).work.lost = left;
-    // The network went away meanwhile: the device takes the record instead, unless it has been given up.
+    // The app has gone offline during the request. Save on the device instead, unless the user has discarded the
+    // edits.
     const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;
     if (is_wanted && !custom_path && keeps_on_device(screen))
       return post(latest_record(record), given_action, takes);
@@ -220,8 +222,8 @@ async function post(
 const is_row = object_with<object>({});
 
 /**
- * The stored records by the ids that were sent. Anything else says nothing about them. Of a new one an empty row doesn't
- * even tell the id.
+ * The stored rows by the ids that were sent. The row of a new record must not be empty, because it tells the record's
+ * id.
  */
 const is_saved: Shape<object> = (answer): answer is object => {
   const rows = is_object(answer) && !answer.error ? Object.entries(answer) : [];
@@ -230,7 +232,7 @@ const is_saved: Shape<object> = (answer): answer is object => {
   return rows.length > 0 && rows.every(tells);
 };
 
-/** Servers may answer for the rows of its lists as well, whose ids can come first. */
+/** Some servers also return the rows of the record's lists, whose ids can come first. */
 const own_part = (answer: object, id: string): object => {
   const row = own(answer as RecordValues, id);
   return row === undefined ? answer : { [id]: row };
@@ -247,7 +249,7 @@ function save_body(record: Record, save_action: Action | undefined) {
   const values = { [String(id)]: sent };
   const body = mixed
     ? {
-        // Such a row belongs to a model and a view of its own.
+        // In a list that mixes models, each row has its own model and view.
         view_id: record.get_value('type'),
         model: record.get_value('real_model') || record.get_value('model'),
         action_id: false,
@@ -267,7 +269,7 @@ function take_refusal(
       record.set_record_status();
     }
     if (!invalid_fields) return;
-    // A record and its rows may have the same id: the errors belong where their fields are.
+    // A record and a row of its lists may share an id, so the names of the fields tell which one is meant.
     const concerned = [record, ...lists.flatMap(list => list.rows)].filter(({ id, screen }) =>
       Object.keys(invalid_fields[id] ?? {}).some(name => field_index(screen).by_name.has(name)),
     );
@@ -278,8 +280,8 @@ function take_refusal(
 }
 
 /**
- * What the server has against a value stands beside it. A field that was folded away is shown, and named. So is one of
- * a row, whose card has no room for words.
+ * Shows the server's errors beside their fields. A snack also tells those of a field that was folded away, and those
+ * of a row in a list, which has no room for text.
  */
 export function take_errors(record: Record, errors: ErrorMap) {
   record.set_errors(errors);

@@ -10,16 +10,16 @@ import type { Record } from './record';
 import { name_record, note_saved } from './replacing';
 import { embedded_list } from './values';
 
-/** A list of child rows on its way to the server with the record that holds it. */
+/** An embedded list whose rows are sent together with their record. */
 export interface SentList {
   name: string;
   list: RecordGroup;
-  /** How often the list had changed by then. */
+  /** `list.changes` at the time of the request. */
   changes: number;
   rows: readonly Record[];
-  /** What was sent of each new row. */
+  /** The new rows, with the values that were sent of them. */
   created: Map<Record, RecordValues>;
-  /** Rows that the server had before. */
+  /** The rows that the list had before the request. Any other id in the answer belongs to a new row. */
   known: Set<unknown>;
 }
 
@@ -43,7 +43,9 @@ export function sent_lists(record: Record): SentList[] {
   });
 }
 
-/** The rows are stored. What was edited since the request left is still to be saved. */
+/**
+ * Call this after a successful save. New rows get their ids, and what was edited during the request stays unsaved.
+ */
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
     for (const { name, list, changes, rows, known } of sent) {
@@ -60,8 +62,8 @@ export function has_created_rows({ rows }: SentList): boolean {
 }
 
 /**
- * Names the rows that turn out to be stored after all. Without any the save never reached the server; what is there
- * besides is a colleague's. False when the server can't say.
+ * Looks on the server for the new rows of a lost save, and gives them their ids. Other rows that are new there come
+ * from colleagues. False if the server can't answer.
  */
 export async function find_rows(sent: readonly SentList[], stored: RecordValues): Promise<boolean> {
   for (const { name, list, created, known } of sent) {
@@ -81,15 +83,15 @@ export async function find_rows(sent: readonly SentList[], stored: RecordValues)
   return true;
 }
 
-/** The server creates rows in the order of the list. */
+/** The ids of new rows, in the order of the list: the server creates them in that order. */
 function new_ids(value: unknown, known: Set<unknown>): RecordId[] {
   if (!Array.isArray(value)) return [];
   return value.filter(id => typeof id === 'number' && !known.has(id)).sort((one, other) => one - other);
 }
 
 /**
- * A row that kept its provisional id would be created once more by the next save. Where the answer doesn't tell
- * which is which, the new rows leave the list until it is read again.
+ * Gives new rows their ids, or the next save would create them again. If the ids don't match the rows, the new rows
+ * leave the list until it is read again.
  */
 function name_rows(list: RecordGroup, created: readonly Record[], ids: readonly RecordId[]) {
   if (ids.length !== created.length) {

@@ -3,7 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, until } from '../../screens/testing';
 import type { Record } from './record';
 
-// The development server's sales, as tests of records and actions use them.
+// Helpers for tests that use the development server's sales.
 
 export const sale_list = 20;
 export const sale_form = 21;
@@ -26,7 +26,7 @@ export async function open_sale(id: number): Promise<Screen> {
 }
 export const a_draft = () => sales().find(sale => sale.state === 'draft')!;
 
-/** As the field's widget does. */
+/** Types a value as the field's widget does. */
 export function type(form: Screen, name: string, value: unknown, record = active(form)) {
   const field = form.get_field_by_name(name)!;
   field.set_value(value, record);

@@ -16,11 +16,11 @@ import { note_changed } from './waiting-rows';
 
 export interface RawOptions {
   fnames?: string[];
-  /** Only the fields that take part in templates. */
+  /** Only the fields that templates use. */
   only_template_values?: boolean;
 }
 
-/** The edit that a script answers to which is writing just now: what was typed since is not its to change. */
+/** The edit that the running change script reacts to. The script must not replace what was typed later. */
 export const edit_of_script = (): number | undefined => script_run()?.edit;
 
 export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
@@ -47,7 +47,7 @@ export function set_changed(record: Record, names: string[], force: boolean) {
   else record.run_on_change_callbacks(names);
 }
 
-/** What the server had against a value says nothing about the next one. */
+/** The server's error about the former value says nothing about the new one. */
 function forget_refusals(record: Record, names: string[]) {
   const over = names.filter(name => {
     const error = own(record._errors, name);
@@ -58,11 +58,11 @@ function forget_refusals(record: Record, names: string[]) {
   record.set_errors(Object.fromEntries(errors));
 }
 
-/** Of files and computed values: what is sent of them. */
+/** Files and computed values are kept as objects. This gives what is sent of them. */
 const plain = (value: unknown): unknown =>
   is_object(value) && typeof value.get_value === 'function' ? value.get_value() : value;
 
-/** A value that its field refuses is sent as null. */
+/** Null if the field refuses its value. */
 function plain_value(record: Record, name: string): unknown {
   const field = field_index(record.screen).by_name.get(name);
   return field && !field.validate(record) ? null : plain(record.get_value(name));
@@ -89,7 +89,7 @@ export function get_all_values(record: Record): RecordValues {
   return result;
 }
 
-/** What was changed, and what the server has made of it, also where nobody can type it. */
+/** The changed fields, and those that the server filled in because of them, even if they are read-only. */
 export function names_to_save(record: Record): string[] {
   const filled = record.work.edits.filled_by(record._changed).filter(name => record.isField(name));
   return [...new Set([...Object.keys(record._changed), ...filled])];
@@ -134,24 +134,24 @@ export function backend_values(record: Record): RecordValues {
   return result;
 }
 
-/** The fields that show rows of this record now. */
+/** The list fields that show the rows of this record now. */
 export const shown_lists = (record: Record): One2ManyField[] =>
   record.group ? record.group.o2m_fields.filter(field => embeds(field, record)) : [];
 
 export const get_childs_records = (record: Record): { [field_name: string]: readonly Record[] } =>
   Object.fromEntries(shown_lists(record).map(field => [field.name, field.getRecords()]));
 
-/** One page of a read-only list, or a part that could be read, would give a wrong total. */
+/** False if the list shows one page, or could read only a part: a total of these rows would be wrong. */
 function holds_all_rows(field: One2ManyField): boolean {
   const list = embedded_list(field);
   return !list || !(list.lacks_rows || list.page_qty > 1);
 }
 
-/** Lists whose rows could not be read yet: what they hold is not all, and says nothing of the record. */
+/** Lists whose rows could not be read yet, so nothing can be calculated from them. */
 export const unread_lists = (record: Record): string[] =>
   shown_lists(record).flatMap(field => (embedded_list(field)?.lacks_rows ? field.name : []));
 
-/** Rows that the server proposes for the lists that show them. */
+/** The rows that `given` proposes for lists on the screen, each with its list field. */
 function proposed_rows(record: Record, given: RecordValues): [One2ManyField, RecordValues[]][] {
   return field_index(record.screen)
     .of_type('one2many')
@@ -163,7 +163,7 @@ function proposed_rows(record: Record, given: RecordValues): [One2ManyField, Rec
     });
 }
 
-/** They go to the list, which a value of the record would not reach. */
+/** A list on the screen doesn't read its rows from the record's value, so hand proposed rows to the list itself. */
 export function hand_rows(record: Record, given: RecordValues, question: Question = {}) {
   for (const [field, rows] of proposed_rows(record, given)) {
     field.take_rows(rows, question);
@@ -174,14 +174,14 @@ export function hand_rows(record: Record, given: RecordValues, question: Questio
 const is_equal = (one: unknown, other: unknown) =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 
-/** The values that are others than those shown. */
+/** The given values that differ from the shown ones. */
 export function news_in(record: Record, given: RecordValues): RecordValues {
   return Object.fromEntries(
     Object.entries(given).filter(([name, value]) => !is_equal(plain(record.get_value(name)), value)),
   );
 }
 
-/** The edits that the values go back to which these would change, in the record and in the rows of its lists. */
+/** The edits that the values to be replaced by `given` come from, in the record and in the rows of its lists. */
 export function edits_behind(record: Record, given: RecordValues): number[] {
   const lists = proposed_rows(record, given);
   const names = Object.keys(news_in(record, given)).filter(
@@ -200,7 +200,7 @@ export function edits_behind(record: Record, given: RecordValues): number[] {
 export function embedded_list(field: One2ManyField): RecordGroup | undefined {
   return field.screen?.data;
 }
-/** A field shows the rows of one record at a time: they must not be sent with another. */
+/** Whether the field shows the rows of this record. They must not be sent with another one. */
 export function embeds({ current_record }: One2ManyField, record: Record): boolean {
   return !current_record || is_same_record(current_record, record);
 }
@@ -208,7 +208,7 @@ export function embeds({ current_record }: One2ManyField, record: Record): boole
 export function extend_values(record: Record, names: string[] | undefined, flag: boolean) {
   const { by_name } = field_index(record.screen);
   for (const name of names ?? by_name.keys()) {
-    // A companion that can't be read leaves the value without its text; nobody waits for it.
+    // If the related object can't be read, the value stays without its text.
     by_name
       .get(name)
       ?.extend_value(record, flag)
