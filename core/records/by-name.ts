@@ -1,6 +1,6 @@
 /**
- * What stands under a name that comes from outside. Fields may be called "constructor" or "valueOf", which every plain
- * object seems to have.
+ * Reads a member whose name comes from outside. A field may be called "constructor" or "valueOf", which every plain
+ * object inherits.
  */
 export function own<T>(object: { readonly [name: string]: T } | undefined, name: string): T | undefined {
   return object && Object.hasOwn(object, name) ? object[name] : undefined;

@@ -3,7 +3,7 @@ import type { ViewId } from '../screens/types';
 import { known_to_server } from './record-ids';
 import type { RecordId } from './types';
 
-/** What requests say of the record that a screen's own records belong to. */
+/** Arguments that tell the server which record the screen's own records belong to. */
 
 export function saved_parent({ parent }: Screen): { _parent?: { model: string; id: RecordId } } {
   const record = parent && parent.active_record;
@@ -12,7 +12,7 @@ export function saved_parent({ parent }: Screen): { _parent?: { model: string; i
     : {};
 }
 
-/** A dialog names the view that it was opened from, too. */
+/** A dialog also names the view that it was opened from. */
 export function dialog_parent({ modal, parent }: Screen): {
   _parent?: { view_id: ViewId; active_record: RecordId | false };
 } {

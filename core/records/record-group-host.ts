@@ -17,20 +17,20 @@ import type {
 import type { Record } from './record/record';
 import type { RecordValues } from './types';
 
-/** What a group of records asks of its owner: a screen, or one column of a board. */
+/** What a group of records needs from its owner: a screen, or one column of a board. */
 export interface RecordGroupHost {
   id: ViewId;
   model: string;
   type: string;
   custom_package?: CustomPackage | null;
-  /** The screen that the records belong to, of which the host may be but a part. */
+  /** The screen that the records belong to. The host may be a part of it, such as a column. */
   records_screen: Screen;
   data_origin?: string;
-  /** Its description could not be read. */
+  /** The definition of the view could not be read. */
   load_failed?: boolean;
-  /** The records load without a session. */
+  /** The records can be loaded without a sign-in. */
   public?: boolean;
-  /** The model holds one record, which is asked for without a search. */
+  /** The model has only one record, which is loaded without a search. */
   singleton?: boolean;
   fields: readonly Field[];
   active_record: Record | false;
@@ -48,21 +48,21 @@ export interface RecordGroupHost {
   headless?: boolean;
   action_id?: ViewId | false;
   action_params?: Clause[];
-  /** The relation field that embeds the owner. */
+  /** The relation field that contains this list. */
   field_instance?: One2ManyField | MultiLinkField | false;
 
   data_callback?: DataCallback;
   on_load_data?: LoadCallback;
-  /** Members that the owner adds to each row, by its position. */
+  /** Values that the owner adds to a row, depending on its position. */
   extend_record_values?(row: RecordValues, position: number): RecordValues;
   selected_records?: readonly Record[];
   set_selected_record?(records: Record[]): void;
-  /** A row that comes back from the server takes its predecessor's place in the selection. */
+  /** Selects the new records in place of those that they replace. */
   replace_selected?(replacements: ReadonlyMap<Record, Record>): void;
   refresh_chat_unread?(): unknown;
-  /** Something that belongs to the active record was edited and not saved. */
+  /** True if something that belongs to the active record has unsaved edits. */
   has_pending_changes?(): boolean;
-  /** Locks the rows that background work holds. New rows come without their locks. */
+  /** Locks the rows that background work is using. Rows that were read again come without their locks. */
   apply_workflow_locks?(): void;
   find_background_steps?(): void;
 }

@@ -30,7 +30,9 @@ import type {
 
 type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>;
 
-/** The records that one screen shows, in display order. Rows below an open group row stand in the same list. */
+/**
+ * The records of one screen, in the order in which they are shown. The rows of an open group follow the group's row.
+ */
 export class RecordGroup {
   static readonly script_members = 'all';
 
@@ -38,18 +40,21 @@ export class RecordGroup {
   readonly data_callback: DataCallback;
   /** Replaced as a whole. */
   @observableRef accessor records: readonly Record[] = [];
-  /** Matching records on the server. */
+  /** The number of records on the server that match the search. */
   @observable accessor count = 0;
-  /** Until the server has said so, they are not "none". */
+  /** False until the server has counted. `count` says nothing before that. */
   @observable accessor is_counted = false;
   @observable accessor loading = false;
   @observable accessor load_failure: false | LoadFailure = false;
-  /** While set, nothing loads. */
+  /** While this is set, nothing is loaded. */
   @observable accessor loadingInitialData = false;
   @observable accessor current_page = 1;
   @observable accessor pagination_enabled = false;
   @observable accessor limit: number | null = null;
-  /** Records deleted on former pages, and on the shown one since it was read: those after them have moved up. */
+  /**
+   * The number of records deleted on earlier pages, and on this page since it was read. The records after them have
+   * moved up.
+   */
   @observable accessor moved_up = 0;
   @observable accessor deleted_here = 0;
   @observable accessor show_records_count = false;
@@ -58,14 +63,14 @@ export class RecordGroup {
   default_page_size = 0;
   page_size_options: PageSizeOption[] = [];
   next_new_id = 0;
-  /** Some record holds changes that were not saved. */
+  /** Some record has unsaved changes. */
   _changed = false;
-  /** Grows with each change, so that a save can tell whether more came after it was sent. */
+  /** Grows with each change, so that a save can tell whether the list was changed after the request was sent. */
   changes = 0;
   readonly loads = new loading.Loads();
-  /** The way to another page, until its rows are there. */
+  /** Set while another page is loading. `former` is the page to return to if that fails. */
   @observableRef accessor turn: { former: PagePlace } | undefined;
-  /** Open groups that a reload has not opened again yet. */
+  /** Open groups that the latest reload has yet to open again. */
   unrestored: Domain[][] = [];
 
   constructor(
@@ -99,17 +104,17 @@ export class RecordGroup {
     return this.screen.fields.filter(field => field.render_as_view);
   }
   get page_qty(): number {
-    // While nobody knows how many records there are, a full page has another one behind it.
+    // Before the server has counted, a full page is taken to have another one after it.
     if (this.pagination_enabled && this.limit && !this.is_counted && this.records.length)
       return this.current_page + Number(this.records.length + this.deleted_here >= this.limit);
     const all = this.count + this.moved_up + this.deleted_here;
     return this.count && this.limit ? Math.ceil(all / this.limit) : 0;
   }
-  /** How many records stand before the shown page. */
+  /** The number of records before the shown page. */
   get page_start(): number {
     return Math.max(0, (this.current_page - 1) * (this.limit ?? 0) - this.moved_up);
   }
-  /** Where the shown rows end, and the next page begins. */
+  /** The position at which the next page begins. */
   get page_end(): number {
     return this.page_start + (this.limit ?? 0) - this.deleted_here;
   }
@@ -132,7 +137,7 @@ export class RecordGroup {
   get_next_new_id(): RecordId {
     return --this.next_new_id;
   }
-  /** Unsaved rows that come from elsewhere keep their ids, which no new row may get then. */
+  /** Unsaved rows from elsewhere keep their provisional ids, so new rows must not get the same ones. */
   note_ids(rows: readonly { id?: RecordId }[]) {
     for (const { id = 0 } of rows) if (id < this.next_new_id) this.next_new_id = id;
   }
@@ -140,7 +145,7 @@ export class RecordGroup {
     if (row._data_markers) this.markers = row._data_markers;
     return row;
   }
-  /** Makes a record without putting it in the list; false for a row of chart markers. */
+  /** Makes a record without adding it to the list. False if the row holds the markers of a chart. */
   _create_record({
     values = {},
     index,
@@ -179,10 +184,10 @@ export class RecordGroup {
     }
     const record = this._create_record(options);
     if (record) this.insert(options.index ?? this.records.length, [record]);
-    // Only a row of chart markers makes none, and nobody asks for its record.
+    // There is no record for the markers of a chart, but their callers don't use it.
     return record as Record;
   }
-  /** All rows of an answer at once: a copy of the list for each would be slow in a long one. */
+  /** Adds all rows at once: copying the list for each row would be slow. */
   @action insertRows(rows: readonly RecordValues[], index: number, group_parent: RecordId | false = false) {
     this.insert(index, this.records_of(rows, index, group_parent));
   }
@@ -203,7 +208,7 @@ export class RecordGroup {
     this.next_new_id = 0;
     this.count = 0;
   }
-  /** Which rows there are isn't known: those that it has were added here. */
+  /** True if the rows could not be read yet. Those in the list were added by the user. */
   get lacks_rows(): boolean {
     const { loads, loading, load_failure, screen } = this;
     return !loads.has_answer && (loading || !!load_failure || !!screen.load_failed);
@@ -213,14 +218,14 @@ export class RecordGroup {
     this.records = this.records.filter(record => !gone.has(record));
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
-  /** The server no longer has these: they leave the count, too. */
+  /** Removes records that the server no longer has, also from the count. */
   @action removeStored(removed: readonly Record[]) {
     const ids = new Set(removed.map(({ id }) => id).filter(saved_somewhere));
     for (const id of ids) this.loads.note_deleted(id);
     this.removeRecords(removed);
     this.count = Math.max(0, this.count - ids.size);
     if (!this.pagination_enabled) return;
-    // Rows below a group's have no place in the pages.
+    // Rows inside a group don't count for the pages.
     const placed = removed.filter(({ id, groupby_parent }) => ids.has(id) && !groupby_parent);
     this.deleted_here += new Set(placed.map(({ id }) => id)).size;
   }
@@ -228,7 +233,7 @@ export class RecordGroup {
     this.replaceRecords(new Map([[old, replacement]]));
     return replacement;
   }
-  /** The new records by those whose places they take. */
+  /** Puts the new records in place of the old ones, which are the keys. */
   @action replaceRecords(replacements: ReadonlyMap<Record, Record>) {
     for (const replacement of replacements.values()) replacement.group = this;
     this.records = this.records.map(record => replacements.get(record) ?? record);
@@ -271,10 +276,10 @@ export class RecordGroup {
   }
   private async show_page(page: number) {
     const { current_page, moved_up, deleted_here } = this;
-    // Several quick turns leave the page whose rows are shown.
+    // After several quick turns, a failure returns to the page whose rows are still shown.
     const turn = { former: this.turn?.former ?? { current_page, moved_up, deleted_here } };
     const gone = page > current_page ? moved_up + deleted_here : moved_up;
-    // No page begins before the first record.
+    // A page can't begin before the first record.
     const turned = {
       current_page: page,
       moved_up: Math.min(gone, (page - 1) * (this.limit ?? 0)),
@@ -283,11 +288,11 @@ export class RecordGroup {
     runInAction(() => Object.assign(this, turned, { turn }));
     const answer = await this.loadData().catch(() => false);
     if (this.turn !== turn) return;
-    // The rows of the former page may still be there.
+    // After a failure, the rows of the former page are still shown.
     const place = answer === false && this.current_page === page && turn.former;
     runInAction(() => Object.assign(this, place, { turn: undefined }));
   }
-  /** All records of the page were deleted, and there are others. */
+  /** Loads another page if all records of this one were deleted and there are more. */
   async refill(): Promise<void> {
     if (!this.pagination_enabled || this.records.length || !this.count || !this.limit) return;
     await this.show_page(Math.min(this.current_page, Math.ceil(this.count / this.limit)));

@@ -1,7 +1,7 @@
 import { is_lasting } from '../session/offline/pending';
 
-/** The server has a record by this id. */
+/** Whether the id comes from the server. */
 export const known_to_server = (id: unknown): boolean => Number(id) > 0;
 
-/** It is on the server, or stored on this device until it gets there. Nobody has saved the others yet. */
+/** Whether the record is saved: on the server, or on this device until the server can be reached. */
 export const saved_somewhere = (id: unknown): boolean => known_to_server(id) || is_lasting(id);

@@ -27,7 +27,7 @@ export function isSingleRecordView({ type, custom_package }: TypedView): boolean
   return SINGLE_RECORD_TYPES.includes(type);
 }
 
-/** Whether a load picks or makes the active record. */
+/** Whether a load chooses or creates the active record. */
 export function seedsActiveRecord(view: TypedView): boolean {
   return view.type === 'html' || isSingleRecordView(view);
 }
@@ -38,6 +38,6 @@ interface Searched {
   action_params?: readonly unknown[];
 }
 
-/** Whether a search brings a form its record. Without one it begins a new one. */
+/** Whether a form opens an existing record. Without a search, it begins a new one. */
 export const is_searched = ({ singleton, current_search, action_params }: Searched): boolean =>
   !!(singleton || current_search?.length || action_params?.length);

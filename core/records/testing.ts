@@ -9,7 +9,7 @@ register_field_types();
 
 type Json = any;
 
-/** A request that the test answers when it likes. */
+/** A request that the test answers when it wants to. */
 export interface Asked {
   path: string;
   args: Json;
@@ -20,7 +20,7 @@ export interface Asked {
 
 export const settled = () => new Promise<void>(resolve => setTimeout(resolve));
 
-/** A screen in as far as records know one, whose server is the test. */
+/** A screen with just the members that records need. The test plays the server. */
 export function plain_screen(members: Json = {}, options: RecordGroupOptions = {}) {
   const asked: Asked[] = [];
   const snacks: string[] = [];

@@ -1,8 +1,8 @@
 import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
 
 /**
- * Observable members for objects that come by the ten thousand. Nothing is allocated for a member until
- * somebody watches it, and a member that was never written takes no room at all.
+ * Observable members for objects that exist by the ten thousand. A member takes memory only once it is written or
+ * watched.
  */
 export abstract class Watched {
   static readonly script_members = 'all';
@@ -20,7 +20,10 @@ export abstract class Watched {
     atom.reportObserved();
   }
 
-  /** Silent within a draw: what a draw stores follows from what it has read. */
+  /**
+   * Does nothing while a component draws. What is stored then was computed from values that the component watches
+   * already.
+   */
   protected changed(name: string) {
     if (this.atoms && !_isComputingDerivation()) this.atoms.get(name)?.reportChanged();
   }
@@ -32,11 +35,14 @@ interface Slots {
   changed(name: string): void;
 }
 
-/** One empty object is as good as another: a save without faults would draw each line of a long order anew. */
+/** Two empty objects count as equal. Otherwise, a save without errors would draw every line of a long order again. */
 const is_empty = (value: unknown) =>
   typeof value === 'object' && value !== null && !Object.keys(value).length;
 
-/** A base class with these members, each watched on its own. Objects among the defaults are frozen: all share them. */
+/**
+ * Makes a base class with these members. Each can be watched by itself. Default objects are frozen, because all
+ * instances share them.
+ */
 export function watched<Members extends object>(defaults: Members): abstract new () => Watched & Members {
   abstract class WithMembers extends Watched {}
   for (const [name, initial] of Object.entries(defaults)) {
@@ -55,6 +61,6 @@ export function watched<Members extends object>(defaults: Members): abstract new
       },
     });
   }
-  // The members were defined one by one, which the compiler can't follow.
+  // The compiler can't see members that are defined in a loop.
   return WithMembers as unknown as abstract new () => Watched & Members;
 }

@@ -17,15 +17,15 @@ import * as links from './links';
 import * as methods from './server-methods';
 import * as steps from './steps';
 
-/** A script of the definition, dropped when it turns out not to be readable. */
+/** The compiled scripts of an action. One that can't be parsed is removed. */
 interface ActionScripts {
   validation?: Script;
   frontend?: Script;
 }
 
 /**
- * One action of a screen, as the server describes it: a save, a link, a report, a call of a server method.
- * It keeps nothing between two runs. While one is under way, another on the same records takes part in it.
+ * An action of a screen, as the server describes it: a save, a link, a report, a call of a server method. It keeps no
+ * state between runs. If it is still running on the same records, a second press joins that run.
  */
 export class Action {
   static readonly script_members = 'all';
@@ -48,10 +48,10 @@ export class Action {
   @observable accessor floating_position: string;
   @observable accessor visible_on_select: boolean;
   group_action: boolean;
-  /** How a chart's list offers the action, which the chart itself hides. */
+  /** Whether the list of a chart's data offers this action. The chart itself hides it. */
   _data_list?: { visible: boolean; button: boolean };
 
-  // Which records it takes and what it sends of them.
+  // The records that it takes, and what it sends of them.
   multiple_records: boolean;
   key_fields: string;
   custom_path?: string;
@@ -64,7 +64,7 @@ export class Action {
   target_view_field?: string;
   target_view_definition?: ViewDefinition;
   target_title: string;
-  /** View type of the target, where a screen made the link for its view group. */
+  /** The view type of the target, if a screen made this link for its view group. */
   target_type?: string | false;
   modal: boolean | null;
   modal_style: Style | false;
@@ -80,7 +80,7 @@ export class Action {
 
   workflow_id?: number | string;
 
-  // What happens around a run.
+  // Before and after the run.
   pre_action?: string;
   post_action?: string;
   return_action?: ActionDefinition;
@@ -93,7 +93,7 @@ export class Action {
   success_message?: string;
   loading_message?: string;
 
-  /** The texts as the server sent them; `scripts` is what runs. */
+  /** The texts as the server sent them. `scripts` holds what runs. */
   validation_function: string | false;
   custom_frontend_function: string | false;
   @observableRef accessor scripts: ActionScripts = {};
@@ -200,8 +200,8 @@ export class Action {
   }
 
   /**
-   * Runs the action. Answers something truthy when it was done; its form depends on the type. The second
-   * argument is without effect.
+   * Runs the action. Returns something truthy if it was done, which depends on the type. The second argument has no
+   * effect.
    */
   execute(
     records?: Record[] | readonly Record[] | null | false,
@@ -225,12 +225,12 @@ export class Action {
     return execute(this, given);
   }
 
-  /** For callers with more to do afterwards: `execute` ends as soon as it asks for a confirmation, this waits for it. */
+  /** Waits for the whole run. `execute` ends as soon as the action asks for a confirmation. */
   execute_and_wait(records: readonly Record[]): Promise<unknown> {
     return execute(this, { ...plain_run, records, waits: true });
   }
 
-  /** Its button shows that it runs on the records that a press would take. */
+  /** Whether the action is running on the records that a press would take, so that its button can show it. */
   is_running(records?: readonly Record[]): boolean {
     return is_running(this, records);
   }
@@ -297,11 +297,11 @@ export class Action {
     links.maybe_update_navigation_session(this.screen, target_view_id, stays);
   }
 
-  // Steps around a run.
+  // Before and after the run.
   mapNewRecords(records: readonly Record[], answers: unknown = []): Record[] {
     return map_new_records(this.screen, records, answers);
   }
-  /** For callers that hold values instead of an answer per record. */
+  /** Like `mapNewRecords`, for one record and its new values. */
   replaceRecord(record: Record, values: RecordValues): Record {
     return replace_record(this.screen, record, values);
   }

@@ -23,7 +23,10 @@ import type { RecordId } from '../types';
 import type { Action } from './action';
 import { list_around, save_with_parent } from './embedded-rows';
 
-/** Records that the server accepted are replaced even where others of the same run were refused. */
+/**
+ * Saves the records. Those that the server accepted are replaced, even if it has refused others. Then this returns
+ * false.
+ */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
   if (list_around(action.screen) && given.some(({ id }) => !saved_somewhere(id))) {
     const rows = await save_with_parent(action.screen, given);
@@ -46,10 +49,7 @@ export async function create_update(action: Action, given: readonly Record[]): P
   return stored;
 }
 
-/**
- * People see how far it is: thousands may have been chosen. Without the server the rest would wait in vain, and isn't
- * tried.
- */
+/** Saves many records a few at a time, and shows the progress. If the server can't be reached, the rest isn't tried. */
 async function save_all(
   action: Action,
   given: readonly Record[],
@@ -70,7 +70,7 @@ async function save_all(
   return few_at_once(given, save).finally(() => progress.remove());
 }
 
-/** Saved for an action that then came to nothing: its next try sends only the others. */
+/** Records that were saved for an action that failed afterwards. The next try saves only the others. */
 const saved_before = new WeakSet<Record>();
 export function note_saved_before(records: readonly Record[]) {
   for (const record of records) saved_before.add(record);
@@ -78,16 +78,16 @@ export function note_saved_before(records: readonly Record[]) {
 export const was_saved_before = (record: Record): boolean =>
   saved_before.has(record) && !is_record_dirty(record);
 
-/** By a deletion whose answer got lost, or by a colleague. */
+/** Whether the records are gone, by a deletion whose answer got lost or by a colleague. */
 async function are_gone(screen: Screen, ids: readonly RecordId[]): Promise<boolean> {
   if (is_session_over(screen) || (screen.data_origin ?? 'standard') !== 'standard') return false;
-  // Of those that were made on this device the server never heard.
+  // The server never had the records that were made on this device.
   if (!ids.every(known_to_server)) return false;
   const rows = await read_stored(screen.data, ids);
   return !(rows instanceof Failure) && !rows.length;
 }
 
-/** Nothing when it was done, else why it wasn't. */
+/** The result is null if the records were deleted. Otherwise, it is the reason why they were not. */
 const is_deletion: Shape<{ result: string | null }> = (answer): answer is { result: string | null } =>
   is_object(answer) &&
   !answer.error &&
@@ -107,21 +107,21 @@ async function delete_on_server(screen: Screen, ids: readonly RecordId[]): Promi
 function tell_kept(screen: Screen, records: readonly Record[], answer: Failure): false {
   if (is_session_over(screen)) return false;
   if (answer instanceof Unsent) tell_failure(screen, 'offline');
-  // Those that are still there may go in a moment: the server may be at it.
+  // The server may still be deleting the records.
   else if (is_lost(answer)) tell_failure(screen, 'unreachable');
-  // Some may be gone already, by a colleague or by a deletion whose answer was lost.
+  // Some records may be gone already, deleted by a colleague or by an earlier try.
   else in_background(drop_deleted_rows(screen.data, records));
   return false;
 }
 
-/** What a question before a deletion is about: the record by name, or how many. */
+/** What the question before a deletion says: the name of the record, or the number of records. */
 export function deletion_subject(screen: Screen, records: readonly Record[]): string {
   const t = (text: string) => translated(screen.connection.locale, text, { count: records.length });
   const [first, second] = records;
   const name = first && !second && name_of(first);
   const count = t(records.length === 1 ? '1 record' : '{count} records');
   const subject = `<p><b>${escape_text(name || count)}</b></p>`;
-  // Lines look as if they went with the next save of their record.
+  // Users may think that a line is only deleted when its record is saved.
   const is_stored = screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
   return is_stored && list_around(screen)
     ? `${subject}<p>${t('This takes effect at once, without saving.')}</p>`
@@ -130,10 +130,10 @@ export function deletion_subject(screen: Screen, records: readonly Record[]): st
 
 export async function delete_records(action: Action, given: readonly Record[]): Promise<unknown> {
   const { screen } = action;
-  // A save that is under way would bring them back, or create them only now.
+  // A save that is still running could create the records again.
   await Promise.all(given.map(saves_ended));
   const records = latest_records(given);
-  // A row that looks new may be on the server by a save without an answer, and would come back.
+  // A new row may be on the server already, if the answer to its save got lost. Find its id, or it would come back.
   const holder = list_around(screen)?.current_record;
   if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await find_lost_rows(holder)))
     return false;
@@ -146,7 +146,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
       answer = { result: null };
     }
   }
-  // A reload may have put others in their places meanwhile.
+  // A reload may have made other `Record` objects of these records.
   const again = screen.loaded_records.filter(({ id }) => ids.includes(id));
   const gone = [...records, ...again];
   for (const group of new Set(gone.map(record => screen.group_of(record)))) {
@@ -155,7 +155,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   in_background(screen.data.refill());
   screen.reload_beside();
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
-  // A form would go on offering what is gone, and refuse to save it.
+  // A form could not save a deleted record, so it shows a new one.
   const shown = screen.active_record;
   if (screen.single_record && shown && (records.includes(shown) || ids.includes(shown.id)))
     seed_blank_record(screen.data);

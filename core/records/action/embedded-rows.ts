@@ -10,14 +10,14 @@ import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { validate_records } from './steps';
 
-/** The list whose rows a screen shows, in the list itself or in the form of one row. */
+/** The list field whose rows a screen shows, either as a list or in the form of one row. */
 export function list_around({ field_instance: field, parent }: Screen): One2ManyField | undefined {
   return field && is_one2many(field) && parent && !field.is_grouped_view ? field : undefined;
 }
 
 /**
- * Rows of a list are saved with the record that holds them: alone, a new one would belong to nothing. Answers them as
- * the server knows them; false when the save was refused.
+ * Saves rows of a list together with their parent, because a new row can't be stored without it. Returns the saved
+ * rows, or false if the save was refused.
  */
 export async function save_with_parent(
   screen: Screen,
@@ -52,15 +52,15 @@ async function save_form_row(
   return given;
 }
 
-/** What a method has made of a row shows in its list, too. */
+/** A method may have changed a row, so its list is read again, too. */
 export function reload_list_around(screen: Screen) {
   const record = screen.parent && screen.parent.active_record;
   if (record) in_background(list_around(screen)?.reload(record));
 }
 
 /**
- * New rows of an embedded list are created with their parent, and only the list read again tells their ids.
- * The server creates them in the order of the list.
+ * Finds the rows that were created together with their parent. Only the list tells their ids, so it is read again.
+ * The server creates rows in the order of the list.
  */
 async function saved_rows(
   screen: Screen,
@@ -78,7 +78,8 @@ async function saved_rows(
   const fresh = list.data.records
     .filter(record => saved_somewhere(record.id) && !known.has(record.id))
     .sort((one, other) => one.id - other.id);
-  // Someone else has added rows too: none can be told for sure. All are saved, and can be chosen again.
+  // A colleague has added rows at the same time, so the new ones can't be told apart. All are saved, and the user can
+  // select them again.
   if (fresh.length !== created.length) return false;
   return given.map(record => (created.includes(record) ? fresh[created.indexOf(record)] : record));
 }

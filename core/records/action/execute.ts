@@ -29,7 +29,7 @@ interface MethodOptions {
   transition?: string | number;
 }
 
-/** What an action's type takes beside its records: a search for a link, options for the others. */
+/** Additional arguments: a search for a link, options for other types. */
 export type ActionExtra = Domain | MethodOptions;
 
 const search_in = (extra: ActionExtra): Domain => (Array.isArray(extra) ? extra : []);
@@ -42,17 +42,19 @@ export interface ExecuteArguments {
   initialize_callback: ScreenCallback;
   parent_ref: unknown;
   extra: ActionExtra;
-  /** A link opens in a dialog whatever the action says, or whatever it says not. */
+  /** Whether a link opens in a dialog, whatever the action says. */
   modal?: boolean;
-  /** The run of a script that has called for it. */
+  /** The run of the script that has called this action. */
   caller?: ScriptRun;
   /** The screen over which a link opens its dialog. */
   owner?: Screen;
-  /** The caller has more to do after this run: where the action asks for a confirmation, the run waits for the answer. */
+  /**
+   * The caller has more to do after the run. So if the action asks for a confirmation, the run waits for the answer.
+   */
   waits?: true;
 }
 
-/** The arguments of a run that names no more than its records. */
+/** Arguments for a run that needs only its records. */
 export const plain_run: ExecuteArguments = {
   confirmed: false,
   bypass_override: false,
@@ -63,7 +65,7 @@ export const plain_run: ExecuteArguments = {
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
 
-/** Blocks the screen of a single record, or one with a busy text, while the work runs. */
+/** Blocks the screen during the work if it shows a single record, or if the action has a loading message. */
 async function blocked<T>(action: Action, work: () => Promise<T>): Promise<T> {
   action.toogleSingleRecordProcessing(true);
   try {
@@ -73,12 +75,12 @@ async function blocked<T>(action: Action, work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** What there is to know of a type of action. */
+/** What `execute` must know about a type of action. */
 interface Kind {
   run: Run;
-  /** Sends the records as they are shown, without a save before that would wait. */
+  /** Sends the record's values without saving the record first, so it must wait until they are complete. */
   sends_values?: true;
-  /** Leads somewhere: where it leads and what follows is for each caller to say. */
+  /** Opens another view. Every call runs by itself, because each may lead elsewhere. */
   leads_on?: true;
 }
 
@@ -149,7 +151,7 @@ function chosen_records({ screen }: Action, given?: readonly Record[]): Record[]
   return latest_records(records);
 }
 
-/** The action's `execute` with what its type takes beside its records, and more arguments by name. */
+/** Calls the action's `execute`, with some of its many arguments by name. */
 export function execute_with(
   action: Action,
   records: readonly Record[],
@@ -167,25 +169,25 @@ function what_is_done(
   bypass_override = false,
   extra: ActionExtra = [],
 ): string {
-  // Another filter or order makes another file.
+  // With another filter or order, it is another export.
   const range = type === 'export_data' && export_range(screen);
   return JSON.stringify([screen.model, type, id || name, bypass_override, options_in(extra), range]);
 }
 
-/** Whether the action runs on the records that it would take now. */
+/** Whether the action is running on the records that it would take now. */
 export const is_running = (action: Action, given?: readonly Record[]): boolean =>
   is_under_way(action.screen, what_is_done(action), () => chosen_records(action, given));
 
 const override_of = ({ name, screen }: Action, { bypass_override }: ExecuteArguments) =>
   !bypass_override && own(screen.actions_map, name);
 
-/** The form may have another record when the save is over, for which a later press is meant. */
+/** After this save, the form may begin a new record. A press during the save may be meant for that one. */
 const may_begin_anew = ({ screen, post_action }: Action) =>
   !!screen.context.board_tile || post_action === 'clean_reload';
 
 /**
- * A form on a dashboard is there for one new record after the other: typing on would overwrite the last one. Work that
- * saves for its own sake needs the saved record in its place, and names it.
+ * After saving a new record, a form on a dashboard begins the next one, or further typing would overwrite the saved
+ * one. If code saves given records for its own purpose, they stay in the form.
  */
 function is_for_next(
   { screen, default_save, post_action }: Action,
@@ -193,7 +195,7 @@ function is_for_next(
   [record]: readonly Record[],
 ): boolean {
   const { context, single_record, singleton } = screen;
-  // One that was begun here may have an id by now, of a save that left a correction out.
+  // A new record may have an id by now, from an earlier save that lacked a correction.
   const was_new = !!record && (!saved_somewhere(record.id) || !is_searched(screen));
   const is_pressed = !named || confirmed;
   const takes_next = !!context.board_tile && single_record && !singleton;
@@ -210,7 +212,8 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   const caller = script_run();
   const given = { ...asked, caller };
   const records = chosen_records(action, given.records);
-  // Its own script may run it once more, also through other actions, which must not wait for that script.
+  // The action's own script may run the action again. That run must not wait for the first one, which waits for the
+  // script.
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
@@ -223,7 +226,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
         const latest = latest_records(records);
         if (given.records) return run_action(action, given, latest, takes);
         const shown = latest.map(record_in_form);
-        // The save before has taken all along, and the form shows a blank record by now.
+        // The run before this one has saved everything, and the form shows a blank record by now.
         if (shown[0] !== latest[0] && action.screen.shows_only_defaults) return latest;
         return run_action(action, given, shown, takes);
       },
@@ -242,7 +245,8 @@ async function run_action(
   const kind = kinds.get(action.type);
   let records = chosen;
   const override = override_of(action, given);
-  // What the server makes of the latest edits belongs to them. A row goes into its list with all that a save waits for.
+  // Wait for the server's answers to the latest edits. An action that sends values waits for all that a save waits
+  // for. So does an override, which may put a row into its list.
   const waits_for_all = override || kind?.sends_values;
   const waiting = records.flatMap(
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
@@ -260,7 +264,7 @@ async function run_action(
   }
 
   takes(records);
-  // What a record lacks can be filled in where the link leads.
+  // The link may lead to the place where missing values are filled in, so don't check them.
   if (override) return (kind?.leads_on || action.validate_records(records)) && override(records, screen);
 
   if (action.scripts.validation) {
@@ -278,13 +282,13 @@ async function run_action(
   if (action.pre_action && !succeeded(await action.executePreAction(records))) return false;
 
   if (!kind) return '';
-  // A save before the work has put new records in the place of the ones it was given.
+  // A save before the work may have replaced the records.
   const latest = latest_records(records);
   let result: unknown;
   try {
     result = await kind.run(action, latest, given);
   } catch (error) {
-    // A read that somebody waits for, such as the view that a link leads to.
+    // Something could not be read, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
     tell_failure(screen, 'unreachable');
     return false;
@@ -294,7 +298,7 @@ async function run_action(
   if (is_object(result) && result.next_action) return result;
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action);
-  // With the records as they were sent: edits that were saved or typed during the request are newer than its answer.
+  // The records as they were sent: this way, edits made during the request are kept as newer than its answer.
   const answer = await steps.run_post_action(action, result, values => {
     const rows = is_object(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
     return latest_records(map_new_records(screen, latest, rows));
@@ -304,7 +308,7 @@ async function run_action(
   return answer;
 }
 
-/** The screen itself, or what was behind it if the action has closed it: a dialog over a closed one is never drawn. */
+/** The screen, or the one behind it if the action has closed it. A dialog over a closed screen would never be drawn. */
 const screen_in_sight = (screen: Screen): Screen =>
   screen.is_open === false && screen.parent ? screen_in_sight(screen.parent) : screen;
 

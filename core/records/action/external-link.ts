@@ -9,14 +9,14 @@ const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
 
 const has_address = object_with<{ url?: string }>({ url: optional(is_text) });
 
-/** Asks the server for an address outside the app and opens it. Answers the address, or false. */
+/** Asks the server for an address outside the app and opens it. Returns the address, or false. */
 export async function open_server_link(
   screen: Screen,
   path: string,
   args: RequestArgs,
 ): Promise<string | false> {
   const { connection, notifications } = screen;
-  // A browser only opens a window in answer to the press itself, so it opens before the request.
+  // A browser only opens a window during the press itself, so open it before the request.
   const in_browser = environment() === 'web';
   const opened = in_browser ? window.open('', '_blank') : null;
   try {
@@ -24,7 +24,7 @@ export async function open_server_link(
     const url = answer instanceof Failure ? '' : answer.url;
     if (!url || (in_browser && !is_web_address(url))) {
       opened?.close();
-      // The server's own words have been shown.
+      // Any other refusal came with the server's own words, which have been shown.
       if (!(answer instanceof Failure) || answer.error === 'refused')
         notifications.addSnack({ message: 'No se pudo generar el enlace a SAO.', level: 'error' });
       return false;

@@ -12,7 +12,7 @@ import type { Record } from '../record/record';
 import type { Action } from './action';
 import { run_on_server } from './run';
 
-/** Shows the message while the file is on its way, whatever comes of it. */
+/** Shows the message until the request ends. */
 export async function with_progress<Answer>(
   screen: Screen,
   message: string,
@@ -22,19 +22,19 @@ export async function with_progress<Answer>(
   return request.finally(() => progress.remove());
 }
 
-/** The host's handler takes the answer as it came; what follows it would be a data URL and its name. */
+/** Gives the file to the host's handler as it came. Without a handler, a browser downloads it. */
 export async function give_to_host(screen: Screen, file: DownloadedFile, filename: string): Promise<unknown> {
   if (screen.fileHandler) return screen.fileHandler(file);
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
-/** What an export takes where no records are chosen: what the list shows, which also a tab or a word may narrow. */
+/** What an export contains if no records are selected: what the list shows, with its tab and search text. */
 export function export_range(screen: Screen): RequestArgs {
   const { limit, offset } = screen.data.get_pagination_status();
   return { ...screen.get_search_args(), ...screen.search_state, ...(limit && { limit, offset }) };
 }
 
-/** They may stand on other pages, and an action may have made them what the list or its link no longer searches for. */
+/** Asks for the selected records by id only. They may be on another page, or no longer match the search. */
 const chosen = ({ search_state }: Screen, records: readonly Record[]): RequestArgs => ({
   ...search_state,
   current_search: [],
@@ -65,18 +65,21 @@ export async function export_data(
   return answer;
 }
 
-/** A value may hold one id, a list of them, or the text of such a list. */
+/** A value may hold one id, a list of ids, or the text of such a list. */
 function ids_of(value: unknown): unknown[] {
   const list = read_json(value);
   if (Array.isArray(list)) return list;
   return value === null || value === undefined || value === '' ? [] : [value];
 }
 
-/** Texts of records stand inside the template's quotes, so they are escaped as JSON. */
+/** The template has quotes around the value, so escape it as JSON. */
 const escaped = (value: unknown): unknown =>
   typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : value;
 
-/** The ids stand one after another, as every list in a text does. Where they are a whole value they get brackets. */
+/**
+ * Fills the values of the last record into the template. `{ids}` becomes the ids with commas between them, and gets
+ * brackets where it is a whole value.
+ */
 function report_data(template: string, records: readonly Record[], ids: unknown[]): unknown {
   const record = records.at(-1);
   if (!template || !record) return {};

@@ -18,13 +18,13 @@ interface LinkOptions {
   initialize_callback: ScreenCallback;
   parent_ref: unknown;
   extra: Domain;
-  /** The screen over which a dialog opens, in place of the action's own. */
+  /** The screen over which a dialog opens, instead of the action's own. */
   owner: Screen | false;
-  /** Opens a dialog where it could go to a route. */
+  /** Opens a dialog even if the target has a route. */
   modal: boolean;
 }
 
-/** The value of a path through a record's relations, or through the parent screen's active record. */
+/** The value of a path that leads through a record's relations, or through the parent's active record. */
 function path_value(screen: Screen, record: Record, path: string): unknown {
   const parent_record = screen.parent && screen.parent.active_record;
   if (path.startsWith('_parent_record.') && !parent_record) return undefined;
@@ -35,7 +35,7 @@ function path_value(screen: Screen, record: Record, path: string): unknown {
 const key_of = (screen: Screen, record: Record, name: string): unknown =>
   name.includes('.') ? path_value(screen, record, name) : record.get_value(name);
 
-/** What one key field gives over the records: a value of one, a list of several. */
+/** The value of a key field: a single value for one record, a list for several. */
 function key_value(action: Action, records: readonly Record[], name: string): unknown {
   const { screen, multiple_records } = action;
   const values = records.map(record => key_of(screen, record, name));
@@ -63,7 +63,10 @@ function link_state(action: Action, records: readonly Record[], extra: Domain): 
   };
 }
 
-/** Titles of the opened view by action id. Several records give the fixed text and their values in a row. */
+/**
+ * The title of the opened view, by action id. For several records, it has the fixed text once, then the values of
+ * each record.
+ */
 function link_titles(action: Action, records: readonly Record[]): { [action_id: string]: { title: string } } {
   const template = action.target_title;
   if (!template || !records.length) return {};
@@ -85,7 +88,7 @@ function refuse(screen: Screen, message: string): false {
 const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
   !!is_open || (!!parent && is_in_dialog(parent));
 
-/** A link in a dialog may lead to the very route below: the user would not see it change behind the dialog. */
+/** True if the link leads to the view behind an open dialog. The user would not see that view change. */
 const is_covered = (screen: Screen, route: ViewId) =>
   same_id(route, screen.root_screen.id) && is_in_dialog(screen);
 
@@ -133,14 +136,14 @@ export async function open_link(
 }
 
 /**
- * Keeps the list that is left, so that the opened form can step through it and come back to it. Under a dialog the
- * list stays where it is.
+ * Remembers the list that the user leaves, so that the opened form can step through it and return to it. Behind a
+ * dialog, the list stays open.
  */
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
   note_left_list(screen, stays);
   const group = screen.view_group_info;
   const member = group && group.linked_navigation && group.members?.find(({ id }) => same_id(id, screen.id));
-  // The place of a tile or of an embedded list is that of the view around it.
+  // For a tile or an embedded list, the view around it remembers the place.
   if (!group || !member || screen.is_childed) return;
   if (!isSingleRecordView(member)) {
     const session = screen.connection.ensureNavigationSession(group.id);
@@ -153,7 +156,7 @@ export function maybe_update_navigation_session(screen: Screen, target: ViewId, 
     session.arm_restore(target);
 }
 
-/** Asks the server for an address outside the app and opens it. */
+/** Opens an address outside the app, which the server gives for these records. */
 export async function open_external_link(
   action: Action,
   records: readonly Record[],

@@ -27,9 +27,9 @@ import { list_around, reload_list_around, save_with_parent } from './embedded-ro
 import { validate_records } from './steps';
 
 /**
- * What it means that no answer came, by the type of action. All of these would be done twice by another press. Where
- * the records show whether it was done, they are read again at once. Links, saves and deletions aren't here: they do
- * nothing twice, as `save_record` and `delete_records` look before they send again.
+ * What to do if the answer of an action got lost, by type. All of these would be done twice by another press. If the
+ * records show whether the work was done, they are read again at once. Links, saves and deletions are not in this
+ * table: `save_record` and `delete_records` look at the server before they send again.
  */
 const if_lost = {
   batch_update: 'look at records',
@@ -41,11 +41,11 @@ const if_lost = {
   send_email: 'uncertain',
 } as const;
 
-/** Whatever a server method answers, as long as it is no refusal. An empty answer doesn't say what was done. */
+/** Any answer of a server method that is no refusal. An empty answer doesn't say whether the work was done. */
 const is_outcome: Shape<unknown> = (answer): answer is unknown =>
   answer !== undefined && answer !== null && !refusal_of(answer);
 
-/** Has the server do something that is more than a save. The user has been told of a failure. */
+/** Runs an action on the server. If it fails, the user has been told. */
 export async function run_on_server(
   screen: Screen,
   type: keyof typeof if_lost,
@@ -72,7 +72,7 @@ export async function run_on_server(
   return answer;
 }
 
-/** Marks the records as a refusal says. */
+/** Shows on the records what a refusal says about them. */
 export function apply_refusal(records: readonly Record[], answer: Refusal) {
   runInAction(() => {
     for (const record of records) {
@@ -85,7 +85,7 @@ export function apply_refusal(records: readonly Record[], answer: Refusal) {
   });
 }
 
-/** The records as the server knows them then. False when one of them was refused. */
+/** Saves the records before other work. Returns them as the server knows them, or false if one was refused. */
 export async function save_first(
   screen: Screen,
   given: readonly Record[],
@@ -102,13 +102,13 @@ interface RecordRun {
   type: keyof typeof if_lost;
   path: string;
   body(records: readonly Record[]): RequestArgs;
-  /** Another way to make the records known to the server. */
+  /** Used instead of `save_first`. */
   save?: typeof save_first;
 }
 
 /**
- * The way of every method that works on records: saves them, runs it, follows the steps that go on in the background.
- * Answers what the method says and the records that it has worked on; false when a step was refused or failed.
+ * Every method that works on records goes through here. Saves the records, calls the method and follows its
+ * background steps. Returns the method's answer and its records, or false if something was refused or failed.
  */
 export async function run_on_records(
   screen: Screen,
@@ -117,7 +117,8 @@ export async function run_on_records(
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
   const records = await save(screen, given);
   if (!records) return false;
-  // What a former try has saved isn't saved again, and still has what the server had against it then.
+  // Records that an earlier try has saved are not saved again, so clear the errors that the server had reported on
+  // them.
   runInAction(() => {
     for (const record of records)
       if (Object.keys(record._errors).length && !has_changes(record)) record.set_errors({});
@@ -138,7 +139,7 @@ export async function run_on_records(
   return { records, result };
 }
 
-/** What a method has made of the records shows in the lists around them and below them, too. */
+/** A method may have changed more than its records, so the lists around them and below them are read again. */
 export function reload_around(screen: Screen, { childs = true } = {}) {
   if (is_session_over(screen)) return;
   if (childs) in_background(screen.reload_field_childs());

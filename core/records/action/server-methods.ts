@@ -13,7 +13,7 @@ import type { Action } from './action';
 import { reload_around, run_on_records, run_on_server, save_first } from './run';
 import { validate_records } from './steps';
 
-/** Calls a method of the records' model and shows what it answers. False when a step is refused. */
+/** Calls a method of the records' model and shows its answer. False if something was refused or failed. */
 export async function run_method(
   screen: Screen,
   method_name: string,
@@ -71,7 +71,7 @@ export async function class_method(
   const { screen } = action;
   const save: typeof save_first = async (_screen, records) => {
     if (screen.data_origin === 'model_mixin') return records;
-    // It is the save itself.
+    // This action is the save.
     if (screen.default_save_action === action) return validate_records(records) && records;
     return save_first(screen, records);
   };
@@ -93,7 +93,7 @@ export async function class_method(
   }
   if (is_object(result) && result.next_action) return result;
   const replaced = map_new_records(screen, records, result);
-  // Else the follow-up reloads them.
+  // A return action reads the lists below the record again by itself.
   reload_around(screen, { childs: !action.return_action });
   return replaced;
 }
@@ -113,7 +113,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const body = { action_id: action.id, ...dialog_parent(screen), data };
   const method = action.custom_method_op ?? '';
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  // What was typed since a save has left is still to be saved.
+  // During a save, the record keeps the moment at which that was sent: later edits are still unsaved.
   for (const record of records) if (!record.work.is_saving) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
   const answer = await run_on_server(screen, 'custom_method', method, path, body, records);
@@ -122,7 +122,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   return plain_answer(answer);
 }
 
-/** Rows of one record's list, changed together. */
+/** Sends the rows of one list of a record, to be changed together. */
 export async function batch_update(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   if (records.length > 1) {

@@ -16,12 +16,15 @@ import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
 import type { Action } from './action';
 
-/** Every record shows its own errors, so all are asked. */
+/** Checks every record, so that each shows its errors. */
 export function validate_records(records: readonly Record[]): boolean {
   return records.map(record => record.validate()).every(Boolean);
 }
 
-/** Shows the fault and drops a script that can't be read, so that the rest of the action works. */
+/**
+ * The script of an action. If it can't be parsed, the user is told and the script is removed, so that the rest of the
+ * action works.
+ */
 async function readable(action: Action, kind: 'validation' | 'frontend'): Promise<Script | undefined> {
   const script = action.scripts[kind];
   if (!script) return;
@@ -38,7 +41,7 @@ async function readable(action: Action, kind: 'validation' | 'frontend'): Promis
 
 const text_of = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Answers whether the run may go on. */
+/** Returns whether the action may continue. */
 export async function run_validation_script(action: Action, records: readonly Record[]): Promise<boolean> {
   const run = { action, caller: script_run() };
   try {
@@ -63,8 +66,8 @@ export async function run_frontend_script(action: Action, records: readonly Reco
 }
 
 /**
- * Saves the records before another action runs, or before the user leaves. A save action that takes one record at a time
- * runs once for each record with changes.
+ * Saves the records before another action runs, or before the user leaves. If the save action takes one record at a
+ * time, it runs once for each changed record.
  */
 export async function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
   const save = screen.default_save_action;
@@ -73,7 +76,7 @@ export async function save_with_screen(screen: Screen, records: readonly Record[
   return save_in_turn(screen, unsaved, async record => succeeded(await save.execute_and_wait([record])));
 }
 
-/** Saves the parent first, then hands the rows what they take from it, such as its new id. */
+/** Saves the parent first, then gives the rows the values that they take from it, such as its new id. */
 export async function save_parent_record(action: Action, records: readonly Record[]): Promise<unknown> {
   const parent = action.screen.parent;
   const parent_record = parent && parent.active_record;
@@ -88,7 +91,7 @@ export async function save_parent_record(action: Action, records: readonly Recor
 export async function run_pre_action(action: Action, records: readonly Record[]): Promise<unknown> {
   const { pre_action, screen } = action;
   if (!validate_records(records)) return false;
-  // The save action itself may have this option: it would call itself without end.
+  // The save action may have this option itself, and would call itself without end.
   if (pre_action === 'save')
     return action === screen.default_save_action || save_with_screen(screen, records);
   if (pre_action === 'save_parent') return save_parent_record(action, records);
@@ -102,11 +105,12 @@ export function show_success_message({ screen, success_message = '', success_mes
 }
 
 /**
- * Shows the screen on this record: a dialog or a list reads it again, the route of a form is opened on it. What was
- * typed since the record was saved stays, and a route would read the record from scratch.
+ * Shows the record again after an action. A dialog or a list reads it again, and a form from the menu is opened on
+ * it. If the user has typed more since the save, the record is only read again, because opening the form would lose
+ * that.
  */
 export async function self_reload(screen: Screen, record: Record): Promise<Record> {
-  // Who has opened something else meanwhile stays there.
+  // If the user has opened something else meanwhile, stay there.
   if (has_moved_on(screen, record)) return record;
   const route = screen.connection.getRouteById(screen.id);
   if (!route || !screen.single_record || screen.modal || !screen.navigate || is_record_dirty(record))
@@ -123,8 +127,8 @@ function has_moved_on(screen: Screen, record: Record): boolean {
 }
 
 /**
- * A blank record with the server's defaults takes the active one's place. It keeps the named values, and gets what was
- * typed while the former one was being saved.
+ * Puts a blank record with the server's defaults in place of the active one. It keeps the values that the action
+ * names, and what was typed while the former record was being saved.
  */
 function start_afresh({ screen, keep_field_values }: Action) {
   const former = screen.active_record;
@@ -140,7 +144,7 @@ function start_afresh({ screen, keep_field_values }: Action) {
   }
 }
 
-/** The form goes on to the next new record: what was saved is out of sight, so people hear that it is. */
+/** Begins the next new record. The saved one is no longer in sight, so a message says that it is saved. */
 export function offer_next(action: Action) {
   const { connection, notifications } = action.screen;
   start_afresh(action);
@@ -148,7 +152,7 @@ export function offer_next(action: Action) {
     notifications.addSnack({ message: translated(connection.locale, 'Saved'), level: 'success' });
 }
 
-/** Only dialogs close. A form of the menu stays in sight: outside of its group its next edits would be lost unasked. */
+/** Closes dialogs only. A form from the menu stays open, and its next edits would be lost if it left its group. */
 const close = (screen: Screen) => screen.modal && remove_screen(screen);
 
 export async function run_post_action(
@@ -182,7 +186,7 @@ export async function run_post_action(
     case 'update_record':
       return replace(result);
     case 'self_reload':
-      // The work is done, and the record is as the server answered it: a reload that fails takes nothing back.
+      // The work is done and its answer is shown, so a failed reload doesn't matter.
       if (Array.isArray(result) && result[0] instanceof Record)
         await self_reload(screen, result[0]).catch(() => {});
       break;

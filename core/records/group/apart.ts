@@ -4,7 +4,7 @@ import { portions_of } from '../../session/portions';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId, StoredRow } from '../types';
 
-/** The rows of a search that has nothing to do with what the list shows: its page and its filters stay out. */
+/** Reads rows by a search of its own. The page, filters and search text of the list don't apply. */
 export async function read_rows_apart(
   group: RecordGroup,
   search: Clause[],
@@ -17,7 +17,8 @@ export async function read_rows_apart(
 }
 
 /**
- * Those of these ids that the server has. The device's copies can't tell: it keeps some of the records alone.
+ * Reads those of the records that the server still has. The device's copies can't tell, because the device keeps only
+ * some records.
  */
 export async function read_stored(
   group: RecordGroup,
@@ -33,7 +34,7 @@ export async function read_stored(
   return found.flat();
 }
 
-/** The first of them; nothing when there is none. */
+/** The first row that the search finds. Undefined if there is none. */
 export async function read_apart(
   group: RecordGroup,
   search: Clause[],

@@ -3,14 +3,14 @@ import { group_above } from '../record/group-row';
 import type { RecordGroup } from '../record-group';
 import type { LoadedRows, LoadOptions } from '../types';
 
-/** For each open group the domains that lead to it, from the outermost one down. */
+/** For each open group, the domains that lead to it, from the outermost group to its own. */
 export function capture(group: RecordGroup): Domain[][] {
   const chains: Domain[][] = [];
   for (const record of group.records) {
     if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
     const chain = [record.groupby_childs_domain];
     let above = group_above(record);
-    // A row that says that it lies in itself must not keep anybody waiting.
+    // If the server says that a group contains itself, this loop would never end.
     while (above?.groupby_childs_domain && !chain.includes(above.groupby_childs_domain)) {
       chain.unshift(above.groupby_childs_domain);
       above = group_above(above);
@@ -20,7 +20,7 @@ export function capture(group: RecordGroup): Domain[][] {
   return chains;
 }
 
-/** The outer groups first: the inner ones are only there once those are open. */
+/** Opens the outer groups first, because the inner ones only appear then. */
 export async function restore(group: RecordGroup, chains: Domain[][]): Promise<void> {
   const pending = [...chains].sort((one, other) => one.length - other.length);
   group.unrestored = pending;
@@ -31,12 +31,12 @@ export async function restore(group: RecordGroup, chains: Domain[][]): Promise<v
       const found = candidates.find(record => JSON.stringify(record.groupby_childs_domain) === wanted);
       if (!found) break;
       if (!found.groupby_expanded) {
-        // A group that can't be read stays closed; the others still open.
+        // A group that can't be read stays closed. The others still open.
         const loaded = await found.loadChilds().then(
           () => true,
           () => false,
         );
-        // A newer load owns the list, and knows what is left to open.
+        // A newer load has replaced the rows, and opens the groups itself.
         if (group.unrestored !== pending) return;
         if (!loaded) break;
         found.groupby_expanded = true;

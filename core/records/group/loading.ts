@@ -17,34 +17,37 @@ import { saved_somewhere } from '../record-ids';
 import { is_searched, seedsActiveRecord } from '../single-record';
 import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '../types';
 
-/** A load of all rows, and what has happened since it began: the rows that it brings may not know it. */
+/** A load of all rows. It notes what happens to the list meanwhile, because the rows of its answer may be older. */
 class FullLoad {
   readonly abort = new AbortController();
   readonly began = next_moment();
   readonly deleted = new Set<RecordId>();
-  /** Ids of those that an answer has renewed, such as that of a save. */
+  /** Ids of records that got newer values during the load, such as from a save. */
   readonly renewed = new Set<RecordId>();
   readonly created = new Set<RecordId>();
-  /** Ids of those that somebody has put there: they belong there whatever the search is. */
+  /**
+   * Ids of records that a view has put into the list itself, such as a moved card. They stay, even if the search
+   * doesn't find them.
+   */
   readonly placed = new Set<RecordId>();
 
-  /** Nobody has asked for it: it gives nothing up. */
+  /** `keeps_edits` is true for loads that the app starts by itself: they must not discard what the user has typed. */
   constructor(public keeps_edits: boolean) {}
 
-  /** The changes of a row that it doesn't give up. */
+  /** The changed fields of a record that this load must not discard. */
   kept_changes(record: Record): string[] {
     if (record.is_untouched) return [];
     return this.keeps_edits ? Object.keys(record._changed) : changes_since(record, this.began);
   }
-  /** The records for the rows of its answer, in the places of those that are there. */
+  /** Builds the new list from the answer, together with all that is newer than the answer. */
   records_for(group: RecordGroup, answer: readonly StoredRow[], has_same_rows: boolean): Record[] {
     const rows = this.deleted.size ? answer.filter(({ id }) => !this.deleted.has(id)) : answer;
     return this.with_added(group, this.with_renewed(group, this.with_unchanged(group, rows)), has_same_rows);
   }
-  /** Records whose rows were read as before stay, so that a long list isn't drawn anew. */
+  /** Keeps the records whose rows have not changed, so that a long list isn't drawn again. */
   private with_unchanged(group: RecordGroup, rows: readonly StoredRow[]): Record[] {
     const read = group.records_of(rows);
-    // The record of a form is a new one after each load: its lists are read again with it.
+    // A form gets a new record with each load, so that its lists are read again, too.
     if (group.single_record || group.screen.data_origin === 'model_mixin') return read;
     const known = new Map(group.records.map(record => [record.id, record]));
     return read.map(record => {
@@ -52,18 +55,21 @@ class FullLoad {
       return former?.is_still(record) ? former : record;
     });
   }
-  /** Those stay as they are, and are read once more: either may be the older one. */
+  /** Rows that were saved during this load may be newer than its answer. Keep them, and read them again. */
   private with_renewed(group: RecordGroup, read: Record[]): Record[] {
     if (!this.renewed.size) return read;
     const is_newer = (row: Record) => this.kept_changes(row).length === Object.keys(row._changed).length;
     const kept = new Map(
       group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
     );
-    // Of several models one search by id doesn't find them.
+    // A list that mixes models can't search its rows by id.
     if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
     return read.map(row => kept.get(row.id) ?? row);
   }
-  /** With those that were put there meanwhile, in their places, and those that were created in the same rows. */
+  /**
+   * Adds the records that were put into the list during the load. Those that were created meanwhile only belong there
+   * if the search is still the same.
+   */
   private with_added({ records }: RecordGroup, read: Record[], has_same_rows: boolean): Record[] {
     const added = new Set([...this.placed, ...(has_same_rows ? this.created : [])]);
     if (!added.size) return read;
@@ -76,18 +82,18 @@ class FullLoad {
   }
 }
 
-/** The loads of one group. */
+/** All loads of one list. */
 export class Loads {
   private running = 0;
-  /** What was asked for before it belongs to former rows. */
+  /** The newest load. It replaces all rows, so answers to earlier loads are ignored. */
   latest?: FullLoad;
   readonly counts = latest_only();
-  /** When the load began that has given up what was typed before it. */
+  /** When the latest load began that has discarded unsaved edits. */
   asked_at = 0;
-  /** The search that the rows answer; false when they answer the next one as well. */
+  /** The search that the rows in the list answer. False if they answer the next search, too. */
   private answered: string | false = '';
 
-  /** A full load replaces all rows, so it ends the one before it. */
+  /** Begins a load. A load of all rows cancels the former one. */
   begin(partial: boolean, keeps_edits = false): FullLoad | undefined {
     this.running++;
     if (partial) return undefined;
@@ -96,7 +102,7 @@ export class Loads {
     former?.abort.abort();
     return this.latest;
   }
-  /** Whether that was the last one. */
+  /** True if no other load is running. */
   end(): boolean {
     return --this.running === 0;
   }
@@ -104,15 +110,18 @@ export class Loads {
     this.answered = search;
     if (!keeps_edits) this.asked_at = began;
   }
-  /** Their record has just been created: the search for its rows changes, the rows don't. */
+  /**
+   * Call this when the record around the list was created. The search for its rows changes, but the rows are the
+   * same.
+   */
   keep_for_next_search() {
     this.answered = false;
   }
-  /** Some search has brought the rows, or there was none to make. */
+  /** True if a search has brought the rows, or if none was needed. */
   get has_answer(): boolean {
     return this.answered !== '';
   }
-  /** What they were has gone. */
+  /** Call this when the rows were removed after a failure. */
   forget_rows() {
     this.answered = '';
   }
@@ -129,7 +138,7 @@ export class Loads {
   note_placed(id: RecordId) {
     this.under_way?.placed.add(id);
   }
-  /** The new records by those whose places they take. */
+  /** Notes that records got newer values. The map gives the new records by the old ones. */
   note_renewed(replacements: ReadonlyMap<Record, Record>) {
     const load = this.under_way;
     if (!load) return;
@@ -140,7 +149,7 @@ export class Loads {
   }
 }
 
-/** The rows themselves are taken as they are: there may be ten thousand. */
+/** Checks only that this is a list. Checking ten thousand rows would take too long. */
 const are_rows: Shape<StoredRow[]> = (answer): answer is StoredRow[] => Array.isArray(answer);
 const is_count = optional<number>((value): value is number => Number.isSafeInteger(value));
 
@@ -191,18 +200,18 @@ export async function load_data(
   }
 }
 
-/** Nobody has asked for it: it takes no edit away. */
+/** Repeats a load that failed. The app does this by itself, so it must not discard edits. */
 function read_rows_again(group: RecordGroup): unknown {
   const { screen, load_failure, loading } = group;
   if (!load_failure || loading) return;
-  // A form that is being filled in keeps its record.
+  // A form with edits keeps its record, and only reads its other values again.
   if (group.single_record && has_edits(group)) return reload_rows(group, group.records);
   const { records_screen } = screen;
   if (screen !== records_screen) return group.loadData(false, false, { unasked: true });
   return records_screen.do_search(undefined, false, { _preserve_groups: true, unasked: true });
 }
 
-/** A form without a search shows a new record: there is nothing to ask for. */
+/** Whether there is anything to ask the server. A form without a search shows a new record. */
 function is_asked({ screen, single_record }: RecordGroup, { search, action_params }: SearchArgs): boolean {
   if (screen.data_origin === 'none') return false;
   return (
@@ -210,7 +219,7 @@ function is_asked({ screen, single_record }: RecordGroup, { search, action_param
   );
 }
 
-/** The one record that the search is for, if the server has it, or had it. */
+/** The id in a search for one saved record. Undefined for any other search. */
 export function wanted_id(search: Domain | undefined): RecordId | undefined {
   const clause = search?.find(each => each[0] === 'id' && each[1] === '=');
   const id = Number(clause?.[2]);
@@ -233,9 +242,10 @@ function apply_answer(
   }
   if (single_record && answer && !answer.length) {
     const wanted = wanted_id(domain);
-    // A row that can't be read again is no reason to drop what was typed into it, or what has taken its place.
+    // This partial load was to read one record again, and didn't find it. Keep the form if the user has typed into
+    // it, or if it shows another record by now.
     if (!load && (!wanted || !group.get_record_by_id(wanted) || has_edits(group))) return;
-    // A blank form in its place would create a second one.
+    // A blank form would create the record a second time.
     if (wanted && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
     else seed_blank_record(group);
   } else if (!load) {
@@ -255,16 +265,16 @@ function apply_answer(
   }
 }
 
-/** A record that was opened to correct what the server has refused shows it, to be saved again. */
+/** If the server has refused an edit that was made offline, shows what was typed, so that the user can correct it. */
 function put_typed(record: Record) {
   const typed = record.screen.connection.db_handler?.refusals.take_typed(record.screen.model, record.id);
   if (typed) record.set_values(typed);
 }
 
 /**
- * What was typed while the rows were on their way is newer than they are. These records stay, with the rest as it was
- * read: a save may be taking them along just now, which is why the list counts no new change either. So do those that the
- * search leaves out, unless they are lines of another record.
+ * Puts back the records whose edits this load must keep, and updates their other values. The `Record` objects stay
+ * the same, because a save may be sending them. For the same reason, `changes` of the list doesn't grow. Records that
+ * the search doesn't find stay as well, unless they are lines of another record.
  */
 function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[], are_own: boolean) {
   const { single_record } = group;
@@ -280,8 +290,8 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
 }
 
 /**
- * The rows that are there stay, as they are better than none and are said to be old. They go where they would be
- * taken for something else: the record of another form, or the lines of another record.
+ * After a failed load, the old rows stay, and a message says that they are old. They are only removed if they could
+ * be mistaken for something else: for the record that the form should show, or for lines of this record.
  */
 function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked }: LoadOptions) {
   const { screen, single_record, loads } = group;
@@ -298,17 +308,18 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked
   });
   if (unasked) return;
   if (reason === 'network') {
-    // Where records would be, it says so itself. One that belongs to a form may be out of sight.
+    // An empty list shows the failure in place of its rows. A list inside a form may be out of sight, so a message
+    // tells it, too.
     if (group.records.length || screen.field_instance) tell_failure(screen.records_screen, 'unreachable');
   }
-  // A form without its record says so in its place.
+  // A form without its record shows the refusal in its place.
   else if (!single_record || group.records.length) tell_refused(group);
 }
 
 const has_edits = ({ records, screen }: RecordGroup): boolean =>
   !!screen.has_pending_changes?.() || records.some(has_changes);
 
-/** The form has another record than the one that was asked for, or none, as that one could not be read. */
+/** True if the record that the form should show could not be read, so it shows another one or none. */
 export function lacks_record({ screen, load_failure, loading }: RecordGroup): boolean {
   const { active_record, current_search } = screen;
   if (!load_failure || loading) return false;
@@ -316,7 +327,7 @@ export function lacks_record({ screen, load_failure, loading }: RecordGroup): bo
   return !active_record || (!!wanted && active_record.id !== wanted);
 }
 
-/** A form without a record of the server shows a new one. */
+/** Shows a new record in a form. */
 export function seed_blank_record(group: RecordGroup) {
   if (!seedsActiveRecord(group.screen)) return;
   group.clearRecords();

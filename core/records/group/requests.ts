@@ -2,9 +2,9 @@ import { environment } from '../../expr/environment';
 import type { RequestArgs } from '../../session/types';
 import type { RecordGroup } from '../record-group';
 
-/** Null when there is nothing to count. */
+/** Null if there is nothing to count. */
 export function count_args({ screen }: RecordGroup): RequestArgs | null {
-  // The same rows: the count is shown above them, and pages and steps end where it says.
+  // Count just the rows that the list can show, because its pages end at this number.
   const { search, custom_filter } = screen.get_search_args();
   const args: RequestArgs = {
     view_id: screen.id,

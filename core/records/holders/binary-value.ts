@@ -8,7 +8,7 @@ import type { Record } from '../record/record';
 import { watched } from '../watched';
 
 export type FileData = string | null;
-/** As a person has picked it. */
+/** A file that the user has chosen. */
 export type ChosenFile = FileContent & FileMarks & { size?: number };
 interface FileMarks {
   name?: string;
@@ -20,27 +20,27 @@ interface FileToKeep extends FileMarks {
 }
 
 const watched_members = watched({
-  /** What the server says of the file: its id, its name, or only that there is one. */
+  /** What the server sends for the file: its id, its name, or only that there is one. */
   available_value: null as unknown,
-  /** The same, until a file is chosen. */
+  /** The same, until the user chooses a file. */
   id: -1 as unknown,
   name: '',
-  /** The content, once it was fetched or read. */
+  /** The content, once it was downloaded or read. */
   data: null as FileData,
   type: '',
   data_changed: false,
   value: null as { data: unknown } | false | null,
 });
 
-/** A value as conditions know it: of a file, whether there is one. */
+/** The value as conditions see it: for a file, only whether there is one. */
 export function condition_value(value: unknown): unknown {
   return value instanceof BinaryValue ? value.available_value : value;
 }
 
-/** The file of one field on one record. Its content is fetched when it is asked for. */
+/** The file in one field of one record. Its content is only downloaded when it is needed. */
 export class BinaryValue extends watched_members {
   loading = false;
-  /** Runs while a chosen file is being read; false when that failed. A save waits for it. */
+  /** Set while a chosen file is being read. Gives false if that failed. A save waits for it. */
   reading?: Promise<boolean>;
 
   constructor(
@@ -55,7 +55,7 @@ export class BinaryValue extends watched_members {
     if (available_value) this.name = '1 Archivo Disponible';
   }
 
-  /** From what the server has sent, or from the plain form in which a row went through another form. */
+  /** Takes what the server has sent, or the plain values of a row that was copied from another form. */
   static of(field: BinaryField, record: Record, stored: unknown): BinaryValue {
     if (!is_object(stored) || !('data_changed' in stored))
       return new BinaryValue(field, record, stored, stored);
@@ -77,18 +77,18 @@ export class BinaryValue extends watched_members {
     return this.field.get_string_value(this.record) || this.name;
   }
 
-  /** `again`: see `ask`. */
+  /** For `again`, see `ask`. */
   async get_data(again?: Missing): Promise<FileData> {
     if (this.reading) await this.reading;
     if (this.data) return this.data;
     const asked_for = this.id;
     const data = await this.field.get_binary_value(this.record, again);
-    // A file chosen meanwhile is newer than what the server holds.
+    // A file that was chosen during the download is newer.
     if (!this.data_changed && this.id === asked_for) this.data = data || null;
     return this.data;
   }
 
-  /** Nothing clears the value; a file replaces it once it has been read. */
+  /** Without a file, clears the value. A file replaces the value once it was read. */
   set_value(file?: ChosenFile | false | null) {
     if (!file) {
       this.clear_value();
@@ -97,7 +97,7 @@ export class BinaryValue extends watched_members {
     const { name, type, id } = file;
     this.take(async () => ({ name, type, id, data: await readFile(file, 'data_url') }));
   }
-  /** `done` runs with what has been read, unless another file was chosen meanwhile. */
+  /** Reads a chosen file. `done` is called with it, unless another file was chosen meanwhile. */
   take(read: () => Promise<FileToKeep>, done?: (file: FileToKeep) => void) {
     const is_wanted = () => this.reading === reading;
     const reading: Promise<boolean> = this.keep(read, is_wanted, done).finally(() => {

@@ -8,7 +8,7 @@ import { watched } from '../watched';
 
 type ValueGetter = (holder: NewCalculatedValue) => unknown;
 
-/** Its value is computed from that of others. */
+/** A field whose value is computed from other fields. */
 interface ComputedField extends Field {
   formula_dependencies: string[];
   get_calculated_value?(holder: NewCalculatedValue): unknown;
@@ -18,12 +18,12 @@ const is_computed = (field: Field): field is ComputedField => 'formula_dependenc
 
 const watched_members = watched({
   value: '' as unknown,
-  /** The dependency values that `value` was computed from, as text. */
+  /** The values of the dependencies when `value` was computed, as text. */
   inputs: '' as string | false,
   loading: false,
 });
 
-/** A value computed from other fields, anew whenever their values have changed. */
+/** A value that is computed from other fields, and again whenever one of them has changed. */
 export class NewCalculatedValue extends watched_members {
   readonly dependencies: string[];
   private running = false;
@@ -51,7 +51,7 @@ export class NewCalculatedValue extends watched_members {
       if (!field) continue;
       if (field.type === 'formula' && is_computed(field) && field.is_loading?.(this.record)) continue;
       const value = field.get_value(this.record, true);
-      // As JSON, an instant east of Greenwich would name the day before.
+      // JSON would write the time in UTC, which may be the day before.
       values[name] = is_temporal(value) ? validateDate(value, field.filter_type) : value;
     }
     return values;
@@ -63,14 +63,14 @@ export class NewCalculatedValue extends watched_members {
   update_inputs() {
     this.inputs = this.create_json_value();
   }
-  /** What the user is typing into computes nothing until the editing ends. */
+  /** False while the user is typing into one of the dependencies. */
   inputsChanged(): boolean {
     const { field_in_edition } = this.record;
     if (field_in_edition && this.dependencies.includes(field_in_edition)) return false;
     const inputs = this.create_json_value();
     return inputs !== false && inputs !== this.inputs;
   }
-  /** The value, or a promise of the new one. */
+  /** The value, or a promise of the new one if it must be computed again. */
   get_value(): unknown {
     return this.inputsChanged() ? this.reload() : this.value;
   }
@@ -85,16 +85,16 @@ export class NewCalculatedValue extends watched_members {
   async reload(): Promise<unknown> {
     if (this.running) return undefined;
     this.running = true;
-    // A draw sends nothing: the request follows it.
+    // No request may be sent while a component draws.
     if (_isComputingDerivation()) await Promise.resolve();
     this.setLoading(true);
-    // Taken before the request, so that a change during it is seen as one.
+    // Taken before the request, so that a change during the request is noticed.
     const inputs = this.create_json_value();
     let value = this.value;
     try {
       value = await this.calc_value();
     } catch {
-      // The former value stays until the inputs change again.
+      // Keep the former value until the inputs change again.
     }
     this.running = false;
     runInAction(() => {

@@ -15,7 +15,7 @@ const are_states = (read: unknown): read is States =>
   is_object(read) && Object.values(read).every(list_of(Array.isArray));
 
 interface Rules {
-  /** Undefined when the text can't be read, which is reported where the rules are evaluated. */
+  /** Undefined if the text can't be read. `reload` tells the user. */
   states?: States;
   operands: string[];
 }
@@ -25,7 +25,7 @@ function read_rules(text: string): Rules {
   const states = read_json(text);
   return { states: are_states(states) ? states : undefined, operands };
 }
-/** Every row of a list has the same rules, so each text is read once. */
+/** Every row of a list has the same rules, so each text is parsed only once. */
 const known_rules = new Map<string, Rules>();
 const rules_of = (text: string) => made_once(known_rules, text, read_rules);
 
@@ -38,7 +38,7 @@ const watched_members = watched({
   initialized: false,
 });
 
-/** How one field stands on one record, by the rules that the server sent with the field. */
+/** Whether a field is read-only, hidden or required on one record, by the rules that the server sent with the field. */
 export class StateAttrs extends watched_members {
   readonly states: string | false;
   private known_dependencies?: string[];
@@ -100,7 +100,7 @@ export class StateAttrs extends watched_members {
   inputsChanged(): boolean {
     return this.create_json_value() !== this.inputs;
   }
-  /** Rules that name no field are never evaluated: the defaults stand. */
+  /** Rules that depend on no field are never evaluated, so the defaults stay. */
   get_value(): this {
     if (this.dependencies.length && this.inputsChanged()) this.reload();
     return this;
@@ -130,7 +130,7 @@ export class StateAttrs extends watched_members {
       this.update_inputs();
     } catch {
       const message = `Bad states on field: ${this.field.name} Please, review yout configuration`;
-      // Rules are read while a component draws, and a snack redraws others.
+      // A component may be drawing now, and the message would make others draw.
       queueMicrotask(() => {
         this.record.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
       });

@@ -14,9 +14,7 @@ import { latest_record } from './replacing';
 import { saves_ended } from './runs';
 import { find_rows, has_created_rows, type SentList } from './sent-lists';
 
-/**
- * A save whose answer got lost. The server may have done it, so the app finds out before it saves the record again.
- */
+/** A save whose answer got lost. The server may have done it, so the app finds out before it saves the record again. */
 export type LostSave = { lists: readonly SentList[] } & (
   | { /** New rows of the record's lists may have been created. */ kind: 'update' }
   | {

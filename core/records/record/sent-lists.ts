@@ -43,9 +43,7 @@ export function sent_lists(record: Record): SentList[] {
   });
 }
 
-/**
- * Call this after a successful save. New rows get their ids, and what was edited during the request stays unsaved.
- */
+/** Call this after a successful save. New rows get their ids, and what was edited during the request stays unsaved. */
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
     for (const { name, list, changes, rows, known } of sent) {

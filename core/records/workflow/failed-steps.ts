@@ -4,7 +4,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { session_of } from '../../session/session-owner';
 import type { RecordId, WorkflowWait } from '../types';
 
-/** Why the last step of a record has failed: its message is soon gone, and the person may be elsewhere. */
+/** Why the last workflow step of a record has failed. The message disappears soon, and the user may be elsewhere. */
 const all_failures = new WeakMap<object, ObservableMap<string, string>>();
 
 const failures = (screen: Screen) =>
@@ -12,7 +12,7 @@ const failures = (screen: Screen) =>
 
 const key_of = ({ model, id }: NonNullable<WorkflowWait['record']>) => `${model},${id}`;
 
-/** With the next step, or by a person who has read it, it is over. */
+/** Without a message, the failure is forgotten, because the next step has begun. */
 export function note_failed_step(screen: Screen, { record }: WorkflowWait, message?: string) {
   if (!record) return;
   if (message) failures(screen).set(key_of(record), message);

@@ -22,7 +22,7 @@ import { latest_records } from '../record/replacing';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
 import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from './waits';
 
-/** The step's choices as the transitions of a workflow, so that the form draws them like any other. */
+/** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
 export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {
   const buttons = (step.transitions ?? []).map(transition => ({
     name: String(transition.transition_id),
@@ -37,7 +37,7 @@ export function build_workflow_definition(step: HumanInputStep): WorkflowDefinit
   return { id: 0, name: '__human_input', buttons };
 }
 
-/** The question to a person that an answer carries. */
+/** The form that an answer asks the user to fill in, if there is one. */
 export function asked_step(answer: unknown): HumanInputStep | undefined {
   const next = is_object(answer) ? answer.next_action : undefined;
   return is_step(next) ? next : undefined;
@@ -46,24 +46,24 @@ const is_step = (step: unknown): step is HumanInputStep => is_object(step) && st
 
 const is_view = description(object_with<ViewDefinition>({}));
 const is_next_action = object_with<{ type: string }>({ type: is_text });
-/** Anything but an object is no answer to what was typed. */
+/** A valid reply to a submitted form. */
 const is_reply = object_with<RecordValues>({});
 
 const step_path = (token: string) => `/workflow/human_input/${encodeURIComponent(token)}`;
 
-/** What a step is about: the records that it was run on, or the one that the server names. */
+/** The records that a step runs on. For a background step, the server names one by model and id. */
 export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']>;
 
 /**
- * Opens the form in which a person answers a step of a workflow. One at a time: a further step waits until the form
- * before it is answered or closed. False when it waits, or when its view can't be loaded.
+ * Opens the form in which the user answers a workflow step. Only one form is open at a time, and further steps wait.
+ * False if the step has to wait, or if its view can't be loaded.
  */
 export async function open_human_input_modal(
   screen: Screen,
   step: HumanInputStep,
   subject: StepSubject = [],
 ): Promise<Screen | false> {
-  // A list and a form that follow the same step learn of it both.
+  // A list and a form may follow the same step, so it may have a form already.
   const asked = find_form(screen, step);
   if (asked) return asked.makes_way_for(screen) && asked.move_to(screen);
   const form = new HumanInputForm(screen, step, subject);
@@ -71,10 +71,10 @@ export async function open_human_input_modal(
   return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
 }
 
-/** The forms of the steps that wait for a person, those after the first one unopened, by the screen that they cover. */
+/** The forms of all unanswered steps, by the main screen that they cover. Only the first one is open. */
 const all_forms = new WeakMap<Screen, HumanInputForm[]>();
 
-/** Without those whose screen has gone: whoever looks at the record again is asked again. */
+/** Leaves out forms whose screen was closed. When the user returns to the record, the step asks again. */
 const forms_in = (place: Screen): HumanInputForm[] =>
   (all_forms.get(place) ?? []).filter(form => is_within(form.screen, place));
 
@@ -86,18 +86,18 @@ function dialogs_over({ field_childs, fields, modal_childs, tiles }: Screen): Sc
   const in_group = (group: ScreenGroup | false | null | undefined) =>
     group && group.screens ? [...group.screens.values()] : [];
   const dialogs = in_group(modal_childs).filter(({ modal }) => modal === true);
-  // A form that is opened again forgets the lists that its fields go on showing.
+  // After a form was opened again, `field_childs` lacks the lists that its fields still show.
   const lists = (fields ?? []).filter(is_one2many).flatMap(({ list_screen }) => list_screen || []);
   const others = [...in_group(field_childs), ...in_group(tiles), ...lists];
   return [...dialogs, ...[...dialogs, ...others].flatMap(dialogs_over)];
 }
 
-/** The steps whose forms a person has closed, each with what tells the server. */
+/** Steps whose forms the user has closed, by token. The promise ends when the server knows about it. */
 const all_closed = new WeakMap<Connection, Map<string, Promise<unknown> | undefined>>();
 
 const closed_in = ({ connection }: Screen) => made_once(all_closed, connection, () => new Map());
 
-/** The form of this step that is open, or waits for its turn. */
+/** The form of this step, whether it is open or waiting. */
 function find_form(
   { connection, root_screen }: Screen,
   { pending_token }: HumanInputStep,
@@ -110,7 +110,7 @@ function find_form(
     .find(form => form !== except && form.step.pending_token === pending_token);
 }
 
-/** Whether a person is asked, or will be, and this screen has nothing to add to that. */
+/** True if this step has a form already, which doesn't have to move to this screen. */
 export function is_asked(screen: Screen, step: HumanInputStep): boolean {
   const form = find_form(screen, step);
   return !!form && !form.makes_way_for(screen);
@@ -121,14 +121,14 @@ async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen 
   return !!first && !first.is_begun && first.ask(first !== latest);
 }
 
-/** One step: submitted once, or cancelled when its form is closed without a choice. */
+/** The form of one step. It is submitted once, or cancelled if the user closes it without a choice. */
 class HumanInputForm {
-  /** A person sees one screen with all that lies over it. */
+  /** The main screen, which the user sees together with all dialogs over it. */
   place: Screen;
   is_begun = false;
   modal!: Screen;
   private submitted = false;
-  /** An answer got lost on its way: the server may have it. */
+  /** The answer to a submit got lost, so the server may have done it. */
   private is_in_doubt = false;
   private submission?: Promise<unknown>;
 
@@ -153,14 +153,15 @@ class HumanInputForm {
     ]);
     if (this.is_covered) return this.wait_for_room();
     if (!(view instanceof Failure) && this.open(view, name)) return this.modal;
-    // Only where there is no such form: else the step goes on waiting, and whoever looks at the record again is asked.
+    // Cancel the step only if the server refuses its view. After other failures the step waits, and asks again when
+    // the user returns to the record.
     if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
     return this.end();
   }
 
   /**
-   * Whoever opens the record of a step answers it there: the list that asks, or another form, may be out of sight for
-   * the rest of the day.
+   * Whether the form should move to `screen`, because the user has opened the step's record there. The screen that
+   * has the form may be out of sight for the rest of the day.
    */
   makes_way_for({ active_record, connection, root_screen, single_record }: Screen): boolean {
     const group = connection.main_screen_group;
@@ -169,7 +170,7 @@ class HumanInputForm {
     if (!single_record || !active_record) return false;
     return !session_services.is_window_open?.() && !dialogs_over(root_screen).length;
   }
-  /** With all that is typed. */
+  /** Moves the form to another screen, with all that was typed into it. */
   async move_to(screen: Screen): Promise<Screen | false> {
     const { place: former, key } = this;
     const modal: Screen | undefined = this.modal;
@@ -193,8 +194,8 @@ class HumanInputForm {
   }
 
   /**
-   * By a window in which a person works: a press that is meant for it must not answer this step. Or by the sign-in form,
-   * until the person is back.
+   * True while another window is open over this screen, because a press that is meant for that window must not answer
+   * this step. Also true while the user is signed out.
    */
   private get is_covered(): boolean {
     const { place, screen } = this;
@@ -213,7 +214,10 @@ class HumanInputForm {
     return false;
   }
 
-  /** Somebody else may have been quicker, and what the server said before this person's answer can come after it. */
+  /**
+   * Whether the step no longer needs an answer. If the user has closed its form, the server must hear of that first,
+   * or it would say that the step is still open.
+   */
   private async is_over(): Promise<boolean> {
     await closed_in(this.screen).get(this.step.pending_token);
     return this.is_answered();
@@ -227,7 +231,7 @@ class HumanInputForm {
     return record ? name_of(record) || `#${record.id}` : '';
   }
 
-  /** Makes room for the next one. */
+  /** Removes this form, so that the next one can open. */
   private end(): false {
     const forms = forms_in(this.place);
     if (forms.includes(this)) {
@@ -239,7 +243,7 @@ class HumanInputForm {
     }
     return false;
   }
-  /** What follows from an answer comes before the steps of other records. */
+  /** A step that follows from this one is answered before the steps of other records. */
   private give_place_to(step: HumanInputStep): HumanInputForm | undefined {
     if (find_form(this.screen, step, this)) return;
     const next = new HumanInputForm(this.screen, step, this.subject);
@@ -257,7 +261,7 @@ class HumanInputForm {
     const definition: ViewDefinition = {
       ...view,
       workflow: build_workflow_definition(this.step),
-      // Another step may use the same view: each has a form of its own.
+      // Another step may use the same view, so each form has its own id.
       custom_id: this.key,
     };
     const modal = add_screen(group, definition, {
@@ -277,7 +281,7 @@ class HumanInputForm {
     return true;
   }
 
-  /** Runs once the form has its fields and its record. */
+  /** Called when the form has its fields and its record. */
   private fill(modal: Screen) {
     runInAction(() => {
       const record = modal.active_record || modal.new_record({});
@@ -302,11 +306,11 @@ class HumanInputForm {
   private async tell_cancelled(): Promise<void> {
     this.submitted = true;
     await write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
-    // What was sent before may have been done.
+    // A former submit whose answer got lost may have been done.
     if (this.is_in_doubt) in_background(look_for_outcome(this.screen));
   }
 
-  /** A second press takes part in the first. */
+  /** A second press joins the first one. */
   submit(transition_id: number): Promise<unknown> {
     this.submission ??= this.send(transition_id).finally(() => {
       this.submission = undefined;
@@ -335,12 +339,12 @@ class HumanInputForm {
         tell_failure(screen, 'repeat');
       }
       if (answer instanceof Failure) {
-        // The form stays as it was, to be sent again or to be given up.
+        // The form stays open, so that the user can send it again or close it.
         this.submitted = false;
         if (record) apply_refusal([record], answer);
         if (!this.modal.is_open) this.cancel();
         if (answer.kind !== 'refused') return false;
-        // Somebody else may have answered the step: then there is nothing left to press here.
+        // A colleague may have answered the step. Then nothing can be done in this form any more.
         if (await this.is_answered()) return await this.close_answered();
         in_background(screen.reload_workflow_result());
         return false;
@@ -362,7 +366,7 @@ class HumanInputForm {
     }
   }
 
-  /** Only where the server says so: while it can't be asked, what was typed is still needed. */
+  /** True only if the server says so. If it can't be reached, the form must stay, with what was typed. */
   private async is_answered(): Promise<boolean> {
     const path = step_path(this.step.pending_token);
     const step = await ask(this.screen.connection, path, {}, is_next_action, {

@@ -5,7 +5,7 @@ import { same_id } from '../../session/answers';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 
-/** Holds the waits that belong to no record. */
+/** The key for waits without a record. */
 const without_record = '0';
 
 type ByRecord<Item> = { [record_id: string]: Item[] };
@@ -37,7 +37,7 @@ export function set_record_waits(screen: Screen, record_id: RecordId, waits: Wor
   });
 }
 
-/** Leaves the locks as they are: the reload that follows renews them. */
+/** Doesn't change the locks, because a reload follows that renews them. */
 export function remove_wait(screen: Screen, wait_id: WorkflowWait['id']) {
   let lists = screen.workflow_waits;
   for (const [key, waits] of Object.entries(lists)) {
@@ -64,7 +64,7 @@ export function set_agent_turn(
 /** A record is read-only while a background step or an agent works on it. */
 export function is_locked(screen: Screen, record_id: RecordId): boolean {
   if (!known_to_server(record_id)) return false;
-  // A run over a set has a record of another model, whose id may be that of any row here.
+  // A run over a set of records has a record of another model, which may have the same id as a row here.
   const locks = ({ lock, record: of }: WorkflowWait) =>
     lock !== false && (of?.model ?? screen.model) === screen.model;
   const waits = screen.workflow_waits[record_id] ?? [];
@@ -75,7 +75,7 @@ export function apply_lock(screen: Screen, record_id: RecordId) {
   if (known_to_server(record_id)) screen.get_record_by_id(record_id)?.set_record_status();
 }
 
-/** Rows that were loaded anew come without their locks. */
+/** Locks the rows again after a load, because new rows come without locks. */
 export function apply_locks(screen: Screen) {
   const ids = new Set([...Object.keys(screen.workflow_waits), ...Object.keys(screen.agent_turns)]);
   for (const id of ids) apply_lock(screen, Number(id));

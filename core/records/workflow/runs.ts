@@ -14,11 +14,11 @@ import type { RecordId } from '../types';
 import { asked_step } from './human-input';
 
 export interface RunOptions {
-  /** One run over all records together, as the server has them: only new ones are saved first. */
+  /** Runs once over all records together, as the server has them. Only new records are saved first. */
   as_set?: boolean;
 }
 
-/** The records after the run; false when it failed; nothing when it asks a person for input. */
+/** Returns the records after the run, false if it failed, or undefined if the user has to fill in a form first. */
 export async function run_workflow(
   screen: Screen,
   workflow_id: number | string,
@@ -49,7 +49,7 @@ export async function run_workflow(
   }
 }
 
-/** Embedded rows need to be on the server. Rows that stand for groups give their records. */
+/** Saves embedded rows with their parent, and replaces the row of a group by the records in the group. */
 async function save_around(screen: Screen, given: readonly Record[]): Promise<readonly Record[] | false> {
   const records = await save_with_parent(screen, given);
   return records && leaf_records(latest_records(records));
@@ -62,7 +62,7 @@ async function save_unsaved(
 ): Promise<readonly Record[] | false> {
   const records = await save_around(screen, given);
   if (!records) return false;
-  // Rows that went with their parent are on the server already.
+  // Embedded rows were saved with their parent just now.
   const is_unsaved = (record: Record) =>
     !saved_somewhere(record.id) || (!only_new && (!screen.field_instance || has_changes(record)));
   const unsaved = records.filter(is_unsaved);
@@ -100,7 +100,7 @@ function run_body(
   };
 }
 
-/** Shows what a background step has changed. Unsaved edits stay, and so do locks that still hold. */
+/** Shows what a background step has changed. Unsaved edits stay, and so do the locks of other steps. */
 export async function reload_result(screen: Screen): Promise<void> {
   await screen.reload_after_workflow();
   const record = screen.single_record && screen.active_record;
@@ -108,7 +108,7 @@ export async function reload_result(screen: Screen): Promise<void> {
   if (!screen.single_record) in_background(reload_form_in_sight(screen));
 }
 
-/** Somebody may have opened a record of the list meanwhile, and read it just before the step ended. */
+/** The user may have opened a record of the list just before the step ended, so the form has old values. */
 async function reload_form_in_sight({ connection, model }: Screen) {
   const group = connection.main_screen_group;
   const form = group && group.active_screen;

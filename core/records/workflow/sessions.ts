@@ -9,7 +9,7 @@ import type { RecordId, WorkflowWait } from '../types';
 
 const has_session = object_with<{ session?: AgentSessionRecord }>({});
 
-/** Shows the agent session that runs a background step, as near to its record as this screen can. */
+/** Shows the agent session that runs a background step, beside its record if this screen can. */
 export async function open_session(
   screen: Screen,
   uuid: string | undefined,
@@ -18,7 +18,7 @@ export async function open_session(
   if (!uuid) return false;
   const { connection, model } = screen;
   const path = `/agent-sessions?open=${encodeURIComponent(uuid)}`;
-  // The phone draws no panel beside a record.
+  // The phone has no panel beside a record.
   if (environment() === 'native') {
     connection.linkOpener?.(path);
     return true;
@@ -45,7 +45,7 @@ export async function open_session(
   return true;
 }
 
-/** The knowledge panel may be showing the session of a step that has ended. */
+/** Updates the knowledge panel if it shows the session of a step that has ended. */
 export function note_settled(screen: Screen, wait: WorkflowWait) {
   const agent = screen.knowledge_record_agent;
   const notice = agent?.workflow;

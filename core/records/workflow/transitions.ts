@@ -12,15 +12,15 @@ const is_button = (field: Field): field is Button => field.type === 'button';
 
 type CreateField = (definition: FieldDefinition, screen: Screen) => Field;
 
-/** The transitions that a person may trigger on the shown record, each as a button. */
+/** The workflow transitions that the user can run on the shown record, each as a button. */
 export class Workflow {
   static readonly script_members = 'all';
 
   buttons: Button[] = [];
-  /** Runs every transition, with all that an action does around its request. */
+  /** Runs every transition, so that it saves, confirms and reloads like any other action. */
   readonly transition_action: Action;
 
-  /** The factory of fields is handed in: fields are built on records. */
+  /** Records can't import the field classes, so `make_field` is passed in. */
   constructor(
     readonly definition: WorkflowDefinition,
     readonly screen: Screen,

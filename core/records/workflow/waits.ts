@@ -14,11 +14,11 @@ import type { WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
 
 const poll_every = 5000;
-/** The model of a run over a set of records, which has no record of its own. */
+/** The model that the server names for a run over a set of records. */
 const set_run_model = 'brimora.workflow.automatic.execution';
 const is_set_run = ({ record }: WorkflowWait) => record?.model === set_run_model;
 
-/** What the server says of steps by their ids, or of those that hold records. */
+/** The state of steps: `waits` for given step ids, `busy` for given records. */
 interface Status {
   waits?: WorkflowWait[];
   busy?: { [record_id: string]: WorkflowWait[] };
@@ -32,7 +32,7 @@ interface WaitWatch {
   stop(): void;
 }
 
-/** Parts an answer from the background steps that it reports. */
+/** Separates the background steps that an answer reports from the rest of it. */
 export function unwrap_waiting(answer: unknown): { body: unknown; waiting: WorkflowWait[] } {
   if (!is_object(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
   const { waiting, ...others } = answer;
@@ -45,7 +45,7 @@ const running_messages = {
   several: '{count} workflow steps are running in the background. The records will update when they finish.',
 };
 
-/** Locks the records, tells the user and follows the steps until they are settled. */
+/** Locks the records, tells the user, and follows the steps until they have ended. */
 export function handle_workflow_waiting(
   screen: Screen | undefined | false,
   waits: WorkflowWait[] | undefined,
@@ -72,14 +72,14 @@ export function handle_workflow_waiting(
   );
 }
 
-/** Asks the server until each step is settled. A step is followed by one watch of a screen at a time. */
+/** Asks the server again and again until each step has ended. A screen follows each step only once. */
 export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): WaitWatch | null {
   const followed = screen._workflow_watched;
   const own = new Set(wait_ids.filter(id => id && !followed.has(id)));
   if (!own.size) return null;
   for (const id of own) followed.add(id);
 
-  // Another session must not go on with the questions of this one.
+  // After another user has signed in, this must not go on.
   const session = this_session(screen.connection);
   const stop = () => {
     for (const id of own) followed.delete(id);
@@ -93,7 +93,7 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
     for (const wait of (!(answer instanceof Failure) && answer.waits) || []) {
-      // Nothing is new as long as a person is being asked.
+      // The form of this step is open already, so there is nothing new.
       const { next_action } = wait;
       if (wait.state !== 'settled' || (next_action && screen.asks_for(next_action))) continue;
       if (!own.delete(wait.id)) continue;
@@ -107,7 +107,7 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   return { stop };
 }
 
-/** Steps whose end a form has learnt of, while it still reads its record again. */
+/** Steps that have ended, while their form still reads the record again. */
 const settling = new WeakMap<Screen, Set<WorkflowWait['id']>>();
 
 export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
@@ -145,7 +145,10 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   }
 }
 
-/** A list leaves the question to the form that shows the record: what is answered there must show there. */
+/**
+ * If a form shows the record and follows the same step, the list leaves the question to it, so that the form shows
+ * what follows from the answer.
+ */
 function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
   const group = screen.connection.main_screen_group;
   if (screen.single_record || !group) return false;
@@ -155,17 +158,20 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
   );
 }
 
-/** What may have run on the records, and the background steps that it may have started. */
+/**
+ * Call this if the answer to work on the records got lost. Reads what may have changed, and looks for background
+ * steps that may have begun.
+ */
 export async function look_for_outcome(screen: Screen) {
   await screen.reload_workflow_result();
   in_background(read_after_steps(screen));
 }
-/** A step that has ended since the record of a form was read is none that runs, and doesn't show yet. */
+/** A step that ended after the form had read its record is no longer running, so only another read shows its result. */
 async function read_after_steps(screen: Screen) {
   if ((await screen.find_background_steps()) && screen.single_record) await screen.reload_workflow_result();
 }
 
-/** Finds out which of a list's records have steps that still run. False where nobody can tell. */
+/** Finds out which of the records have running steps. False if the server can't tell. */
 export async function load_busy(screen: Screen, record_ids: number[]): Promise<boolean> {
   const ids = record_ids.filter(known_to_server);
   const { model } = screen;
@@ -173,13 +179,13 @@ export async function load_busy(screen: Screen, record_ids: number[]): Promise<b
   const known = screen.workflow_waits;
   const again = missing_in(screen, 'steps', () => !is_session_over(screen) && read_after_steps(screen));
   const answer = await load_status(screen, { model, record_ids: ids });
-  // Without one nobody knows: what was locked stays so, and what is may be locked yet.
+  // Without an answer, all locks stay as they are until the server can be asked again.
   if (is_lost(answer)) screen.connection.recovery.read_later(again);
   if (answer instanceof Failure) return false;
   const { busy } = answer;
   if (!busy) return false;
   for (const id of ids) {
-    // A step that began or ended meanwhile is news to the answer.
+    // A step has begun or ended since the question, so the answer is outdated.
     if (screen.workflow_waits[id] !== known[id]) continue;
     const waits: WorkflowWait[] = (busy[id] ?? []).map(wait => ({
       ...wait,
