@@ -276,6 +276,7 @@ test('what was given up while "Save" waited is not saved after what was typed an
 
 test('a view that has failed can be left by "Discard"', async () => {
   const view = await open_view(connection, 21);
+  view.get_field_by_name('comment')!.set_value('Typed', shown(view));
   Object.defineProperty(view, 'loaded_records', {
     get() {
       throw new Error('The code of a custom view');

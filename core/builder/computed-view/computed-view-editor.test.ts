@@ -52,6 +52,7 @@ test('a new computed view gets a field for each key of its data, and shows its r
     [12.5],
   ]);
   expect(await editor.removeField('net_amount')).toBe(true);
+  await settled(preview);
   expect([await editor.removeField('net_amount'), editor.excludedFieldTypes]).toEqual([
     false,
     ['one2many', 'attachments'],
