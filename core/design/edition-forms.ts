@@ -72,7 +72,7 @@ interface BuiltForm {
 export function build_form(form: BuiltForm): Screen | undefined {
   const { id, model, title, host } = form;
   const view = { id, type: 'form', model, title, fields: [], actions: [], start_empty: true };
-  // An open form with this id edits a field object that the screen has replaced.
+  // A form that is still open under this id is outdated, for example because the screen has replaced its field.
   host.modal_childs.removeScreen(id);
   const screen = add_screen(host.modal_childs, view, {
     search: [],

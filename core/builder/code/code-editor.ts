@@ -255,7 +255,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   @action closeTab(path: string, event?: { stopPropagation?(): void }): void {
     event?.stopPropagation?.();
     this.shown.tabs.close(path);
-    this.shown.copy.put_away(path);
+    this.shown.copy.tab_closed(path);
   }
   @action onCodeChange(text: string): void {
     const { copy, tabs } = this.shown;
@@ -270,24 +270,21 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     await open_in(place, path);
     return true;
   }
-  async createFolder(given: string): Promise<boolean> {
+  private async change_files(change: (copy: WorkingCopy) => Promise<boolean>): Promise<boolean> {
     const place = this.shown;
-    if (!(await place.copy.create_folder(normalize_path(given)))) return false;
+    if (!(await change(place.copy))) return false;
     await this.load_files_of(place);
     return true;
+  }
+  createFolder(given: string): Promise<boolean> {
+    return this.change_files(copy => copy.create_folder(normalize_path(given)));
   }
   async moveFile(given: string, folder = ''): Promise<boolean> {
     const path = normalize_path(given);
-    const place = this.shown;
-    if (!path || !(await place.copy.move(path, folder))) return false;
-    await this.load_files_of(place);
-    return true;
+    return !!path && this.change_files(copy => copy.move(path, folder));
   }
-  async deleteFile(path: string): Promise<boolean> {
-    const place = this.shown;
-    if (!(await place.copy.delete(path))) return false;
-    await this.load_files_of(place);
-    return true;
+  deleteFile(path: string): Promise<boolean> {
+    return this.change_files(copy => copy.delete(path));
   }
   async uploadFiles(given: ArrayLike<GivenFile> | null | undefined, folder = ''): Promise<UploadOutcome> {
     const files = Array.from(given ?? []);
@@ -444,6 +441,6 @@ export class CodeEditorScreen extends with_history(FormScreen) {
 
 async function open_in({ copy, tabs }: OpenPackage, path: string): Promise<void> {
   tabs.show(path);
-  copy.take_out(path);
+  copy.tab_opened(path);
   await copy.open(path);
 }

@@ -242,10 +242,11 @@ export class WorkingCopy {
     return this.dirty.has(path) || stored?.length !== 1 || stored[0] !== text;
   }
   /** Called when the file's tab is closed. Its unsaved text stays, but `save_all` skips it. */
-  put_away(path: string) {
+  tab_closed(path: string) {
     this.dirty.delete(path);
   }
-  @action take_out(path: string) {
+  /** Called when a file gets a tab. Text that was unsaved when its last tab was closed is marked again. */
+  @action tab_opened(path: string) {
     if (this.is_changed(path)) this.dirty.add(path);
   }
   @action bring_back(path: string, text: string) {
@@ -410,11 +411,12 @@ export class WorkingCopy {
    */
   private async renew(path: string): Promise<void> {
     const was_there = !this.missing.has(path);
-    this.give_up(path);
+    this.drop_text(path);
     await this.open(path);
     if (was_there && this.missing.has(path) && !this.texts.has(path)) this.remove(path);
   }
-  @action private give_up(path: string) {
+  /** Drops a file's text. If it was unsaved, the user can restore it. */
+  @action private drop_text(path: string) {
     const typed = this.is_changed(path) ? this.texts.get(path) : undefined;
     this.forget(path);
     if (typed !== undefined) this.view.replaced(path, typed);
@@ -458,7 +460,7 @@ export class WorkingCopy {
     const is_written = await this.put({ path, content, encoding: 'base64' });
     const is_open = this.has(path);
     const is_typed_since = () => this.is_changed(path) && this.texts.get(path) !== before;
-    if (is_written && !is_typed_since()) this.give_up(path);
+    if (is_written && !is_typed_since()) this.drop_text(path);
     if (is_written) for (const copy of this.others_with(path)) in_background(copy.renew(path));
     // The server may have the file although the upload seemed to fail. So load it in any case.
     const answer = is_open && (await this.ask(path));

@@ -29,7 +29,7 @@ const check_delay = 350;
 const test_delay = 300;
 
 /** A lost answer needs no message: these requests change nothing, and the next edit sends them again. */
-const unheard = { if_lost: 'caller' } as const;
+const silent_if_lost = { if_lost: 'caller' } as const;
 
 const result_name = '__formula_result__';
 const chain_name = (name: string) => `__chain__${name}`;
@@ -364,7 +364,7 @@ export class FormulaEditorModel {
     const scope =
       view_id === null ? { available_fields: this.available_fields.map(({ name }) => name) } : { view_id };
     const path = '/view_handler/validate_formula';
-    const answer = await write(session, 'POST', path, { expression, ...scope }, is_check, unheard);
+    const answer = await write(session, 'POST', path, { expression, ...scope }, is_check, silent_if_lost);
     if (!is_latest()) return;
     this.validating = false;
     if (answer instanceof Failure) return;
@@ -478,7 +478,7 @@ export class FormulaEditorModel {
       ...(view_id !== null && { view_id }),
     };
     const path = '/view_handler/evaluate_formula';
-    const answer = await write(session, 'POST', path, body, is_result, unheard);
+    const answer = await write(session, 'POST', path, body, is_result, silent_if_lost);
     if (!is_latest()) return;
     this.test_evaluating = false;
     // If the answer was lost, keep the former result.
