@@ -14,8 +14,9 @@ import type { Record } from './record/record';
 type Json = any;
 
 /**
- * A person works on a sale faster than a slow line answers, and answers overtake one another. The book says what they
- * would have if each answer came at once; that is what must be stored. Time passes only when the test says so.
+ * A person works on a sale faster than a slow server answers, and answers arrive in any order. `Book` says what the
+ * sale would contain if each answer came at once. The server must store just that. Time only passes when the test
+ * says so.
  */
 
 let server: DevServer;
@@ -33,7 +34,7 @@ interface Line {
 }
 interface Book {
   sale: { [name: string]: Json };
-  /** By their notes. */
+  /** By the note of each line. */
   lines: { [note: string]: Line };
 }
 const written = ['comment', 'priority', 'party', 'contact', 'address', 'salesperson'];
@@ -46,9 +47,9 @@ class Person {
   private book!: Book;
   private names = 0;
   private time = 0;
-  /** What the server is working on just now. */
+  /** The number of requests that the server is working on. */
   private working = 0;
-  /** Requests whose answer has not come yet. */
+  /** The number of requests whose answer has not arrived. */
   private waiting = 0;
   private saves = 0;
   private longest = 0;
@@ -60,7 +61,7 @@ class Person {
 
   // Time
 
-  /** All that can happen without time passing. */
+  /** Lets everything happen that needs no time. */
   private async quiet() {
     for (let still = 0; still < 3; still = this.working ? 0 : still + 1)
       await new Promise<void>(resolve => setImmediate(resolve));
@@ -95,7 +96,7 @@ class Person {
       await on_the_way();
       return new Response(body, answer);
     } finally {
-      // The app takes it over first.
+      // Let the app read the answer first.
       setImmediate(() => this.waiting--);
     }
   };
@@ -152,7 +153,7 @@ class Person {
     this.book = this.stored;
     if (this.dice.chance(0.3)) await this.begin_new();
   }
-  /** Its defaults are still on their way. */
+  /** Begins a new sale, and types before its defaults arrive. */
   private async begin_new() {
     void this.form.do_search({ current_search: [] });
     await this.until(() => this.record.id < 0, 'a new sale');
@@ -260,7 +261,7 @@ class Person {
     if (end !== 'leave: Discard') this.book.lines[note] = line;
   }
 
-  /** Presses a button of the question that is shown. */
+  /** Presses a button of the open question. */
   private answer(choice: string) {
     const dialog = this.connection.notifications.dialog_queue.at(-1)!;
     const done = dialog.callbackWrapper(dialog.actions.find(({ name }) => name === choice)!.callback);
@@ -269,7 +270,7 @@ class Person {
     void done.then(() => this.saves--);
   }
 
-  /** Goes on working meanwhile. */
+  /** Presses "Save" and doesn't wait for it. */
   private save() {
     this.log.push(`${this.time}: save`);
     this.saves++;
@@ -288,12 +289,12 @@ class Person {
     this.log.push(`${this.time}: ${choice}`);
     if (choice === 'Discard & refresh') this.book = this.stored;
     if (asks) this.answer(choice);
-    // Lines that were given up are still to be seen until the others have come.
+    // Discarded lines stay on the screen until the stored ones arrive.
     if (choice === 'Discard & refresh' && this.list.getRecords().some(({ id }) => id < 0))
       await this.settle();
   }
 
-  /** What the person has not touched is not theirs to store. */
+  /** A colleague changes a line. The person's next save must not undo that. */
   private colleague() {
     if (!this.stored_lines.length) return;
     const line = this.dice.pick(this.stored_lines);
@@ -309,7 +310,7 @@ class Person {
       else if (roll < 0.7) await this.line();
       else if (roll < 0.85) {
         this.save();
-        // It may wait for an answer, and what stands in the line's form isn't confirmed yet.
+        // The save may wait for an answer. What is typed into the form of a line meanwhile isn't part of it.
         if (this.dice.chance(0.5)) await this.line();
       } else if (roll < 0.93) await this.refresh();
       else this.colleague();
@@ -328,7 +329,7 @@ class Person {
 const first = Number(process.env.SEED ?? 1);
 const count = Number(process.env.SEEDS ?? 20);
 test.each(Array.from({ length: count }, (_, at) => first + at))(
-  'quick hands on a slow line, %i',
+  'random work that is faster than the answers loses nothing, seed %i',
   async seed => {
     const person = new Person(seed);
     await person.start();

@@ -15,15 +15,15 @@ import type { Record } from './record/record';
 type Json = any;
 
 /**
- * A person works on sales in random ways while the connection fails in random ways. After each step three things
- * must agree: what they typed, what the form shows, and what the server holds.
+ * A person works on sales in random ways while the connection fails at random. After each step, what the person
+ * typed, what the form shows and what the server holds must agree.
  */
 
 let server: DevServer;
 const timer = globalThis.setTimeout;
 beforeAll(async () => {
   server = await start_server({ today: '2026-03-10' });
-  // Steps that run in the background are asked after every five seconds: here they pass quickly.
+  // The app asks about background steps every five seconds. This makes it ask almost at once.
   const quick = (work: () => void, time?: number, ...given: []) =>
     timer(work, time === 5000 ? 10 : time, ...given);
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
@@ -45,16 +45,16 @@ class Person {
   readonly log: string[] = [];
   connection!: Connection;
   form!: FormScreen;
-  /** Requests under way. */
+  /** The number of requests without an answer. */
   private open = 0;
   private names = 0;
   private stop = () => {};
-  /** Values that the person has typed and not given up, with the number of the typing. */
+  /** Values that the person typed and neither saved nor discarded. `at` counts all typing. */
   private typed = new Map<string, { value: Json; at: number }>();
   private typings = 0;
-  /** The lines as the person knows them, by their note. */
+  /** The lines that the person expects, by their note. */
   private lines = new Map<string, Line>();
-  /** Those that are still to be saved, with the number of the typing. */
+  /** Lines that are still unsaved, with the count of typing at that time. */
   private typed_lines = new Map<string, number>();
 
   constructor(seed: number) {
@@ -90,7 +90,7 @@ class Person {
     this.connection.setRouter({ routes: this.connection.routes, navigate: false });
     this.form = await open_view<FormScreen>(this.connection, 21, { current_search: [['id', '=', 1]] });
     this.form.navigate = (_name: string, state: Json) => void this.form.do_search(state).catch(() => {});
-    // As the form's widget does for each record that it is given.
+    // The widget of the form does the same for each record.
     this.stop = autorun(() => {
       const record = this.form.active_record;
       if (record) queueMicrotask(() => this.list.initialize(record));
@@ -109,7 +109,7 @@ class Person {
       quiet = this.open || this.form.data.loading ? 0 : quiet + 1;
     }
   }
-  /** The person has seen the record as it is stored. */
+  /** From now on, the person expects what the server has. */
   private know_the_server() {
     this.typed.clear();
     this.lines = new Map(
@@ -169,7 +169,7 @@ class Person {
       undefined,
       { delay: 20 },
       { drop: 'before' },
-      // Whether a record that never came back was created is for the person to see.
+      // If a new record may exist on the server, the app asks the user. This test has no answer to that.
       { drop: this.record.id > 0 ? 'after' : 'before' },
       { error: 'Not now' },
       { status: 500 },
@@ -193,7 +193,7 @@ class Person {
     for (const [note, at] of this.typed_lines) if (at <= up_to) this.typed_lines.delete(note);
   }
 
-  /** The save before something else, such as that of an urgent sale without a delivery. */
+  /** True if the save before an action was refused, such as that of an urgent sale without a delivery date. */
   private was_refused(sent_at: number): boolean {
     return [...this.typed].some(([name, { at }]) => at <= sent_at && !!this.record._changed[name]);
   }
@@ -208,7 +208,7 @@ class Person {
     server.world.faults.clear();
   }
 
-  /** What a button of the form does on the server. */
+  /** Presses a button that calls a method of the server. */
   async press() {
     const name = this.dice.pick(['mark_urgent', 'apply_discount']);
     const cut = this.dice.chance(0.3);
@@ -228,17 +228,17 @@ class Person {
     if (answer || !this.was_refused(sent_at)) this.saved(sent_at);
     if (!answer || discount) return;
     expect(this.sale!.priority).toBe('urgent');
-    // Typed before the sale was saved for the method, which has changed it since.
+    // The sale was saved before the method, which has then changed the priority.
     if (!this.record._changed.priority) this.typed.delete('priority');
   }
 
-  /** Confirms the sale: a check runs in the background, then a person gives a reason. */
+  /** Confirms a sale: a check runs in the background, then a person gives a reason. */
   async confirm() {
     const workflow = this.form.workflow;
     const button = workflow && workflow.visible_buttons.find(({ name }) => name === 'confirm');
     if (!button || this.record.id <= 0 || !this.lines.size) return;
     this.log.push('confirm');
-    // A step asks once the dialogs in sight are closed.
+    // The form of the step only opens when no other dialog is open.
     this.list.flush_open_form();
     this.list.return_to_list();
     const sent_at = this.typings;
@@ -278,7 +278,7 @@ class Person {
     const rows = this.list.getRecords();
     if (rows.length < 2 || this.list.get_state_attrs(this.record).readonly) return;
     const row = this.dice.pick(rows);
-    // Created by a save that never answered: nobody knows yet that it must be deleted on the server.
+    // The row may be on the server after a save without an answer, and the app doesn't know its id yet.
     if (row.id <= 0 && this.record.work.lost) return;
     const note = String(row.get_value('note'));
     const cut = this.dice.chance(0.2);
@@ -293,7 +293,7 @@ class Person {
 
   async discard() {
     await this.settle();
-    // Defaults alone are given up unasked.
+    // Defaults alone are discarded without a question.
     if (!has_edits(this.form)) return;
     const choice = this.dice.pick(['Save & refresh', 'Discard & refresh', 'Cancel']);
     this.log.push(`refresh: ${choice}`);
@@ -322,12 +322,12 @@ class Person {
     if (!is_new) return;
     this.form.get_field_by_name('party')!.set_value({ id: 1, rec_name: 'Customer' }, this.record);
     this.typed.set('party', { value: 1, at: ++this.typings });
-    // An urgent sale needs it.
+    // An urgent sale needs a delivery date.
     this.form.get_field_by_name('delivery')!.set_value('2026-04-01 10:00:00', this.record);
   }
 
   async step() {
-    // Answers overtake one another.
+    // A slow answer may arrive after the answer to a later request.
     const slow = this.dice.pick(['/data/on_change', '/data/get', '/view/default_values']);
     if (this.dice.chance(0.3))
       server.world.faults.add({ path: slow, times: 1, delay: this.dice.number(5, 40) });
@@ -351,7 +351,7 @@ class Person {
     this.list.flush_open_form();
     const { record, sale } = this;
     for (const [name, { value }] of this.typed) {
-      // A save that waited for something has taken it along.
+      // A save that was waiting has sent this value, too.
       const pending = record._changed[name] || sale?.[name] !== value;
       expect([name, record.get_value(name), record._changed[name]]).toEqual([
         name,
@@ -384,15 +384,18 @@ const as_known = (rows: readonly Json[]) =>
 
 const first = Number(process.env.SEED ?? 1);
 const count = Number(process.env.SEEDS ?? 5);
-test.each(Array.from({ length: count }, (_, at) => first + at))('a person at work, %i', async seed => {
-  const person = new Person(seed);
-  await person.start();
-  try {
-    for (let steps = 0; steps < 25; steps++) await person.step();
-  } catch (error) {
-    console.log([...person.log, ...snack_texts(person.connection)].join('\n'));
-    throw error;
-  } finally {
-    person.end();
-  }
-});
+test.each(Array.from({ length: count }, (_, at) => first + at))(
+  'random work with a failing connection loses nothing, seed %i',
+  async seed => {
+    const person = new Person(seed);
+    await person.start();
+    try {
+      for (let steps = 0; steps < 25; steps++) await person.step();
+    } catch (error) {
+      console.log([...person.log, ...snack_texts(person.connection)].join('\n'));
+      throw error;
+    } finally {
+      person.end();
+    }
+  },
+);

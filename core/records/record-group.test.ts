@@ -8,7 +8,7 @@ type Json = any;
 
 const ids = (records: readonly { id: number }[]) => records.map(({ id }) => id);
 
-test('the newest of two searches owns the list, whichever answers last', async () => {
+test('of two searches, the list shows the rows of the newer one, even if it is answered first', async () => {
   const { data, asked } = plain_screen();
   const slow = data.loadData();
   const quick = data.loadData();
@@ -23,7 +23,7 @@ test.each([
   ['refused', false],
   ['empty answer', null],
   ['no list', { error: 'x' }],
-])('a list that can not be read says so and keeps its rows: %s', async (_case, answer) => {
+])('a list that can not be read tells the user and keeps its rows: %s', async (_case, answer) => {
   const { data, asked, snacks } = plain_screen();
   void data.loadData();
   await asked[0].answer([{ id: 1, name: 'Ana' }]);
@@ -36,7 +36,7 @@ test.each([
     'refused',
   ]);
 
-  // What was typed is worth more than a list that tells the truth about the failure.
+  // A failed load also keeps what was typed.
   void data.loadData();
   await asked[2].answer([{ id: 1, name: 'Ana' }]);
   expect(data.load_failure).toBe(false);
@@ -46,7 +46,7 @@ test.each([
   expect(data.records[0].get_value('name')).toBe('Bea');
 });
 
-test('a lost connection leaves the rows and ends the loading', async () => {
+test('a page that can not be loaded leaves the former page and its rows', async () => {
   const { data, asked, snacks } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
   void data.loadData();
   await asked[0].answer([{ id: 1 }]);
@@ -58,7 +58,7 @@ test('a lost connection leaves the rows and ends the loading', async () => {
   expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
 });
 
-test('records that could not be counted can be paged through all the same', async () => {
+test('lets users turn the pages although the records could not be counted', async () => {
   const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 2 });
   void data.loadData();
   await asked[0].answer([{ id: 1 }, { id: 2 }]);
@@ -71,7 +71,7 @@ test('records that could not be counted can be paged through all the same', asyn
   expect([ids(data.records), data.page_qty]).toEqual([[3], 2]);
 });
 
-test('a page that the server refuses is not turned to', async () => {
+test('stays on the former page when the server refuses the next one', async () => {
   const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
   void data.loadData();
   await asked[0].answer([{ id: 1 }]);
@@ -85,7 +85,7 @@ test('a page that the server refuses is not turned to', async () => {
 test.each([
   ['read', [{ id: 3 }], [3], 3],
   ['refused', false, [1], 1],
-])('quick turns each count, also when the last page is %s', async (_case, answer, shown, page) => {
+])('two quick turns skip a page; the last page is %s', async (_case, answer, shown, page) => {
   const { data, asked } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
   void data.loadData();
   await asked[0].answer([{ id: 1 }]);
@@ -98,7 +98,7 @@ test.each([
   expect([ids(data.records), data.current_page]).toEqual([shown, page]);
 });
 
-test('what is typed while rows are read again stays, as a change', async () => {
+test('keeps what was typed while the list was reloading, still unsaved', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();
   await asked[0].answer([{ id: 1, name: 'Ana', price: 1 }]);
@@ -120,10 +120,10 @@ test('what is typed while rows are read again stays, as a change', async () => {
 });
 
 test.each([
-  ['read anew', false, ['quantity', 'name']],
-  ['searched, which gives up what was typed before', true, ['name']],
+  ['reloaded by the app', false, ['quantity', 'name']],
+  ['searched by the user, which discards earlier edits', true, ['name']],
 ])(
-  'a row that is edited while its list is %s stays, also where it is left out',
+  'keeps rows that were edited while the list was being %s, even if the answer lacks them',
   async (_case, gives_up, typed) => {
     const fields = ['name', 'quantity'].map(name => ({ name }));
     const { data, asked } = plain_screen({ fields });
@@ -144,7 +144,7 @@ test.each([
   },
 );
 
-test('a list that is read again keeps no book of rows that nobody has edited', async () => {
+test('a reload creates no work objects for rows that nobody has edited', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();
   await asked[0].answer([{ id: 1 }]);
@@ -154,7 +154,7 @@ test('a list that is read again keeps no book of rows that nobody has edited', a
   expect(row.running).toBeUndefined();
 });
 
-test('a row that was deleted while the list was on its way does not come back', async () => {
+test('a row that was deleted during a load does not come back', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();
   data.loads.note_deleted(1);
@@ -162,7 +162,7 @@ test('a row that was deleted while the list was on its way does not come back', 
   expect(ids(data.records)).toEqual([2]);
 });
 
-test('a late save does not replace the next new record, which has the same id', () => {
+test('a late answer to a save does not replace the next new record, which has the same provisional id', () => {
   const { screen, data } = plain_screen({ type: 'form' });
   const saved = data.addRecord({ values: { name: 'first' } });
   data.clearRecords();
@@ -176,7 +176,7 @@ test('a late save does not replace the next new record, which has the same id', 
 test.each([
   ['refused', (request: Json) => request.answer(false)],
   ['lost', (request: Json) => request.lose()],
-])("lines of one record are never shown as another's: %s", async (_case, fail) => {
+])('never shows the lines of one record in another one when a load is %s', async (_case, fail) => {
   const { screen, data, asked } = plain_screen({ field_instance: {}, current_search: [['sale', '=', 1]] });
   void data.loadData();
   await asked[0].answer([{ id: 1 }]);
@@ -193,8 +193,8 @@ test.each<[string, Json, Json[], number]>([
   ['a form without a search', { type: 'form' }, ['/view/default_values'], 1],
   ['a form of the one record of its model', { type: 'form', singleton: true }, ['/data/get'], 0],
   ['a form opened by id', { type: 'form', current_search: [['id', '=', 3]] }, ['/data/get'], 0],
-  ['rows that come from nowhere', { data_origin: 'none' }, [], 0],
-])('what is asked for: %s', async (_case, members, paths, records) => {
+  ['a list without a data source', { data_origin: 'none' }, [], 0],
+])('which request a load sends: %s', async (_case, members, paths, records) => {
   const setting = plain_screen(members);
   void setting.data.loadData();
   await settled();
@@ -210,7 +210,7 @@ test.each<[string, Json, Json, string | false]>([
   void data.loadData();
   await asked[0].answer(answer);
   expect(data.load_failure).toBe(failure);
-  // A blank record in the place of one that can't be read would be saved as a second one.
+  // Saving a blank record would create a second one.
   if (failure) expect(screen.active_record).toBe(false);
   else expect(screen.active_record).toMatchObject({ id: -1 });
 });
@@ -218,29 +218,32 @@ test.each<[string, Json, Json, string | false]>([
 test.each([
   [3, true],
   [4, false],
-])('out of reach, a form that has record 3 and should show %i shows it: %s', async (id, shows) => {
-  const { screen, data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', id]] });
-  screen.set_active_record(data.addRecord({ values: { id: 3 } }));
-  const load = data.loadData().catch(() => 'lost');
-  await asked[0].lose();
-  expect([await load, lacks_record(data)]).toEqual(['lost', !shows]);
-});
+])(
+  'with the server out of reach, a form with record 3 that should show record %i has the right one: %s',
+  async (id, shows) => {
+    const { screen, data, asked } = plain_screen({ type: 'form', current_search: [['id', '=', id]] });
+    screen.set_active_record(data.addRecord({ values: { id: 3 } }));
+    const load = data.loadData().catch(() => 'lost');
+    await asked[0].lose();
+    expect([await load, lacks_record(data)]).toEqual(['lost', !shows]);
+  },
+);
 
-test('a refused read is no empty answer', async () => {
+test('tells why the server refused to load a record', async () => {
   const { data, asked, snacks } = plain_screen({ type: 'form', current_search: [['id', '=', 3]] });
   void data.loadData();
   await asked[0].answer(new Failure('refused', 'Not yours'));
   expect([data.load_failure, data.records, snacks]).toEqual(['refused', [], ['Not yours']]);
 });
 
-test('page sizes get their unit without touching the view', () => {
+test('adds "Results" to short page sizes without changing the definition of the view', () => {
   const sizes = [{ label: '20' }, { label: 'Everything' }];
   const { data } = plain_screen({}, { pagination_enabled: true, page_size_options: sizes });
   expect(data.page_size_options.map(({ label }) => label)).toEqual(['20 Results', 'Everything']);
   expect(sizes[0].label).toBe('20');
 });
 
-test('chart markers are no records', async () => {
+test('keeps the markers of a chart apart from its records', async () => {
   const { data, asked } = plain_screen();
   void data.loadData();
   await asked[0].answer([{ _data_markers: ['x'] }, { id: 4 }]);
@@ -260,7 +263,7 @@ async function grouped_list() {
   return setting;
 }
 
-test('rows that arrive for a closed or replaced group are dropped', async () => {
+test('ignores rows that arrive after their group was closed or replaced', async () => {
   const { data, asked } = await grouped_list();
   const [first] = data.records;
   first.set_groupby_expanded();
@@ -275,7 +278,7 @@ test('rows that arrive for a closed or replaced group are dropped', async () => 
   expect(ids(data.records)).toEqual([-10]);
 });
 
-test('what runs on a group that is being opened waits for its rows', async () => {
+test('an action on a group that is being opened waits for its rows', async () => {
   const { data, asked } = await grouped_list();
   data.records[0].set_groupby_expanded();
   const leaves = data.records[0].get_leaf_records();
@@ -283,7 +286,7 @@ test('what runs on a group that is being opened waits for its rows', async () =>
   expect(ids(await leaves)).toEqual([1, 2]);
 });
 
-test('a group that could not be read is not open and empty, and nothing runs on the rest alone', async () => {
+test('closes a group that can not be read, and runs no action on a part of it', async () => {
   const { data, asked, snacks } = await grouped_list();
   const [first] = data.records;
   first.set_groupby_expanded();
@@ -300,7 +303,7 @@ test('a group that could not be read is not open and empty, and nothing runs on 
   expect([first.groupby_expanded, ids(data.records)]).toEqual([true, [-10, 1, -11]]);
 });
 
-test('opening an open group loads its rows anew, and closing takes nested rows along', async () => {
+test('opening an open group reloads its rows, and closing it removes nested rows, too', async () => {
   const { data, asked } = await grouped_list();
   const [first] = data.records;
   first.set_groupby_expanded(true);
@@ -320,7 +323,7 @@ test('opening an open group loads its rows anew, and closing takes nested rows a
   expect(ids(data.records)).toEqual([-10, -11]);
 });
 
-test('an edited row of a group comes back into it when its list is read again', async () => {
+test('an edited row returns to its group when the list is reloaded', async () => {
   const { data, asked } = await grouped_list();
   data.records[0]!.set_groupby_expanded();
   await asked[1].answer([{ id: 1, price: 1 }, { id: 2 }]);
@@ -338,7 +341,7 @@ test('an edited row of a group comes back into it when its list is read again', 
   ]);
 });
 
-test('a reload during a reload still opens every group that was open', async () => {
+test('a second reload during the first one still opens every group that was open', async () => {
   const { data, asked } = await grouped_list();
   for (const row of [...data.records]) row.set_groupby_expanded();
   await asked[1].answer([{ id: 1 }]);
@@ -346,7 +349,7 @@ test('a reload during a reload still opens every group that was open', async () 
 
   void data.reloadPreservingGroups();
   await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
-  // The first group is being opened again when the next reload comes.
+  // The second reload begins while the first group is still being opened again.
   void data.reloadPreservingGroups();
   await asked[4].answer([{ id: 1 }]);
   await asked[5].answer([group_row(-40, 'a'), group_row(-41, 'b')]);

@@ -35,12 +35,12 @@ with_server();
 
 const named = (screen: Screen, name: string) => screen.actions.find(each => each.name === name) as Action;
 
-test('a deletion counts only when the server did it', async () => {
+test('a row stays in the list until the server has deleted it, and a message tells what went wrong', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
   const remove = list.delete_action as Action;
   for (const [fault, words] of [
-    // The server may still be at it.
+    // The server may still be deleting the record.
     [{ drop: true }, /^Can't reach the server. Check/],
     [{ error: 'Locked' }, /^Locked$/],
     [{ body: { result: 'It was invoiced' } }, /^It was invoiced$/],
@@ -52,7 +52,7 @@ test('a deletion counts only when the server did it', async () => {
     expect(messages()).toEqual([expect.stringMatching(words)]);
     connection.notifications.clearSnacks();
   }
-  // Whether it was done nobody can say.
+  // If the records can't be read either, nobody knows whether the deletion was done.
   server.world.faults.add({ path: '/data/delete', times: 1, drop: 'before' });
   server.world.faults.add({ path: '/data/get', drop: 'before' });
   expect(await remove.executeDeleteRecord([draft])).toBe(false);
@@ -63,7 +63,7 @@ test('a deletion counts only when the server did it', async () => {
   expect(stored(draft.id)).toBeUndefined();
 });
 
-test('a deletion whose answer was lost is done all the same', async () => {
+test('a row leaves the list when it was deleted although the answer got lost', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
   const { count, records } = list.data;
@@ -88,7 +88,7 @@ test('a reload during a deletion does not bring the row back', async () => {
 test.each<[string, string, (form: Screen) => Promise<Json>]>([
   ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form))],
   ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
-])('what is typed while %s runs stays, as a change', async (_case, path, run) => {
+])('keeps what was typed while %s was running, still unsaved', async (_case, path, run) => {
   const form = await open_sale(a_draft().id);
   server.world.faults.add({ path, delay: 80, times: 1 });
   const running = run(form);
@@ -109,7 +109,7 @@ test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
     form => named(form, 'apply_discount').execute([active(form)]),
     'total',
   ],
-])('%s that ran though its answer got lost: its outcome shows', async (_case, path, run, field) => {
+])('shows the outcome of %s that was done although its answer got lost', async (_case, path, run, field) => {
   const form = await open_sale(a_draft().id);
   const before = active(form).get_value(field);
   server.world.faults.add({ path, drop: 'after', times: 1 });
@@ -129,15 +129,12 @@ test.each<[string, string, (form: Screen) => Promise<Json>]>([
       return workflow.run_transition([active(form)], workflow.visible_buttons[0]);
     },
   ],
-])(
-  '%s with an empty answer may have been done, and does not fail without a word',
-  async (_case, path, run) => {
-    const form = await open_sale(a_draft().id);
-    server.world.faults.add({ path, status: 204, times: 1 });
-    expect(await run(form)).toBeFalsy();
-    expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
-  },
-);
+])('after an empty answer to %s, tells the user that it may have been done', async (_case, path, run) => {
+  const form = await open_sale(a_draft().id);
+  server.world.faults.add({ path, status: 204, times: 1 });
+  expect(await run(form)).toBeFalsy();
+  expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
+});
 
 test.each<[string, boolean, ActionDefinition]>([
   ['/actions/send_mail', false, { type: 'send_email' }],
@@ -146,7 +143,7 @@ test.each<[string, boolean, ActionDefinition]>([
   ['/actions/custom_action', true, { type: 'custom_method', custom_method_op: 'GET' }],
   ['/actions/batch_update', true, { type: 'batch_update' }],
 ])(
-  '%s without an answer may have been done: nobody is told to try again',
+  'after a lost answer of %s, tells the user that it may have been done',
   async (path, reads, definition) => {
     const form = await open_sale(a_draft().id);
     const batch_records_field = form.get_field_by_name('lines')!.id;
@@ -160,14 +157,14 @@ test.each<[string, boolean, ActionDefinition]>([
   },
 );
 
-test('a form whose record was deleted shows a new one', async () => {
+test('a form shows a new record after its record was deleted', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);
   expect(await (form.delete_action as Action).executeDeleteRecord([gone])).toBeTruthy();
   expect([active(form).id, stored(gone.id), form.data.records]).toEqual([-1, undefined, [active(form)]]);
 });
 
-test('a new record that took the place of a deleted one stays when that is read once more', async () => {
+test('a late reload of a deleted record does not replace the new record in the form', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);
   server.world.faults.add({ path: '/data/get', delay: 100, times: 1 });
@@ -178,14 +175,14 @@ test('a new record that took the place of a deleted one stays when that is read 
   expect(active(form).id).toBe(-1);
 });
 
-test('the question before a deletion makes up no name for a record that has none', async () => {
+test('the question before a deletion counts the records if there is no name', async () => {
   const form = await open_view(connection, sale_form);
   await (form.delete_action as Action).execute();
   const [question] = connection.notifications.dialog_queue;
   expect(question!.message).toBe('<p>Delete for good?</p><p><b>1 record</b></p>');
 });
 
-test('a new record that is deleted while it is being saved does not stay on the server', async () => {
+test('a new record that is deleted during its save does not stay on the server', async () => {
   const form = await new_sale();
   const sale = active(form);
   const before = sales().length;
@@ -197,7 +194,7 @@ test('a new record that is deleted while it is being saved does not stay on the 
   expect([sales().length, active(form).id]).toEqual([before, -1]);
 });
 
-test('an action on several records asks first, then keeps its records and arguments', async () => {
+test('an action on several records runs on them after the user confirms, and again after a failure', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const chosen = list.data.records.slice(0, 2);
   const ids = chosen.map(({ id }) => id);
@@ -227,18 +224,18 @@ const own_method: ActionDefinition = {
 test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   ['a method', '/actions/method/add_one', form => form.run_method('add_one', active(form)), undefined],
   [
-    'one that names no record',
+    'a method whose answer has no record',
     '/actions/method/add_one',
     form => form.run_method('add_one', active(form)),
     {},
   ],
   [
-    'a method of its own',
+    'a custom method',
     '/actions/custom_action',
     form => new Action(own_method, form).execute([active(form)]),
     { 1: { id: 1, name: 'old', tags: [] } },
   ],
-])('the late answer of %s leaves what a save has taken along since', async (_case, path, run, body) => {
+])('the late answer of %s keeps what a later save has sent', async (_case, path, run, body) => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   if (body) server.world.faults.add({ path, times: 1, body });
   const method = hold_answer(path);
@@ -259,7 +256,7 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   expect(shown()).toEqual(['typed since', false]);
 });
 
-test('the answer to a method of its own shows in all rows that it names', async () => {
+test('the answer of a custom method updates all rows that it contains', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const rows = list.data.records.slice(0, 2);
   const body = Object.fromEntries(rows.map(({ id }) => [id, { id, number: `New ${id}` }]));
@@ -269,14 +266,14 @@ test('the answer to a method of its own shows in all rows that it names', async 
   expect(numbers(list).slice(0, 2)).toEqual(rows.map(({ id }) => `New ${id}`));
 });
 
-test('a save with an answer to show gives the record that it has created', async () => {
+test('a save with the post action `update_record` returns the record that it has created', async () => {
   const form = await new_sale();
   form.default_save_action!.post_action = 'update_record';
   const answer = (await form.default_save_action!.execute()) as Json[];
   expect(answer.map(({ id }) => id)).toEqual([sales().at(-1)!.id]);
 });
 
-test('text typed after a save stays when an older method answers', async () => {
+test('keeps text that was typed after a save when an earlier method answers', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   server.world.faults.add({ path: '/actions/custom_action', times: 1, body: { 1: { id: 1, name: 'old' } } });
   const method = hold_answer('/actions/custom_action');
@@ -290,7 +287,7 @@ test('text typed after a save stays when an older method answers', async () => {
   expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
 });
 
-test('text typed between a save and a method that answers no record is still to be saved', async () => {
+test('text typed during a save is still unsaved after a method whose answer has no record', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   server.world.faults.add({ path: '/actions/custom_action', times: 1, body: {} });
   active(form).set_value('name', 'saved');
@@ -304,7 +301,7 @@ test('text typed between a save and a method that answers no record is still to 
   expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
 });
 
-test('an answer that comes after those to later requests takes nothing away that was saved since', async () => {
+test('an answer that arrives after those of later requests does not undo what was saved since', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
   const answer = hold_answer('/actions/method/mark_urgent');
@@ -319,7 +316,7 @@ test('an answer that comes after those to later requests takes nothing away that
   expect([stored(id).comment, form.is_dirty]).toEqual(['stored', false]);
 });
 
-test('a button of a form runs a method on the saved record', async () => {
+test('a button saves the record before it calls its method', async () => {
   const form = await open_sale(a_draft().id);
   form.get_field_by_name('comment')!.set_value('before the method', active(form));
   expect(await form.run_method('mark_urgent', active(form))).toHaveLength(1);
@@ -327,7 +324,7 @@ test('a button of a form runs a method on the saved record', async () => {
   expect([active(form).get_value('priority'), form.processing]).toEqual(['urgent', false]);
 });
 
-test('what the server had against a value goes once the same action works', async () => {
+test('an error of the server disappears when the same action succeeds', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   const press = (status: number, body: object) => {
@@ -336,12 +333,12 @@ test('what the server had against a value goes once the same action works', asyn
   };
   await press(400, { error: 'Not now', invalid_fields: { [id]: { comment: 'Too short' } } });
   expect(active(form)._errors).toEqual({ comment: 'Too short' });
-  // Not every method answers with the records.
+  // Some methods answer without the records.
   expect(await press(200, {})).toBeTruthy();
   expect(active(form)._errors).toEqual({});
 });
 
-test('a report reaches the host as a file, a failed one does not', async () => {
+test('gives the file of a report to the host, and none if the report fails', async () => {
   const form = await open_sale(a_draft().id);
   const files: Json[] = [];
   form.set_file_handler((file: Json) => files.push(file));
@@ -369,7 +366,7 @@ describe('the steps around a run', () => {
     ['truthy', 'return records.length === 1', true],
     ['falsy', 'return records[0].get_value("state") !== "draft"', false],
     ['that raises', 'throw new Error("no")', false],
-    // The rest of the action works all the same.
+    // The action runs without a script that can't be read.
     ['that can not be read', 'return (', true],
   ])('a validation script %s', async (_case, validation_function, runs) => {
     const action = made({ validation_function, custom_frontend_function: 'return "ran"' });
@@ -399,19 +396,19 @@ describe('the steps around a run', () => {
     };
 
     test.each<[string, string, () => unknown]>([
-      ['goes back', question(yes), () => press('< Back')],
+      ['presses "< Back"', question(yes), () => press('< Back')],
       [
-        'says no, which the script forgets',
+        'says "No", which the script ignores',
         question("{ name: 'No', callback: () => true }"),
         () => press('No'),
       ],
       [
-        'closes it while the script still does something',
+        'closes the dialog while the script is still working',
         question(yes, 'setTimeout(() => {}, 50);'),
         () => press('< Back'),
       ],
-      ['is asked something else', question(yes), () => dialogs()[0]!.remove()],
-    ])('has ended when the person %s, and asks again', async (_case, script, leave) => {
+      ['gets another question instead', question(yes), () => dialogs()[0]!.remove()],
+    ])('ends when the user %s, and can ask again', async (_case, script, leave) => {
       const runs = [
         made({ name: 'asks', custom_frontend_function: script }),
         made({ name: 'save', type: 'create_update', validation_function: script }),
@@ -426,7 +423,7 @@ describe('the steps around a run', () => {
       }
     });
 
-    test('goes on with what follows from the answer, and may ask more', async () => {
+    test('continues after the answer, and may ask a second question', async () => {
       const more = question(yes, '').replace('return new', 'new');
       const action = made({
         custom_frontend_function: question(
@@ -445,7 +442,7 @@ describe('the steps around a run', () => {
       expect(await run).toBe('sure');
     });
 
-    test('keeps its buttons at work when the person goes back from what one of them asks', async () => {
+    test('still answers to its buttons after the user has closed the question of one of them', async () => {
       const action = made({
         custom_frontend_function: question(
           `{ name: 'Go on', callback: () => { ${question(yes)} } },
@@ -465,7 +462,7 @@ describe('the steps around a run', () => {
       expect(await run).toBe('enough');
     });
 
-    test('works again in a form that it has opened when the person goes back there', async () => {
+    test('can ask again in a form that it has opened after the user has closed the question', async () => {
       const definition = {
         name: 'asks',
         custom_frontend_function: `
@@ -489,7 +486,7 @@ describe('the steps around a run', () => {
       expect(await opened).toBeUndefined();
     });
 
-    test('may run its own action anew for the answer', async () => {
+    test('may run its own action again when it gets the answer', async () => {
       const again = `{ name: 'Yes', callback: async () => {
         records[0].set_value('comment', 'sure');
         resolve(await action.execute(records));
@@ -506,7 +503,7 @@ describe('the steps around a run', () => {
       expect([await run, action.is_running(), dialogs().length]).toEqual(['done', false, 0]);
     });
 
-    test('by a dialog with a form', async () => {
+    test('ends when the user closes the form that it has opened', async () => {
       const action = made({
         custom_frontend_function: `
           return new Promise(resolve => {
@@ -528,7 +525,7 @@ describe('the steps around a run', () => {
         'has opened a form',
         "return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));",
       ],
-    ])('has ended when the person has signed out, also if it %s', async (_case, script) => {
+    ])('ends when the user signs out, even if it %s', async (_case, script) => {
       const person = await signed_in(server.url);
       const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
       theirs.actions = [...theirs.actions, new Action(look, theirs)];
@@ -542,7 +539,7 @@ describe('the steps around a run', () => {
       expect([person.notifications.dialog_queue, person.notifications.snack_queue]).toEqual([[], []]);
     });
 
-    test('does not begin when the person has signed out while scripts were being loaded', async () => {
+    test('does not start if the user signed out while scripts were loading', async () => {
       const person = await signed_in(server.url);
       const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
       const scripts = { validation_function: question(yes), custom_frontend_function: question(yes) };
@@ -560,7 +557,7 @@ describe('the steps around a run', () => {
     });
 
     test.each([true, false])(
-      'has ended when the form is closed in which it was pressed, whether it has opened something: %s',
+      'ends when its own form is closed; it has opened another form: %s',
       async has_opened => {
         const opening = new Action(look, form);
         const below = (await opening.execute([active(form)])) as Screen;
@@ -583,7 +580,7 @@ describe('the steps around a run', () => {
     );
   });
 
-  test('a client override takes over only for valid records', async () => {
+  test('an override replaces the action, but only for valid records', async () => {
     const calls: Json[] = [];
     form.set_actions_map({ tried: (records: Json) => calls.push(records) });
     const action = made({ requires_confirmation: true });
@@ -594,7 +591,7 @@ describe('the steps around a run', () => {
     expect([calls.length, connection.notifications.dialog_queue.length]).toEqual([1, 0]);
   });
 
-  test('a follow-up gets the result', async () => {
+  test('the return action gets the result', async () => {
     const action = made({
       custom_frontend_function: 'return [records[0]]',
       return_action: {
@@ -608,7 +605,7 @@ describe('the steps around a run', () => {
     await until(() => active(form).get_value('comment') === 'followed up');
   });
 
-  test('a form that is cleaned keeps the values that the next record shares', async () => {
+  test('after `clean_reload`, the new record keeps the fields that the action names', async () => {
     const record = active(form);
     record.set_value('comment', 'For all of them');
     const action = made({
@@ -623,7 +620,7 @@ describe('the steps around a run', () => {
     expect(active(form).get_value('number')).not.toBe(record.get_value('number'));
   });
 
-  test('values that a form keeps for the next record are saved with it, and are no work to lose', async () => {
+  test('values kept from the last record are saved with the next one, but do not count as unsaved work', async () => {
     const save = form.default_save_action!;
     const { id } = active(form);
     Object.assign(save, { post_action: 'clean_reload', keep_field_values: ['comment', 'party'] });
@@ -639,7 +636,7 @@ describe('the steps around a run', () => {
   });
 
   test.each(['close_reload', 'close_dialog', 'close_reload_root_parent'])(
-    '%s closes no form of the menu: what is typed there next is unsaved work',
+    '%s does not close a form from the menu, so what is typed there next counts as unsaved',
     async post_action => {
       await made({ custom_frontend_function: 'return "ran"', post_action }).execute();
       active(form).set_value('comment', 'Typed next');
@@ -647,7 +644,7 @@ describe('the steps around a run', () => {
     },
   );
 
-  test('a dialog that follows on a closed one opens over the screen behind that', async () => {
+  test('a return action opens its dialog over the screen behind the closed one', async () => {
     const link = { id: 902, type: 'link', target_view: sale_form, modal: true, inline_loading: true };
     const dialog = (await new Action(link, form).execute([active(form)])) as Screen;
     const definition = {
@@ -664,7 +661,7 @@ describe('the steps around a run', () => {
     expect(form.current_modals[0]!.id).toBe(11);
   });
 
-  describe('a save for something that follows', () => {
+  describe('a save before another action', () => {
     const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
     const press = async (name: string) => {
       await until(() => connection.notifications.dialog_queue.length, 'the question');
@@ -675,7 +672,7 @@ describe('the steps around a run', () => {
     test.each([
       ['OK', 'ran', 1],
       ['< Back', false, 0],
-    ])('waits for the answer to its question: %s', async (answer, outcome, count) => {
+    ])('waits for the answer to its confirmation: %s', async (answer, outcome, count) => {
       form.default_save_action!.requires_confirmation = true;
       active(form).set_value('comment', 'Typed');
       const running = made({ pre_action: 'save', custom_frontend_function: 'return "ran"' }).execute();
@@ -683,7 +680,7 @@ describe('the steps around a run', () => {
       expect([await running, saves()]).toEqual([outcome, count]);
     });
 
-    test('leads out of the form once its question is answered', async () => {
+    test('lets the user leave the form after the confirmation', async () => {
       form.default_save_action!.requires_confirmation = true;
       active(form).set_value('comment', 'Typed');
       const leave = vi.fn();
@@ -695,20 +692,20 @@ describe('the steps around a run', () => {
       expect(saves()).toBe(1);
     });
 
-    test('does not come before the save itself', async () => {
+    test('does not run before the save action itself', async () => {
       form.default_save_action!.pre_action = 'save';
       active(form).set_value('comment', 'Typed');
       expect([!!(await form.default_save_action!.execute()), saves()]).toEqual([true, 1]);
     });
   });
 
-  test('an unreadable style of a dialog is told and leaves the action working', async () => {
+  test('an action with an unreadable dialog style still runs, and a message tells about it', async () => {
     const action = made({ modal_style: '{width', custom_frontend_function: 'return "ran"' });
     expect([await action.execute(), messages().length]).toEqual(['ran', 1]);
   });
 });
 
-test('an action that saves first saves each of several chosen rows', async () => {
+test('an action with the pre action `save` saves each selected row', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const chosen = list.data.records.filter(record => record.get_value('state') === 'draft').slice(0, 3);
   for (const record of chosen.slice(1)) record.set_value('priority', 'urgent');
@@ -722,7 +719,7 @@ test('an action that saves first saves each of several chosen rows', async () =>
   expect(chosen.slice(1).map(({ id }) => stored(id).priority)).toEqual(['urgent', 'urgent']);
 });
 
-test('a list that reads a changed record again keeps its other rows', async () => {
+test('`self_reload` in a list keeps the other rows', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const navigate = vi.fn();
   list.navigate = navigate;
@@ -734,7 +731,7 @@ test('a list that reads a changed record again keeps its other rows', async () =
   expect([navigate.mock.calls.length, list.data.records.length]).toEqual([0, length]);
 });
 
-test('a server method gets the model where its key fields name it', async () => {
+test('a server method gets the name of the model if its key fields contain `_model`', async () => {
   const form = await open_sale(a_draft().id);
   const discount = named(form, 'apply_discount');
   discount.key_fields = 'id;_model';
@@ -747,7 +744,7 @@ test('a server method gets the model where its key fields name it', async () => 
 test.each([
   ['Sales', 'Sales'],
   ['Sales {number}', 'Sales 1,2'],
-])('several records give "%s" the title "%s"', async (target_title, title) => {
+])('for several records, the title "%s" becomes "%s"', async (target_title, title) => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const records = [1, 2].map(id => list.data.addRecord({ values: { id, number: String(id) } }));
   const link = {
@@ -789,7 +786,7 @@ test('a link opens the target with the key fields of the record', async () => {
   expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
 });
 
-test('an action that was made to open a dialog once goes to its route afterwards', async () => {
+test('an action that had to open a dialog once goes to its route the next time', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const navigate = vi.fn();
   list.navigate = navigate as Json;
@@ -805,7 +802,7 @@ test('an action that was made to open a dialog once goes to its route afterwards
   expect(navigate).toHaveBeenCalledOnce();
 });
 
-test('a link in a dialog leads to no route behind it, but does so once the dialog has closed', async () => {
+test('a link in a dialog opens another dialog, and goes to its route after the dialog was closed', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const navigate = vi.fn();
   list.navigate = navigate;
@@ -837,15 +834,18 @@ test('a link to a view outside the menu opens it as a dialog', async () => {
 test.each([
   ['fails', 500, "Can't reach the server. Check your connection and try again."],
   ['refuses', 404, 'No tiene acceso a esta vista.'],
-])('people hear why a view does not open that the server %s to describe', async (_case, status, message) => {
-  const list = await open_view(connection, sale_list);
-  const link = new Action({ id: 904, type: 'link', target_view: 23, inline_loading: true }, list);
-  server.world.faults.add({ path: '/view/definition', status, times: 1 });
-  expect(await link.execute([list.data.records[0]!])).toBe(false);
-  expect(messages()).toEqual([message]);
-});
+])(
+  'tells the user why a view does not open when the server %s to describe it',
+  async (_case, status, message) => {
+    const list = await open_view(connection, sale_list);
+    const link = new Action({ id: 904, type: 'link', target_view: 23, inline_loading: true }, list);
+    server.world.faults.add({ path: '/view/definition', status, times: 1 });
+    expect(await link.execute([list.data.records[0]!])).toBe(false);
+    expect(messages()).toEqual([message]);
+  },
+);
 
-test('after its confirmation an action gets all that it was called with', async () => {
+test('an action keeps all its arguments through the confirmation', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const link = new Action(
     {
@@ -871,7 +871,7 @@ test('after its confirmation an action gets all that it was called with', async 
 test.each([
   ['https://example.com/a', true],
   ['javascript:alert(1)', false],
-])('a browser opens only addresses of the web: %s', async (url, opens) => {
+])('a browser only opens web addresses: %s', async (url, opens) => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const tab = { opener: {}, location: { href: '' }, close: vi.fn() };
   vi.stubGlobal('window', { open: () => tab });
@@ -887,7 +887,7 @@ test.each([
   }
 });
 
-test('a report names its records as they say, and one for the printer says that it is queued', async () => {
+test('a report sends the ids in its records, and tells the user when it waits for the printer', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const [one, two, three] = list.data.records;
   one!.store({ printed: ' [11, 12] ' });
@@ -908,7 +908,7 @@ test('a report names its records as they say, and one for the printer says that 
   expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
 });
 
-test('a browser without a handler saves the file itself; a report may ask for nothing but its records', async () => {
+test('a browser without a file handler downloads the report', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const link: Json = { click: vi.fn(), remove() {} };
   vi.stubGlobal('document', { createElement: () => link, body: { appendChild() {} } });
@@ -928,7 +928,7 @@ test('a browser without a handler saves the file itself; a report may ask for no
   }
 });
 
-test('an export covers what is selected and reaches the host; a failed one says so', async () => {
+test('an export contains the selected rows and goes to the host; a failed one tells the user', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const files: Json[] = [];
   list.set_file_handler((file: Json) => files.push(file));
@@ -954,7 +954,7 @@ const exported_numbers = async (list: SpreadsheetScreen) => {
 const numbers = ({ data }: SpreadsheetScreen) => data.records.map(record => record.get_value('number'));
 
 test.each(['current_search', 'action_params'])(
-  'an export of chosen records has them all, whatever page is shown and whatever became of them: %s',
+  'an export contains all selected records, even from another page or if they no longer match: %s',
   async by => {
     const pages = { pagination_enabled: true, default_page_size: 5 };
     const search = { [by]: [['priority', '=', 'normal']] };
@@ -976,7 +976,7 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
     },
   ],
   [
-    'a word',
+    'a search text',
     list => {
       list.search_text = 'S-000';
     },
@@ -989,7 +989,7 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
       list.action_params = [['id', 'in', [server.world.db.get('sale', 1)!.party]]];
     },
   ],
-])('an export has the rows of the list, also where %s has narrowed it', async (_by, narrow) => {
+])('an export has the same rows as the list, even if %s has narrowed it', async (_by, narrow) => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], { pagination_enabled: false });
   const all = list.data.records.length;
   await narrow(list);
@@ -999,7 +999,7 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
 });
 
 test.each(['ana@example.com', 'rita@example.com'])(
-  'in a list of several models each record keeps its own row, though ids repeat: %s',
+  'in a list that mixes models, records with the same id keep their own rows: %s',
   async email => {
     const theirs = await signed_in(server.url, email);
     const list = await open_view<SpreadsheetScreen>(theirs, 43);
@@ -1030,7 +1030,7 @@ test.each(['ana@example.com', 'rita@example.com'])(
     expect(done.map(row => [row.id, ...key(row), row.get_value('name'), row.get_value('type')])).toEqual(
       before,
     );
-    // What the list shows now is what the next run reaches.
+    // A second run must find the rows by what the list shows now.
     await put_off.execute(done);
     const weeks = (from: string, to: string) => (Date.parse(to) - Date.parse(from)) / 6048e5;
     const [third_day, fourth_day] = days();

@@ -12,10 +12,10 @@ afterEach(() => {
 });
 
 const movements = 50;
-/** As browsers have it: the others wait in line, with their time running. */
+/** Browsers open only so many connections at once. Other requests wait, and their time limit is running. */
 const connections = 6;
 
-/** A server that takes a second for each answer, on a clock that runs ahead. `loses` says which save gets none. */
+/** A server that takes a second for each answer, with a fast clock. `loses` tells which saves get no answer. */
 function slow_server(loses: (count: number) => boolean = () => false) {
   const saved: string[] = [];
   const marked: number[][] = [];
@@ -64,7 +64,7 @@ async function choose(count: number) {
   return { mark, ids: chosen.map(({ id }) => id) };
 }
 
-test('an action on hundreds of records reaches a slow server, and people see how far it is', async () => {
+test('an action on hundreds of records works with a slow server and shows its progress', async () => {
   const { mark, ids } = await choose(420);
   const { saved, marked } = slow_server();
   const { result, told } = await run(mark);
@@ -72,7 +72,7 @@ test('an action on hundreds of records reaches a slow server, and people see how
   expect(told).toContain('Saving: 210 of 420');
 });
 
-test('after a failure half way only what was not saved is sent again, and the action runs once', async () => {
+test('after a failure half way, only the unsaved records are sent again, and the action runs once', async () => {
   const { mark, ids } = await choose(420);
   let is_lost = true;
   const { saved, marked } = slow_server(count => is_lost && count > 200);
@@ -94,7 +94,7 @@ test.each([
   ['which another page is shown', movements, 'check', 'movement', (row: Values) => row.checked],
   ['several', 43, 'put_off', 'sale', (row: Values) => row.date !== '2026-03-10'],
 ])(
-  'what a colleague has deleted from a list of %s leaves the selection: the next press is for the others',
+  'a row that a colleague has deleted leaves the selection, so the next press works, in a list of %s',
   async (of, view, name, model, is_done) => {
     const { db } = server.world;
     for (const row of db.all(model)) Object.assign(row, { checked: false, date: '2026-03-10' });

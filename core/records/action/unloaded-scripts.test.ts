@@ -3,7 +3,7 @@ import { with_server } from '../../screens/testing';
 import { a_draft, active, messages, open_sale, stored } from '../record/testing';
 import { Action } from './action';
 
-/** A browser reads the engine of scripts over the network, when the first one is needed. */
+/** Browsers load the script engine over the network when the first script runs. */
 const network = vi.hoisted(() => ({ load: undefined as (() => Promise<never>) | undefined }));
 vi.mock('../../expr/scripts/quickjs.bundle.js', async original => {
   const bundle = await original<typeof import('../../expr/scripts/quickjs.bundle.js')>();
@@ -12,8 +12,8 @@ vi.mock('../../expr/scripts/quickjs.bundle.js', async original => {
 
 with_server();
 
-test('an action is not done without its scripts, and works once they can be loaded', async () => {
-  // A busy machine takes longer for it than the clock below allows.
+test('an action whose scripts can not be loaded does not run, and works once they can', async () => {
+  // Import the engine first: on a slow machine, that takes longer than the clock below allows.
   await import('../../expr/scripts/quickjs.bundle.js');
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
@@ -35,7 +35,7 @@ test('an action is not done without its scripts, and works once they can be load
     }
     expect(messages()).toHaveLength(2);
     network.load = undefined;
-    // The engine itself may take as long as it needs.
+    // From here on, loading may take its usual time.
     clock.mockRestore();
     expect(await press('not valid')).toEqual([false, false]);
     expect(await press('valid')).toEqual([true, true]);

@@ -45,7 +45,7 @@ test('a save waits for the file that is being read', async () => {
   await save;
 });
 
-test('a file that can not be read stops the save and says so', async () => {
+test('a chosen file that can not be read stops the save and tells the user', async () => {
   const { record, holder, asked, snacks } = row();
   holder.set_value({ name: 'gone.txt' } as Json);
   expect(await record.save()).toBe(false);
@@ -53,17 +53,22 @@ test('a file that can not be read stops the save and says so', async () => {
 });
 
 test.each<[string, Json, Json, Json]>([
-  ['above a limit', { readonly: [['{price}', '>', 100]] }, { price: 150 }, { readonly: true }],
-  ['as text', { readonly: [['{price}', '>', 100]] }, { price: '150' }, { readonly: true }],
-  ['empty counts as 0', { readonly: [['{price}', '>', 100]] }, {}, { readonly: false }],
-  ['no condition holds always', { invisible: [], required: [['{name}', '=', 'x']] }, {}, { invisible: true }],
-  ['rules that name no field are not read', { readonly: [[1, '=', 1]] }, {}, { readonly: false }],
-])('states of a field: %s', (_case, states, values, expected) => {
+  ['a value above the limit', { readonly: [['{price}', '>', 100]] }, { price: 150 }, { readonly: true }],
+  ['a number as text', { readonly: [['{price}', '>', 100]] }, { price: '150' }, { readonly: true }],
+  ['an empty value, which counts as 0', { readonly: [['{price}', '>', 100]] }, {}, { readonly: false }],
+  [
+    'a rule without conditions, which always holds',
+    { invisible: [], required: [['{name}', '=', 'x']] },
+    {},
+    { invisible: true },
+  ],
+  ['a rule without a field, which is ignored', { readonly: [[1, '=', 1]] }, {}, { readonly: false }],
+])('rules for read-only, hidden and required fields: %s', (_case, states, values, expected) => {
   const { record } = row(values, { name: 'ruled', states: JSON.stringify(states) });
   expect(record.state_attrs.ruled.get_value().definition).toMatchObject(expected);
 });
 
-test('states follow the values, and unreadable rules keep the last ones', async () => {
+test('a field becomes required when the values change, and unreadable rules keep its former state', async () => {
   const rules = JSON.stringify({ required: [['{name}', '=', 'x']] });
   const broken = '{"required": [["{name}", "~", 1]]}';
   const { record, snacks } = row(

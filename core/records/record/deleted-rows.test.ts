@@ -6,7 +6,7 @@ import { sale_list } from './testing';
 
 with_server();
 
-test('of thousands of rows those that are gone leave the list, asked for in addresses that gateways take', async () => {
+test('finds deleted rows among thousands with requests whose addresses are not too long', async () => {
   const list = await open_view<Screen>(connection, sale_list);
   const { data } = list;
   const kept = data.records.map(({ id }) => id);

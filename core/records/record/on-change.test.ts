@@ -17,12 +17,12 @@ function leave_network() {
 }
 function come_back() {
   server.world.faults.clear();
-  // An answer that was on its way may have said that the network is there.
+  // A late answer may have ended the offline mode already.
   connection.setOfflineMode(true);
   connection.setOfflineMode(false);
 }
 
-/** A sale whose customer was changed without network to one with another address, and that address. */
+/** A sale that got another customer while offline, and the address of this customer. */
 async function with_new_customer() {
   const { id, party } = a_draft();
   const form = await open_sale(id);
@@ -33,7 +33,7 @@ async function with_new_customer() {
   return { id, form, address: address.id, party: address.party };
 }
 
-test('what follows from a choice without network comes with it, and leaves what was typed since', async () => {
+test('what follows from an offline choice arrives once the network is back, and keeps what was typed since', async () => {
   const { form, address } = await with_new_customer();
   type(form, 'contact', linked({ id: 3 }));
   come_back();
@@ -41,14 +41,14 @@ test('what follows from a choice without network comes with it, and leaves what 
   expect(active(form).get_value('contact')).toBe(3);
 });
 
-test('a save at once after the network is back takes along what follows from a choice', async () => {
+test('a save right after the network is back includes what follows from an offline choice', async () => {
   const { id, form, address, party } = await with_new_customer();
   come_back();
   expect(await form.save_active_record()).toBeTruthy();
   expect(stored(id)).toMatchObject({ party, address });
 });
 
-/** The form of a line, whose product is then changed without network. */
+/** The form of a line that gets another product while offline. */
 async function with_new_product(is_new = false) {
   const form = await open_sale(a_draft().id);
   const lines = form.get_field_by_name('lines') as One2ManyField;
@@ -67,12 +67,12 @@ async function with_new_product(is_new = false) {
 }
 
 test.each([false, true])(
-  'a line whose product was chosen without network gets its price, though its form is gone: new %s',
+  'a line whose product was chosen offline gets its price after its form was closed; new line: %s',
   async is_new => {
     const { form, lines, member, price } = await with_new_product(is_new);
     const confirm = () => member.default_save_action!.execute();
     expect((await confirm()) || (await confirm())).toBeTruthy();
-    // What the sale makes of its lines follows from the price.
+    // The sale computes its totals from the price.
     const totals: unknown[] = [];
     lines.on_change_method = true;
     const prices = () => lines.getRecords().map(row => row.get_value('price'));
@@ -84,7 +84,7 @@ test.each([false, true])(
   },
 );
 
-test('a line whose changes are given up is not asked about', async () => {
+test('does not ask the server about a line whose changes were discarded', async () => {
   const { lines, line, member } = await with_new_product();
   const { product } = line._values;
   lines.flush_open_form();
@@ -94,9 +94,9 @@ test('a line whose changes are given up is not asked about', async () => {
   expect([line.get_value('product'), line.is_answer_due]).toEqual([product, false]);
 });
 
-test('choosing the same customer again asks for what is still to be answered', async () => {
+test('choosing the same customer again asks the server again if its answer was lost', async () => {
   const { form, address, party } = await with_new_customer();
-  // The server answers again, and nobody has noticed yet.
+  // The server can be reached again, but the app has not noticed yet.
   server.world.faults.clear();
   const field = form.get_field_by_name('party') as Many2OneField;
   field._confirm_picker(active(form), [{ id: party } as never], form);

@@ -5,13 +5,13 @@ import { Record } from './record';
 
 type Json = any;
 
-/** A screen with one row in it. */
+/** A screen with one record. */
 function with_record(values: Json = { id: 3, name: 'Ana' }, members: Json = {}) {
   const setting = plain_screen(members);
   return { ...setting, record: setting.data.addRecord({ values }) };
 }
 
-test('a record has values of its own and a new id where none is given', () => {
+test('a record copies its values, and gets a provisional id if it has none', () => {
   const { data, screen } = plain_screen();
   const given = { id: 0, name: 'Ana' };
   expect([data.addRecord({ values: given }).id, data.addRecord({ values: {} }).id]).toEqual([-1, -2]);
@@ -19,7 +19,7 @@ test('a record has values of its own and a new id where none is given', () => {
   expect(given).toEqual({ id: 0, name: 'Ana' });
 });
 
-test('a change of one value tells those who watch it, and nobody else', () => {
+test('a changed value only updates the components that show it', () => {
   const { record } = with_record();
   const seen: string[] = [];
   const stops = [
@@ -33,7 +33,7 @@ test('a change of one value tells those who watch it, and nobody else', () => {
   for (const stop of stops) stop();
 });
 
-test('only fields count as changed, and callbacks always run', () => {
+test('only fields count as changed, but callbacks run for every value', () => {
   const { record, data } = with_record();
   const told: string[][] = [];
   record.set_on_change_callback((_record, names) => told.push(names));
@@ -47,7 +47,7 @@ test('only fields count as changed, and callbacks always run', () => {
   expect(told).toEqual([['party.'], ['name'], ['anything']]);
 });
 
-test('an on-change request takes over the names of the open one', async () => {
+test('a second on-change request includes the fields of the open one, whose answer is ignored', async () => {
   const { record, asked } = with_record();
   void record.server_on_change(['name'], { silent: true });
   void record.server_on_change(['price']);
@@ -58,7 +58,7 @@ test('an on-change request takes over the names of the open one', async () => {
   expect(record.get_value('name')).toBe('New');
 });
 
-test('what the user has typed since the request is not overwritten', async () => {
+test('late answers and defaults do not replace what the user has typed meanwhile', async () => {
   const fields = [
     { name: 'name' },
     { name: 'price', type: 'float' },
@@ -87,7 +87,7 @@ type Step = [name: string, value: Json, is_asked?: boolean];
 
 test.each<[string, Step[], Json, number, string[][]]>([
   [
-    'typed after the product was chosen, it stays',
+    'typed after the choice of a product stays',
     [
       ['product', 2, true],
       ['price', 80.25, true],
@@ -97,7 +97,7 @@ test.each<[string, Step[], Json, number, string[][]]>([
     [['product'], ['product', 'price'], ['product'], ['price']],
   ],
   [
-    'that nobody asks about, it stays when something else is asked about',
+    'that the server is not asked about stays when it answers about another field',
     [
       ['product', 2, true],
       ['price', 80.25],
@@ -108,7 +108,7 @@ test.each<[string, Step[], Json, number, string[][]]>([
     [['product'], ['product', 'note'], ['product'], ['note']],
   ],
   [
-    'typed before another product was chosen, it gives way',
+    'typed before the choice of a product is replaced',
     [
       ['price', 80.25, true],
       ['product', 2, true],
@@ -125,7 +125,7 @@ test.each<[string, Step[], Json, number, string[][]]>([
   }
   const save = record.save();
   const is_question = ({ path }: Json) => path === '/data/on_change';
-  // The oldest answer comes last.
+  // Answer the oldest question last.
   for (let at = 1; at < asked.filter(is_question).length; at++) {
     const names = asked[at]!.args.changed_fields;
     await asked[at]!.answer(names.includes('product') ? of_product : { amount: 1 });
@@ -137,7 +137,7 @@ test.each<[string, Step[], Json, number, string[][]]>([
   await save;
 });
 
-test('rows that the server makes of an earlier edit take nothing from what was typed into them since', async () => {
+test('rows that the server proposes after an earlier edit do not replace what was typed into them since', async () => {
   const { record, asked, lines } = with_lines();
   const row = lines.addRecord({ values: { id: 1, name: 'a', price: 5 } });
   record.set_value('lines_of', 1);
@@ -151,7 +151,7 @@ test('rows that the server makes of an earlier edit take nothing from what was t
   expect([row.get_value('name'), row.get_value('price')]).toEqual(['by party', 8]);
 });
 
-test('late defaults keep out nothing that a choice has brought', async () => {
+test('late defaults do not replace values that followed from a choice', async () => {
   const { data, asked } = plain_screen({ fields: [{ name: 'party' }, { name: 'seller' }, { name: 'date' }] });
   const record = data.addRecord();
   record.set_value('party', 'Ana');
@@ -161,7 +161,7 @@ test('late defaults keep out nothing that a choice has brought', async () => {
   expect(record._values).toMatchObject({ party: 'Ana', seller: 'Bea', date: 'today' });
 });
 
-test('a save goes on only when an edit could be asked about, or was asked about twice in vain', async () => {
+test('a lost on-change answer stops the save once; the next save asks again and then goes on', async () => {
   const { record, asked, snacks } = with_record({ id: 3 }, { fields: product_and_price });
   record.set_value('product', 2);
   void record.server_on_change(['product']);
@@ -174,7 +174,7 @@ test('a save goes on only when an edit could be asked about, or was asked about 
   await asked[2]!.answer({ error: 'Not now' });
   await second;
 
-  // A server that can't answer must not keep anybody from saving.
+  // If the answer is lost again, the save goes on without it.
   record.set_value('product', 4);
   void record.server_on_change(['product']);
   await asked[3]!.answer({ error: 'retry' });
@@ -185,7 +185,7 @@ test('a save goes on only when an edit could be asked about, or was asked about 
   expect(await third).toBeTruthy();
 });
 
-test('new records take defaults from the server, the parent, keywords and the context', async () => {
+test('a new record gets defaults from the server, its parent, keywords and the context', async () => {
   const parent = plain_screen({ id: 2 });
   parent.screen.active_record = parent.data.addRecord({ values: { id: 9, name: 'Order 9' } });
   const fields = [
@@ -198,10 +198,10 @@ test('new records take defaults from the server, the parent, keywords and the co
   ];
   const { data, asked } = plain_screen({ fields, parent: parent.screen, context: { place: 'Lima' } });
   const record = data.addRecord();
-  // Some servers name all fields, also those that they leave to the templates.
+  // Some servers also name the fields whose defaults come from templates.
   await asked[0].answer([{ given: 'by the server', order: null, model: null, place: null }]);
   expect(record._values).toEqual({ id: -1, given: 'by the server', order: 9, model: 'sale', place: 'Lima' });
-  // It is saved with its list, although nobody typed into it.
+  // The record will be saved with its list, although nobody typed into it.
   expect(data._changed).toBe(true);
 });
 
@@ -221,7 +221,7 @@ test.each(['constructor', 'toString', 'valueOf', 'hasOwnProperty'])(
   },
 );
 
-test('a missing value stops the save and is named', async () => {
+test('a missing required value stops the save, and a message names the field', async () => {
   const fields = [
     { name: 'name', required: true },
     { name: 'price', type: 'float' },
@@ -235,7 +235,7 @@ test('a missing value stops the save and is named', async () => {
   ]);
 });
 
-test('defaults that come while a new record is being saved are no work that is left', () => {
+test('defaults that arrive during the save of a new record do not count as unsaved', () => {
   const { data } = plain_screen();
   const record = data.addRecord({ values: { name: 'New' } });
   record.set_value('name', 'Typed');
@@ -246,7 +246,7 @@ test('defaults that come while a new record is being saved are no work that is l
   expect(record.changed_since_sent()).toEqual(['price']);
 });
 
-test('one save at a time, of what has changed', async () => {
+test('two saves at once send one request, with only the changed values', async () => {
   const { record, asked } = with_record();
   record.set_value('name', 'Bea');
   const saves = [record.save(), record.save()];
@@ -258,14 +258,14 @@ test('one save at a time, of what has changed', async () => {
 });
 
 test.each<[string, Json, Json]>([
-  ['network', { error: 'retry' }, { errors: {}, readonly: false, snacks: 1 }],
+  ['lost answer', { error: 'retry' }, { errors: {}, readonly: false, snacks: 1 }],
   [
     'refusal',
     { error: 'No', invalid_fields: { 3: { name: 'taken' } }, record_status: '{"_readonly": true}' },
     { errors: { name: 'taken' }, readonly: true, snacks: 0 },
   ],
   [
-    'refusal that leaves the state as it came',
+    'refusal with its status as an object',
     { error: 'No', invalid_fields: null, record_status: { _readonly: true } },
     { errors: {}, readonly: true, snacks: 0 },
   ],
@@ -277,11 +277,11 @@ test.each<[string, Json, Json]>([
   expect(await save).toBe(false);
   expect([record.get_value('name'), record._changed.name]).toEqual(['Bea', true]);
   expect({ errors: record._errors, readonly: record._readonly, snacks: snacks.length }).toEqual(expected);
-  // A lock that came with the refusal reaches fields that were drawn before.
+  // The refusal has locked the record, including fields that were drawn before.
   expect(record.state_attrs.name.get_value().readonly).toBe(expected.readonly);
 });
 
-/** A row whose field shows the rows of another list. */
+/** A record with a list field that shows `lines`. */
 function with_lines() {
   const lines = plain_screen({ id: 8, model: 'line' });
   const setting = with_record(undefined, { fields: [{ name: 'lines', type: 'one2many' }] });
@@ -290,7 +290,7 @@ function with_lines() {
   return { ...setting, lines: lines.data, asked_of_lines: lines.asked };
 }
 
-test('a changed list of children goes with its parent until it was saved: whole, but only with what was changed', async () => {
+test('a changed list is sent with its record: all its rows, but only their changed values', async () => {
   const { record, asked, lines } = with_lines();
   lines.addRecord({ values: { id: 1, name: 'a' } });
   lines.addRecord({ values: { id: 2, name: 'b' } }).set_value('name', 'c');
@@ -310,7 +310,7 @@ test('a changed list of children goes with its parent until it was saved: whole,
   expect(send().sent).toBeUndefined();
 });
 
-test('of a child row goes what was changed, and what the server has made of it', async () => {
+test('a changed line is sent with the values that the server has computed for it', async () => {
   const fields = [
     { name: 'quantity', type: 'integer' },
     { name: 'price', type: 'float' },
@@ -329,15 +329,15 @@ test('of a child row goes what was changed, and what the server has made of it',
 });
 
 test.each<[string, Json, Json]>([
-  ['named in the answer', [4, 7, 8, 9], [7, 4, 8, 9]],
-  ['that the answer does not tell apart', [4, 7, 8, 9, 10], [7, 4]],
-  ['of an answer without them', undefined, [7, 4]],
-])('created rows are never created again: %s', async (_case, saved, expected) => {
+  ['whose ids are in the answer', [4, 7, 8, 9], [7, 4, 8, 9]],
+  ['that the answer mixes with rows of a colleague', [4, 7, 8, 9, 10], [7, 4]],
+  ['that are missing from the answer', undefined, [7, 4]],
+])('the next save does not create rows again %s', async (_case, saved, expected) => {
   const { record, asked, lines } = with_lines();
   lines.insertRows([{ id: 7 }, { id: 4 }], 0);
   for (const name of ['a', 'b']) lines.addRecord({ values: { name } }).set_changed(['name']);
   const save = record.save();
-  // Someone goes on with one of them before the answer comes.
+  // The user edits a new row before the answer arrives.
   lines.records[2].set_value('name', 'typed meanwhile');
   await asked[0].answer({ 3: { id: 3, lines: saved } });
   await save;
@@ -352,7 +352,7 @@ test.each<[string, number[], Json, number]>([
   ['done', [7, 8], [{ id: 8, name: 'a' }], 8],
   ['not done', [7], undefined, -1],
   [
-    'done, and a colleague has added a line',
+    'done, and a colleague has added a line, too',
     [7, 8, 9],
     [
       { id: 8, name: 'b' },
@@ -361,24 +361,27 @@ test.each<[string, number[], Json, number]>([
     9,
   ],
   ['not done, but a colleague has added a line', [7, 8], [{ id: 8, name: 'b' }], -1],
-])('a save whose answer was lost had been %s', async (_case, ids, rows, expected) => {
-  const { record, asked, lines, asked_of_lines } = with_lines();
-  lines.insertRows([{ id: 7 }], 0);
-  lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
-  const save = record.save();
-  await asked[0].answer({ error: 'retry' });
-  expect(await save).toBe(false);
+])(
+  'sends a new line with the right id after a save whose answer was lost: %s',
+  async (_case, ids, rows, expected) => {
+    const { record, asked, lines, asked_of_lines } = with_lines();
+    lines.insertRows([{ id: 7 }], 0);
+    lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
+    const save = record.save();
+    await asked[0].answer({ error: 'retry' });
+    expect(await save).toBe(false);
 
-  const cut = record.save();
-  await asked[1].lose();
-  expect([await cut, asked.length]).toEqual([false, 2]);
-  void record.save();
-  await asked[2].answer([{ id: 3, lines: ids }]);
-  if (rows) await asked_of_lines[0].answer(rows);
-  expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
-});
+    const cut = record.save();
+    await asked[1].lose();
+    expect([await cut, asked.length]).toEqual([false, 2]);
+    void record.save();
+    await asked[2].answer([{ id: 3, lines: ids }]);
+    if (rows) await asked_of_lines[0].answer(rows);
+    expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
+  },
+);
 
-test('a new record of a view over several models stays to be saved when the answer is lost', async () => {
+test('a new record in a list that mixes models stays there when the answer to its save is lost', async () => {
   const { screen, data, asked } = plain_screen({ data_origin: 'model_mixin' });
   const record = data.addRecord({ values: { name: 'a', type: 4, model: 'sale' } });
   record.set_changed(['name']);
@@ -388,7 +391,7 @@ test('a new record of a view over several models stays to be saved when the answ
   expect([await save, screen.data.records.includes(record)]).toEqual([false, true]);
 });
 
-test('a save waits for the answer to the latest edit', async () => {
+test('a save waits for the on-change answer to the latest edit', async () => {
   const { record, asked } = with_record();
   record.set_value('name', 'Tea');
   void record.server_on_change(['name']);
@@ -401,7 +404,7 @@ test('a save waits for the answer to the latest edit', async () => {
   await save;
 });
 
-test('the answer to an edit reaches the record that has taken the place of the edited one', async () => {
+test('the on-change answer reaches the record that has replaced the edited one', async () => {
   const { record, data, asked } = with_record();
   record.set_value('name', 'Tea');
   void record.server_on_change(['name']);
@@ -412,7 +415,7 @@ test('the answer to an edit reaches the record that has taken the place of the e
   expect([saved.get_value('name'), saved.get_value('price')]).toEqual(['Tea', 7]);
 });
 
-test('the rows of a field that shows another record are not sent', () => {
+test('a record is not sent with lines that belong to another record', () => {
   const { record, data, lines } = with_lines();
   const other = data.addRecord({ values: { id: 4 } });
   lines.addRecord({ values: { id: 1 } }).set_value('name', 'a');
@@ -421,9 +424,9 @@ test('the rows of a field that shows another record are not sent', () => {
 });
 
 test.each([
-  ['drops edits', false, 'Server', {}],
-  ['keeps edits when asked to', true, 'Typed', { name: true }],
-])('a record read again %s', async (_case, keep_changes, name, changed) => {
+  ['discards unsaved edits', false, 'Server', {}],
+  ['keeps unsaved edits with `keep_changes`', true, 'Typed', { name: true }],
+])('reloading a record %s', async (_case, keep_changes, name, changed) => {
   const { record, asked } = with_record(undefined, { type: 'form' });
   record.set_value('name', 'Typed');
   const reload = record.reload_values({ keep_changes });
@@ -433,7 +436,7 @@ test.each([
   expect([record.get_value('name'), record.get_value('price'), record._changed]).toEqual([name, 2, changed]);
 });
 
-test('a record that is read again has the colours that the server gives it now', async () => {
+test('a reloaded record has the colours that the server sends now', async () => {
   const { record, asked } = with_record(
     { id: 3, name: 'Late', _styles: { name: { color: 'red' } } },
     { type: 'form' },
@@ -450,7 +453,7 @@ test('a record that is read again has the colours that the server gives it now',
   }
 });
 
-test('edits that are given up take the answers to them along', async () => {
+test('a late on-change answer does not change a record whose edits were discarded', async () => {
   const { record, asked } = with_record(
     { id: 3, product: 1, price: 5 },
     { fields: product_and_price, type: 'form' },
@@ -464,7 +467,7 @@ test('edits that are given up take the answers to them along', async () => {
   expect([record.get_value('price'), record._changed, record.is_answer_due]).toEqual([5, {}, false]);
 });
 
-test('a record that can not be read again keeps what was typed', async () => {
+test('a record that can not be reloaded keeps what was typed', async () => {
   const { record, data, asked } = with_record(undefined, { type: 'form' });
   record.set_value('name', 'Typed');
   for (const answer of [false, []]) {
@@ -474,7 +477,7 @@ test('a record that can not be read again keeps what was typed', async () => {
   }
 });
 
-test('styles of the row, of its fields and of the server', async () => {
+test('combines the styles of a row, of its cells and of the conditions that the server evaluates', async () => {
   const fields = [
     { name: 'name', conditional_style: true, conditional_style_dependencies: 'price' },
     { name: 'price', type: 'float' },
@@ -500,7 +503,7 @@ test('styles of the row, of its fields and of the server', async () => {
   expect(with_record({ id: 3, look: '{' }, { record_style: 'look' }).record.base_style).toEqual({});
 });
 
-test('conditions see companions under a name of their own', () => {
+test('conditions read the related object of a field as `_parent_` and its name', () => {
   const { record } = with_record({ id: 3, party: 8, 'party.': { rec_name: 'Ana' } });
   const get = (name: string) => JSON.stringify({ __class__: 'Eval', v: name, d: null });
   expect(record.eval_pyson_expr(get('party'))).toBe(8);
@@ -512,7 +515,7 @@ test('conditions see companions under a name of their own', () => {
   expect(['{}', '', 4].map(text => record.eval_pyson_expr(text))).toEqual([false, undefined, 4]);
 });
 
-test('a copied row quotes cells that would break the line', () => {
+test('copying a row quotes cells with tabs or quotes', () => {
   const { record } = with_record({ id: 3, name: 'a\t"b"' });
   expect(record.get_string_value()).toBe('"a\t""b"""\t');
 });

@@ -51,7 +51,7 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
     },
   ],
 ])(
-  '%s runs once, however often it is pressed meanwhile, and shows that it runs',
+  '%s runs once when it is pressed repeatedly, and its button shows that it is running',
   async (_case, path, make) => {
     const form = await open_sale(a_draft().id);
     const { run, busy } = make(form);
@@ -64,7 +64,7 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
     const presses = [run(), run()];
     expect(busy()).toBe(true);
     await until(() => asked(path));
-    // Reading the record again makes another object of it.
+    // This makes a new object of the same record.
     await form.do_search(form.search_state);
     await settled(form);
     presses.push(run());
@@ -75,7 +75,7 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
   },
 );
 
-test('what is done with many records runs once, until it has ended', async () => {
+test('an action on several records runs once until it has ended, and then can run again', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   list.set_selected_record(list.data.records.slice(0, 3));
   const mark = named(list, 'mark_urgent');
@@ -84,7 +84,7 @@ test('what is done with many records runs once, until it has ended', async () =>
   const first = press();
   await until(() => asked('/actions/classmethod'));
   expect(mark.is_running()).toBe(true);
-  // Neither does the question come again.
+  // The second press doesn't ask for a confirmation again.
   await Promise.all([first, press(), mark.execute()]);
   expect([asked('/actions/classmethod'), connection.notifications.dialog_queue, mark.is_running()]).toEqual([
     1,
@@ -95,7 +95,7 @@ test('what is done with many records runs once, until it has ended', async () =>
   expect(asked('/actions/classmethod')).toBe(2);
 });
 
-test('an export runs once for each filter and order', async () => {
+test('an export with another filter or order runs beside the first one', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const action = named(list, 'export');
   const exported = () =>
@@ -115,7 +115,7 @@ test('an export runs once for each filter and order', async () => {
 });
 
 test.each(['/actions/send_mail', '/data/delete'])(
-  'what %s never answers holds up no later press',
+  'a later press works although %s has never answered the first one',
   async path => {
     const form = await open_sale(a_draft().id);
     const type = path === '/data/delete' ? 'delete_record' : 'send_email';
@@ -148,13 +148,13 @@ test.each<[string, string]>([
      return records[0].screen.actions.find(({ name }) => name === 'scripted').execute(records)`,
   ],
   [
-    'runs another one, whose script runs the first',
+    'runs another action, whose script runs the first one',
     `const comment = records[0].get_value('comment');
      if (comment === 'again') return records[0].save();
      records[0].set_value('comment', comment === 'typed' ? 'once' : 'again');
      return records[0].screen.actions.find(({ name }) => name === 'other').execute(records)`,
   ],
-])("an action's script that %s waits for no end of its own", async (_case, script) => {
+])('a script of an action that %s does not wait for itself', async (_case, script) => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   for (const default_save of [false, true]) {
@@ -176,7 +176,7 @@ test.each<[string, string]>([
 });
 
 test.each(['record.save()', 'record.screen.default_save_action.execute([record])'])(
-  "a save by a script that an edit has started doesn't wait for that script: %s",
+  'a change script that saves does not wait for itself: %s',
   async save => {
     const form = await open_sale(a_draft().id);
     const { id } = active(form);
@@ -189,7 +189,7 @@ test.each(['record.save()', 'record.screen.default_save_action.execute([record])
   },
 );
 
-test('a save by one script waits for what another one still writes', async () => {
+test('a save by one change script waits for the values that another script writes', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   let write = () => {};
@@ -211,8 +211,12 @@ test('a save by one script waits for what another one still writes', async () =>
 
 test.each<[string, string, Json]>([
   ['the record itself', 'return record.save()', { priority: 'urgent', comment: 'typed' }],
-  ['that around it', 'return record.screen.parent.active_record.save()', { discount: 7, note: 'typed' }],
-])('scripts that save %s do not wait for each other', async (_case, script, values) => {
+  [
+    'the record around the line',
+    'return record.screen.parent.active_record.save()',
+    { discount: 7, note: 'typed' },
+  ],
+])('two change scripts that save %s do not wait for each other', async (_case, script, values) => {
   let form = await open_sale(a_draft().id);
   if ('note' in values) {
     const lines = form.get_field_by_name('lines') as One2ManyField;
@@ -222,13 +226,13 @@ test.each<[string, string, Json]>([
     await until(() => form.initialized && active(form), 'the form of a line');
   }
   for (const name of Object.keys(values)) compile_change_script(form.get_field_by_name(name)!, script);
-  // Nobody is left behind as it takes too long.
+  // Take the time limit for scripts away, or it would free two scripts that wait for each other.
   const timer = globalThis.setTimeout;
   const patient = (work: () => void, time = 0) => timer(work, time >= 1000 ? 600_000 : time);
   const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(patient as typeof setTimeout);
   try {
     for (const [name, value] of Object.entries(values)) type(form, name, value);
-    // Who passes through a field again runs its script once more.
+    // Leaving a field a second time runs its script again.
     for (const name of Object.keys(values))
       form.get_field_by_name(name)!.custom_on_change({ value: values[name], record: active(form) });
     const rows = server.world.db.all(form.model);

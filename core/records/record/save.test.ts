@@ -31,7 +31,7 @@ type Json = any;
 
 with_server();
 
-test('an answer that was lost holds up no later save while the script of another field still runs', async () => {
+test('a save works although an earlier on-change answer was lost and another script is still running', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
   active(form).note_coming('scripts', Promise.resolve(false));
@@ -49,14 +49,14 @@ test('two quick presses create one record', async () => {
   const record = active(form);
   const [first, second]: Json[] = await Promise.all([save.execute([record]), save.execute([record])]);
   expect(first[0]).toBe(second[0]);
-  // So does a press that still holds the record from before the save.
+  // A press with the record object from before the save creates no other one, either.
   await save.execute([record]);
   expect(sales()).toHaveLength(before + 1);
   expect(active(form).id).toBe(first[0].id);
 });
 
 test.each(['comment', 'lines'])(
-  '"Save" pressed again after more was typed saves the rest: %s',
+  'pressing "Save" again during a save also saves what was typed since: %s',
   async name => {
     const form = await open_sale(a_draft().id);
     const { id } = active(form);
@@ -72,7 +72,7 @@ test.each(['comment', 'lines'])(
     const first = form.save_active_record({ with_childs: true });
     await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
     type(72);
-    // Two more presses are one.
+    // Two more presses cause only one more save.
     const again = [1, 2].map(() => form.save_active_record({ with_childs: true }));
     expect(await first).toBeTruthy();
     for (const saved of await Promise.all(again)) expect(saved).toBeTruthy();
@@ -84,7 +84,7 @@ test.each(['comment', 'lines'])(
 );
 
 test.each(['form, list', 'form, form, list', 'list, form, form, list'])(
-  'of the saves of one record from two screens the last one wins: %s',
+  'when two screens save the same record, the last press wins: %s',
   async order => {
     const { id } = a_draft();
     const screens: { [name: string]: Screen } = {
@@ -104,7 +104,7 @@ test.each(['form, list', 'form, form, list', 'list, form, form, list'])(
   },
 );
 
-test('what is typed while a save is under way stays, as a change', async () => {
+test('keeps what was typed during a save, still unsaved', async () => {
   const form = await new_sale();
   server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
   const comment = form.get_field_by_name('comment')!;
@@ -121,7 +121,7 @@ test('what is typed while a save is under way stays, as a change', async () => {
   expect(stored(active(form).id).comment).toBe('sent');
 });
 
-test('what is typed during a save outlives the form being opened on the saved record', async () => {
+test('keeps what was typed during the save of a new record when the form opens on the saved one', async () => {
   const form = await new_sale();
   connection.setRouter({ routes: connection.routes, navigate: false });
   form.navigate = (_name: string, search: Json) => void form.do_search(search);
@@ -135,13 +135,13 @@ test('what is typed during a save outlives the form being opened on the saved re
     'typed later',
     { comment: true },
   ]);
-  // Without new edits the form does go there.
+  // Without new edits, the form opens on the saved record.
   await form.default_save_action!.execute([active(form)]);
   await settled(form);
   expect([form.current_search, form.is_dirty]).toEqual([[['id', '=', active(form).id]], false]);
 });
 
-test('a slow save shows from the press on, and lets the person stay at the record opened since', async () => {
+test('a slow save shows that it is running, and does not leave the record that was opened meanwhile', async () => {
   const [first, second] = server.world.db.all('sale').map(({ id }) => id);
   const form = await open_sale(first);
   connection.setRouter({ routes: connection.routes, navigate: false });
@@ -158,7 +158,7 @@ test('a slow save shows from the press on, and lets the person stay at the recor
   expect(stored(first).comment).toBe('slow');
 });
 
-test('a reload that answers during a save takes away neither what is saved nor what is typed', async () => {
+test('a reload during a save keeps both the saved values and what was typed since', async () => {
   const form = await open_sale(a_draft().id);
   const comment = form.get_field_by_name('comment')!;
   comment.set_value('saved', active(form));
@@ -180,7 +180,7 @@ test.each([
   ['a form', 'before'],
   ['a form', 'after'],
 ])(
-  '%s that was read before a save and shown after it takes no edit from %s the read back',
+  '%s whose rows were read before a save and arrive after it keeps an edit made %s the read',
   async (kind, when) => {
     const { id } = a_draft();
     const screen =
@@ -205,13 +205,13 @@ test.each([
       2,
       { salesperson: true },
     ]);
-    // What others have changed since comes as well.
+    // Changes of colleagues arrive, too.
     await until(() => row().get_value('party') === 3, 'the row of now');
   },
 );
 
 test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
-  'the answer to a save brings back nothing that was given up by "%s"',
+  'the answer to a save does not bring back edits that were discarded by "%s"',
   async choice => {
     const { id } = a_draft();
     const list = await open_view<SpreadsheetScreen>(connection, sale_list);
@@ -238,7 +238,7 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
   },
 );
 
-test('what is typed into a record that was read anew before its save left is still to be saved', async () => {
+test('what was typed into a reloaded record while the save of the former one waited is still unsaved', async () => {
   const form = await open_sale(a_draft().id);
   const answer = hold_answer('/data/on_change');
   type(form, 'party', { id: 3, rec_name: 'Customer' });
@@ -255,7 +255,7 @@ test('what is typed into a record that was read anew before its save left is sti
   ]);
 });
 
-test('what was given up while a save took it along does not come back when that is refused', async () => {
+test('an edit that was discarded during its save does not come back when the save is refused', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
   const method = hold_answer('/actions/method/mark_urgent');
@@ -279,7 +279,7 @@ test('what was given up while a save took it along does not come back when that 
 });
 
 test.each(['edited', 'added'])(
-  'a line that was %s is saved with its record, though the lines are read again meanwhile',
+  'a line that was %s during a reload of the lines is saved with its record',
   async how => {
     const form = await open_sale(a_draft().id);
     const lines = form.get_field_by_name('lines') as One2ManyField;
@@ -303,7 +303,7 @@ test.each(['edited', 'added'])(
   },
 );
 
-test('a record that is created while its list is read anew stays in it', async () => {
+test('a record that was created while the list was reloading stays in the list', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const rows = hold_answer('/data/get');
   const reading = list.do_search(list.search_state);
@@ -320,7 +320,7 @@ test('a record that is created while its list is read anew stays in it', async (
 });
 
 test.each([false, true])(
-  'what was saved while a method ran is not changed back by its answer, also if another came first: %s',
+  'the late answer of a method does not replace what was saved meanwhile; another method answered first: %s',
   async is_twice => {
     const form = await open_sale(a_draft().id);
     const type = (text: string) => form.get_field_by_name('comment')!.set_value(text, active(form));
@@ -343,7 +343,7 @@ test.each([false, true])(
   },
 );
 
-test('the lines of a new record stay in sight when they can not be read again', async () => {
+test('a new record keeps showing its lines when they can not be reloaded after the save', async () => {
   const form = await new_sale();
   const lines = form.get_field_by_name('lines') as One2ManyField;
   lines.initialize(active(form));
@@ -355,7 +355,7 @@ test('the lines of a new record stay in sight when they can not be read again', 
   expect(lines.getRecords().map(row => [row.id > 0, row.get_value('quantity')])).toEqual([[true, 2]]);
 });
 
-test('a save that was done is reported as done, though the record can not be read again', async () => {
+test('reports a save as done although the record can not be reloaded afterwards', async () => {
   const form = await open_sale(a_draft().id);
   form.get_field_by_name('comment')!.set_value('saved', active(form));
   server.world.faults.add({ path: '/data/get', drop: true });
@@ -363,7 +363,7 @@ test('a save that was done is reported as done, though the record can not be rea
   expect([messages().includes('Saved'), form.is_dirty]).toEqual([true, false]);
 });
 
-test('a cut connection loses nothing and reports no success', async () => {
+test('a save without a connection keeps what was typed and reports the failure', async () => {
   const form = await new_sale();
   form.get_field_by_name('comment')!.set_value('typed', active(form));
   server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
@@ -408,7 +408,7 @@ test.each([
   expect([sales().length, active(form).get_value('comment')]).toEqual([before + created, 'typed later']);
 });
 
-test('a record whose first save got no answer is found also after a colleague has changed it', async () => {
+test('finds the record of a creation without an answer, even after a colleague has changed it', async () => {
   const form = await new_sale();
   const before = sales().length;
   form.get_field_by_name('comment')!.set_value('typed', active(form));
@@ -426,7 +426,7 @@ test('a record whose first save got no answer is found also after a colleague ha
   ]);
 });
 
-test('a record whose first save got no answer is found also beside a grouped list', async () => {
+test('finds the record of a creation without an answer, even if a grouped list is open', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   await list.do_search({ current_search: [], group_by: ['state'] });
   await settled(list);
@@ -437,7 +437,7 @@ test('a record whose first save got no answer is found also beside a grouped lis
   expect([sales().length, connection.notifications.dialog_queue.length]).toEqual([before + 1, 1]);
 });
 
-test('a new record with the text of the one before is not taken for that', async () => {
+test('does not take a new record for the one created before it with the same text', async () => {
   await open_view<SpreadsheetScreen>(connection, sale_list);
   const before = sales().length;
   for (const party of [1, 2]) {
@@ -454,7 +454,7 @@ test('a new record with the text of the one before is not taken for that', async
   expect(sales().slice(before)).toMatchObject([{ party: 1 }, { party: 2 }]);
 });
 
-test('a new record is not taken for an older one with the same text', async () => {
+test('does not take a new record for an older one with the same text', async () => {
   Object.assign(a_draft(), { comment: 'Urgent', date: '2026-03-02' });
   const before = sales().length;
   const form = await new_sale();
@@ -466,7 +466,7 @@ test('a new record is not taken for an older one with the same text', async () =
 });
 
 test.each(['refused', 'answered late and refused', 'lost'])(
-  'what a button answers takes away no comment whose save was %s',
+  'the answer of a button keeps a comment whose save was %s',
   async how => {
     const form = await open_sale(a_draft().id);
     const { id } = active(form);
@@ -493,7 +493,7 @@ test.each(['refused', 'answered late and refused', 'lost'])(
 );
 
 test.each(['before', 'after'])(
-  'a line whose save got no answer is stored once, though a button is answered %s that is known',
+  'stores a new line once although its save got no answer and a button was answered %s that failure',
   async when => {
     const form = await open_sale(a_draft().id);
     const { id } = active(form);
@@ -518,7 +518,7 @@ test.each(['before', 'after'])(
 );
 
 test.each(['the same', 'another'])(
-  'after a lost answer, a record that was shown before is not taken for the new one: %s',
+  'after a lost answer, does not take a record that was shown before for the new one: %s text',
   async comment => {
     const first = await new_sale();
     first.get_field_by_name('comment')!.set_value('the same', active(first));
@@ -540,7 +540,7 @@ test.each([
   ['answered', { delay: 60 }],
   ['done without an answer', { delay: 60, drop: 'after' as const }],
 ])(
-  'a save that is %s after the server has ended the session: the person comes back',
+  'a new record is stored once if its save is %s after the server has ended the session',
   async (_case, fault) => {
     const form = await new_sale();
     const before = sales().length;
@@ -555,7 +555,7 @@ test.each([
 
     await connection.login({ email: 'ana@example.com', password: 'demo' });
     form.get_field_by_name('comment')!.set_value('typed later', active(form));
-    // Without an answer the person says which record it is.
+    // After a lost answer, the app asks the user whether this is the record.
     expect(Boolean(await form.default_save_action!.execute([active(form)]))).toBe(is_answered);
     expect([sales().length, connection.notifications.dialog_queue.length]).toEqual([
       before + 1,
@@ -564,7 +564,7 @@ test.each([
   },
 );
 
-test('a save that is answered by an empty record leaves what is on the form', async () => {
+test('an empty record as the answer to a save leaves the form as it is', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   const party = active(form).get_value('party');
@@ -573,7 +573,7 @@ test('a save that is answered by an empty record leaves what is on the form', as
   expect(await form.default_save_action!.executeCreateUpdate([active(form)])).toBeTruthy();
   expect([active(form).get_value('party'), active(form).get_value('comment')]).toEqual([party, 'sent']);
 
-  // Of a new record it tells nothing: the next save looks first.
+  // For a new record, an empty answer counts as none, because it lacks the id.
   form.group.removeScreen(form.id);
   const created = await new_sale();
   server.world.faults.add({ path: '/data/save', body: { '-1': {} }, times: 1 });
@@ -581,7 +581,7 @@ test('a save that is answered by an empty record leaves what is on the form', as
   expect(active(created).get_value('party')).toBe(1);
 });
 
-test('a save may be answered with the rows of its lists, too', async () => {
+test('finds the saved record in an answer that starts with the rows of its lists', async () => {
   const form = await new_sale();
   const before = sales().length;
   const { dispatch } = connection;
@@ -594,13 +594,13 @@ test('a save may be answered with the rows of its lists, too', async () => {
   expect(active(form).id).toBe(sales().at(-1)!.id);
 });
 
-test('an answer that tells no more than what has changed leaves the rest of the form', async () => {
+test('an answer with only the changed values leaves the other values on the form', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
   const party = active(form).get_value('party');
   const discount = form.actions.find(({ name }) => name === 'apply_discount')!;
   discount.post_action = undefined; // Nothing else reads the record again.
-  // What the server has emptied may be missing as well.
+  // The answer omits a value that the server has emptied.
   Object.assign(stored(id), { priority: 'urgent', salesperson: null });
   const body = [{ [id]: { id, priority: 'urgent' } }];
   server.world.faults.add({ path: '/actions/classmethod', body, times: 1 });
@@ -609,19 +609,19 @@ test('an answer that tells no more than what has changed leaves the rest of the 
   await until(() => active(form).get_value('salesperson') === null, 'the record as the server has it');
 });
 
-test('an answer without the files, references and keys of a record leaves them on the form', async () => {
+test('an answer without files, references and keys leaves them on the form', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   const names = ['file', 'picture', 'references', 'measures'];
   const shown = () => names.map(name => form.get_field_by_name(name)!.get_string_value(active(form)));
   const before = shown();
-  // Nothing else can bring them back.
+  // With this fault, no reload can bring the values back.
   server.world.faults.add({ path: '/data/get', status: 500 });
   map_new_records(form, [active(form)], [{ 1: { id: 1, name: 'Renamed' } }]);
   expect([active(form).get_value('name'), ...shown()]).toEqual(['Renamed', ...before]);
   expect(before).not.toContain('');
 });
 
-test('a record that is read again is as the server has it, whatever that leaves out', async () => {
+test('a reloaded record loses the values that the server now omits', async () => {
   const { id } = a_draft();
   Object.assign(stored(id), { comment: 'old', state: 'done' });
   const form = await open_sale(id);
@@ -641,7 +641,7 @@ test('a record that is read again is as the server has it, whatever that leaves 
   expect(party.get_string_value(active(form))).toBe(server.world.db.get('party', 2)!.name);
 });
 
-test('a record that saves itself is saved: what was sent is no change any more', async () => {
+test('after `record.save()`, the record has its id and no unsaved changes', async () => {
   const form = await new_sale();
   const before = sales().length;
   const record = active(form);
@@ -651,7 +651,7 @@ test('a record that saves itself is saved: what was sent is no change any more',
   expect(sales()).toHaveLength(before + 1);
 });
 
-test('of two new records, one refused: the other is not created again', async () => {
+test('when one of two new records is refused, the next save does not create the other one again', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const before = sales().length;
   const good = list.data.addRecord({ values: { party: 1, date: '2026-03-10' } });
@@ -676,9 +676,9 @@ test('of two new records, one refused: the other is not created again', async ()
 
 test.each([
   ['the answer to an edit', '/data/on_change', 1],
-  ['a look whether the last save was done', '/data/get', 1],
-  ['work that the server does on a path of its own', '/data/save', 3],
-])('a save is not held up for ever by %s', async (_case, path, minutes) => {
+  ['the search for what a lost save has created', '/data/get', 1],
+  ['a save at a path of its own', '/data/save', 3],
+])('a save does not wait forever for %s', async (_case, path, minutes) => {
   const form = await new_sale();
   const record = active(form);
   const { faults } = server.world;
@@ -705,7 +705,7 @@ test.each([
   }
 });
 
-test('the answer for ten thousand chosen rows takes their places at once', async () => {
+test('replaces ten thousand selected rows by their answer quickly', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const rows = Array.from({ length: 10_000 }, (_, at) => ({ id: at + 1, comment: 'before' }));
   list.data.records = list.data.records_of(rows);
@@ -729,19 +729,22 @@ test('the answer for ten thousand chosen rows takes their places at once', async
 test.each([
   ['a folded section', 'plain', 'name'],
   ['another page', 'pages', 'note_two'],
-])('a refused value in %s is shown, and named', async (_case, container, name) => {
-  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
-  const record = active(form);
-  const field = form.get_field_by_name(name)!;
-  const section = form.get_field_by_name(container) as Json;
-  section.set_collapsed?.(true);
-  const in_sight = () => section.visible_fields.includes(field) && !field.get_state_attrs(record).invisible;
-  expect(in_sight()).toBe(false);
-  const invalid_fields = { 1: { [name]: 'Too short' } };
-  const refusal = { path: '/data/save', status: 400, body: { error: 'Refused', invalid_fields }, times: 1 };
-  server.world.faults.add(refusal);
-  record.set_value('whole', 8);
-  expect(await form.save_active_record()).toBeFalsy();
-  expect(in_sight()).toBe(true);
-  expect(messages()).toContain(`${field.description}: Too short`);
-});
+])(
+  'reveals a field in %s when the server refuses its value, and names it',
+  async (_case, container, name) => {
+    const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+    const record = active(form);
+    const field = form.get_field_by_name(name)!;
+    const section = form.get_field_by_name(container) as Json;
+    section.set_collapsed?.(true);
+    const in_sight = () => section.visible_fields.includes(field) && !field.get_state_attrs(record).invisible;
+    expect(in_sight()).toBe(false);
+    const invalid_fields = { 1: { [name]: 'Too short' } };
+    const refusal = { path: '/data/save', status: 400, body: { error: 'Refused', invalid_fields }, times: 1 };
+    server.world.faults.add(refusal);
+    record.set_value('whole', 8);
+    expect(await form.save_active_record()).toBeFalsy();
+    expect(in_sight()).toBe(true);
+    expect(messages()).toContain(`${field.description}: Too short`);
+  },
+);

@@ -5,7 +5,7 @@ import { run_workflow } from './runs';
 
 type Json = any;
 
-/** A list inside a record. `saved` is what the server holds once the record was saved. */
+/** A list inside a record. `saved` is what the server has after the record was saved. */
 function embedded_list(saved: Json[]) {
   const saves: Json[] = [];
   const setting = plain_screen({
@@ -26,7 +26,7 @@ function embedded_list(saved: Json[]) {
   return { ...setting, rows, saves };
 }
 
-test('a run on a new embedded row uses the row that its parent has created', async () => {
+test('a workflow on a new line runs on the row that was created with its parent', async () => {
   const { screen, rows, saves, asked } = embedded_list([{ id: 31 }, { id: 11 }, { id: 30 }]);
   void run_workflow(screen, 4, rows[1], {});
   await settled();
@@ -35,7 +35,7 @@ test('a run on a new embedded row uses the row that its parent has created', asy
   expect(saves).toEqual([]);
 });
 
-test('nothing runs when the created row can not be told from those of others', async () => {
+test('no workflow runs on a new line that can not be told from lines of colleagues', async () => {
   const { screen, rows, asked } = embedded_list([{ id: 11 }, { id: 30 }, { id: 31 }, { id: 32 }]);
   expect(await run_workflow(screen, 4, rows[1], {})).toBe(false);
   expect(asked).toEqual([]);
@@ -43,20 +43,20 @@ test('nothing runs when the created row can not be told from those of others', a
 
 test.each<[string, Json, boolean]>([
   ['a step', { record: { model: 'sale', id: 3 } }, true],
-  ['a step that leaves it open', { record: { model: 'sale', id: 3 }, lock: false }, false],
+  ['a step that does not lock it', { record: { model: 'sale', id: 3 }, lock: false }, false],
   ['a run over a set that happens to have its id', { record: { model: 'run', id: 3 } }, false],
-])('what locks a record: %s', (_case, wait, locked) => {
+])('whether a record is locked by %s', (_case, wait, locked) => {
   const { screen, data } = plain_screen({ workflow_waits: {}, agent_turns: {} });
   const record = data.addRecord({ values: { id: 3 } });
   screen.get_record_by_id = id => data.get_record_by_id(id);
   screen.is_record_locked = id => is_locked(screen, id);
   add_waits(screen, [{ id: 1, ...wait }]);
   expect(record._readonly).toBe(locked);
-  // Values that are read meanwhile say nothing of the step.
+  // Reading the record's status must not unlock it.
   record.set_record_status();
   expect(record._readonly).toBe(locked);
 
-  // An agent's turn ends, the step goes on.
+  // The end of an agent's turn must not unlock a record whose step is still running.
   const agent: Json = {};
   set_agent_turn(screen, 3, agent, true);
   expect(record._readonly).toBe(true);

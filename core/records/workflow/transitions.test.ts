@@ -9,7 +9,7 @@ import { Workflow } from './transitions';
 
 type Json = any;
 
-test('transitions show as their conditions say, and one that can not be read stays hidden', () => {
+test('shows the transitions whose conditions allow it, and hides one whose condition can not be read', () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const button = (name: string, more: Json = {}) => ({ name, visible: true, conditions: '', ...more });
   const buttons = [
@@ -25,14 +25,14 @@ test('transitions show as their conditions say, and one that can not be read sta
   expect(workflow.visible_buttons).toEqual([]);
   screen.active_record = data.addRecord({ values: { id: 3, name: 'Ana' } });
   expect(workflow.visible_buttons.map(({ name }) => name)).toEqual(['always', 'not_for_eva']);
-  // In a list each record has its own steps.
+  // In a list, each record has its own transitions.
   const eva = data.addRecord({ values: { id: 4, name: 'Eva' } });
   const steps = workflow.buttons.filter(each => each.is_visible(eva));
   expect(steps.map(({ name }) => name)).toEqual(['always', 'not_for_ana']);
   expect(warnings).toHaveBeenCalledWith(expect.stringContaining('unreadable'), expect.anything());
 });
 
-test('a button in sight runs what is put in the place of its action', () => {
+test('a button that is shown already runs a `custom_action` that was set later', () => {
   const { screen, data } = plain_screen();
   const button = createField({ id: 1, name: 'approve', type: 'button' }, screen) as Button;
   const record = data.addRecord({ values: { id: 3 } });
@@ -52,14 +52,14 @@ const step = {
   defaults: { name: 'Suggested', price: null, note: 'Suggested' },
 } as Json;
 
-test('a step offers its choices as transitions', () => {
+test('a step shows its choices as transitions', () => {
   expect(build_workflow_definition(step).buttons).toMatchObject([
     { name: '4', description: 'Transition 4', button_variant: 'primary', hide_button: false },
     { name: '7', description: 'Refuse', hide_button: true },
   ]);
 });
 
-test('what a step suggests does not replace what a person has typed', async () => {
+test('the defaults of a step do not replace what the user has typed', async () => {
   const form = plain_screen({
     fields: [{ name: 'name' }, { name: 'price', type: 'float' }, { name: 'note' }],
   });

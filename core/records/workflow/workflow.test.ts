@@ -21,7 +21,7 @@ let connection: Connection;
 const timer = globalThis.setTimeout;
 beforeAll(async () => {
   server = await start_server({ today: '2026-03-10' });
-  // Steps are asked after every five seconds: here they pass quickly.
+  // The app asks about steps every five seconds. This makes it ask sooner.
   const quick = (work: () => void, time?: number) => timer(work, time === 5000 ? 30 : time);
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
 });
@@ -34,7 +34,7 @@ beforeEach(async () => {
   server.world.reset();
   connection = await sign_in();
 });
-// Or their screens would go on asking.
+// Screens of a signed-in connection would go on asking about their steps.
 afterEach(() => {
   for (const each of connections.splice(0)) each.logout();
 });
@@ -44,7 +44,7 @@ afterAll(async () => {
 });
 
 const sales = () => server.world.db.all('sale');
-/** A draft that passes the credit check, or fails it. */
+/** A draft that passes or fails the credit check. */
 function draft(passes = true): number {
   const { db } = server.world;
   const sale = sales().find(({ state }) => state === 'draft')!;
@@ -62,7 +62,7 @@ async function press(screen: Screen, name: string) {
   if (!button) throw new Error(`No button ${name}`);
   return (button.custom_action as Json).execute([shown(screen)]);
 }
-/** The form that a step opens, once it can be filled in. */
+/** Waits for the form of a step and its defaults. */
 async function step_form(screen: Screen): Promise<Screen> {
   await until(() => screen.current_modals[0]?.active_record, 'the form of the step');
   const [form] = screen.current_modals;
@@ -70,7 +70,7 @@ async function step_form(screen: Screen): Promise<Screen> {
   await until(() => shown(form).get_value('comment'), 'the defaults of the step');
   return form;
 }
-/** A sale that waits for a person, who has typed a reason. */
+/** A sale that waits for its approval. The user has typed a reason. */
 async function approval() {
   const id = draft();
   const screen = await open_sale(id);
@@ -81,14 +81,14 @@ async function approval() {
   return { id, screen, form };
 }
 
-test('a sale is confirmed: checked in the background, approved by a person, done', async () => {
-  // It ends when the test says so, also on a busy machine.
+test('confirms a sale: a background check, then an approval in a form', async () => {
+  // The check ends only when the test calls `settle`.
   server.world.workflows.pace.check = 60_000;
   const id = draft();
   const screen = await open_sale(id);
   const offered = () => screen.workflow && screen.workflow.visible_buttons.map(({ name }) => name);
   expect(offered()).toEqual(['confirm', 'cancel']);
-  // Time runs fast here: on a busy machine the message has gone before anybody could look.
+  // Listen for the message: on a slow machine, it may disappear before the test can look.
   const told = vi.spyOn(connection.notifications, 'addSnack');
   await press(screen, 'confirm');
   expect(shown(screen)._readonly).toBe(true);
@@ -101,13 +101,13 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   expect(shown(form).get_value('comment')).toMatch(/^About S-/);
   expect(form.fields.map(({ type }) => type)).not.toContain('button');
   shown(form).set_value('reason', 'A customer');
-  // What follows from it is still to come.
+  // The value changes once more, and the submit must wait for that.
   shown(form).note_coming(
     'late',
     new Promise(resolve => timer(resolve, 50)).then(() => shown(form).set_value('reason', 'A good customer')),
   );
 
-  // The connection is cut while the answer is sent: the form stays as it was.
+  // The connection fails during the submit, so the form stays as it was.
   server.world.faults.add({ path: '/workflow/human_input/*', drop: 'before', times: 1 });
   const [approve] = form.workflow ? form.workflow.buttons : [];
   await (approve.custom_action as Json).execute([]);
@@ -120,14 +120,14 @@ test('a sale is confirmed: checked in the background, approved by a person, done
   expect(offered()).toEqual(['deliver', 'cancel']);
 });
 
-test('a list that knows of the step leaves the question to the form of the record', async () => {
+test('when a list and a form follow the same step, only the form asks the user', async () => {
   const id = draft();
   const form_screen = await open_sale(id);
   await press(form_screen, 'confirm');
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await until(() => list._workflow_watched.size, 'the list to follow the step');
   const asked_before = asked('/waits/status');
-  // The form reads its record before it asks. The list hears of the step meanwhile.
+  // The form reads its record before it asks. Meanwhile, the list learns that the step has ended.
   const reload = form_screen.reload_workflow_result.bind(form_screen);
   vi.spyOn(form_screen, 'reload_workflow_result').mockImplementation(async () => {
     await new Promise(resolve => timer(resolve, 200));
@@ -140,7 +140,7 @@ test('a list that knows of the step leaves the question to the form of the recor
   expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
 });
 
-test('a step that was taken though its answer got lost is seen, and followed', async () => {
+test('follows a transition that was done although its answer got lost', async () => {
   const screen = await open_sale(draft());
   server.world.faults.add({ path: '*run_transition*', drop: 'after', times: 1 });
   await press(screen, 'confirm');
@@ -150,7 +150,7 @@ test('a step that was taken though its answer got lost is seen, and followed', a
   await step_form(screen);
 });
 
-test('a step that ends while its lost answer is looked for does not show as running', async () => {
+test('does not show a step as running that ends while its outcome is being read', async () => {
   server.world.workflows.pace.check = 60_000;
   const id = draft(false);
   const screen = await open_sale(id);
@@ -168,7 +168,7 @@ test('a step that ends while its lost answer is looked for does not show as runn
   expect([state_of(id), shown(screen).get_value('state')]).toEqual(['draft', 'draft']);
 });
 
-test('a form that can not be read is told of, and its step goes on waiting', async () => {
+test('tells the user when the form of a step can not be loaded, and does not cancel the step', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   const told = vi.spyOn(connection.notifications, 'addSnack');
@@ -178,7 +178,7 @@ test('a form that can not be read is told of, and its step goes on waiting', asy
   expect(asked('/cancel')).toBe(0);
 });
 
-test('a step asks once the dialog is closed in which a person works', async () => {
+test('a step opens its form only after the user has closed the dialog on the screen', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   const link = new Action(
@@ -197,7 +197,7 @@ test('a step asks once the dialog is closed in which a person works', async () =
   expect(asked('/cancel')).toBe(0);
 });
 
-test('a question that has waited asks nobody who is signed out by then', async () => {
+test('a waiting step opens no form after the user has signed out', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   session_services.is_window_open = () => is_covered.get();
@@ -220,7 +220,7 @@ test('a question that has waited asks nobody who is signed out by then', async (
   expect(looked.mock.calls.map(([, path]) => path)).not.toContain('/view/definition');
 });
 
-test('a form that is closed without a choice cancels its step once', async () => {
+test('closing the form without a choice cancels the step, once', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   server.world.workflows.settle();
@@ -230,7 +230,7 @@ test('a form that is closed without a choice cancels its step once', async () =>
   expect([asked('/cancel'), asked('/submit')]).toEqual([1, 0]);
 });
 
-/** Sales that wait for their approval, and the list that asks for it. */
+/** A list with sales that wait for their approval. */
 async function checked_at_once(count: number) {
   const drafts = sales()
     .filter(({ state, company }) => state === 'draft' && company === 1)
@@ -250,19 +250,19 @@ async function checked_at_once(count: number) {
   };
   return { drafts, list, sale_of, answer };
 }
-/** Whoever opens the list reads of its steps, and is asked by each. */
+/** Waits until the list knows the steps of all these sales. */
 const all_asked = (list: Screen, drafts: Json[]) =>
   until(
     () => drafts.every(sale => list.asks_for(server.world.workflows.step_of(sale) as Json)),
     'all steps to be asked',
   );
 
-test('sales that were checked at once are approved one after the other, each by its name', async () => {
+test('several steps of one list ask one after the other, each with the name of its sale', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(3);
   const first = await step_form(list);
   shown(first).set_value('reason', 'Being typed');
   await all_asked(list, drafts);
-  // As long as a person is asked, the list has no reason to be read again: it would begin at its first page.
+  // While the user is being asked, the list must not reload: it would return to its first page.
   const some_time = async (polls = asked('/waits/status')) =>
     until(() => asked('/waits/status') > polls + 5, 'the steps to be looked at');
   await some_time();
@@ -270,7 +270,7 @@ test('sales that were checked at once are approved one after the other, each by 
   await some_time();
   expect(asked('/data/get')).toBe(read);
   expect([list.current_modals, shown(first).get_value('reason')]).toEqual([[first], 'Being typed']);
-  // Somebody else answers one that hasn't had its turn.
+  // A colleague answers a step whose form has not opened yet.
   const [second, third] = drafts.filter(sale => sale !== sale_of(first));
   const { pending_token } = server.world.workflows.step_of(second!)!;
   server.world.workflows.submit(pending_token, 1, { reason: 'For a colleague' });
@@ -283,7 +283,7 @@ test('sales that were checked at once are approved one after the other, each by 
   expect([list.current_modals, asked('/cancel'), third!.reason ?? '']).toEqual([[], 1, '']);
 });
 
-test('whoever opens a record whose step a list still asks answers it there, with what was typed', async () => {
+test('the form of a step moves from the list to the record that the user opens, with what was typed', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
   await all_asked(list, drafts);
@@ -298,7 +298,7 @@ test('whoever opens a record whose step a list still asks answers it there, with
   await until(() => !shown(screen)._readonly, 'the record to be free');
 });
 
-test('a step of a list that ends while its record is being opened shows there, too', async () => {
+test('shows the outcome of a step that ended while the user was opening its record', async () => {
   server.world.workflows.pace.check = 60_000;
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const row = list.data.records.find(record => record.get_value('state') === 'draft')!;
@@ -315,7 +315,7 @@ test('a step of a list that ends while its record is being opened shows there, t
   expect(state_of(row.id as number)).toBe('draft');
 });
 
-test('a form out of sight takes no question away from the list in which it is being answered', async () => {
+test('the form of a step stays with the list when its record is open, but out of sight', async () => {
   const screen = await open_sale(draft());
   const { list, sale_of } = await checked_at_once(1);
   const form = await step_form(list);
@@ -324,7 +324,7 @@ test('a form out of sight takes no question away from the list in which it is be
   expect([screen.current_modals, list.current_modals]).toEqual([[], [form]]);
 });
 
-test('a step that follows from an answer comes before those of other records, in a form of its own', async () => {
+test('a follow-up step opens before the steps of other records, in a new form', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
   await all_asked(list, drafts);
@@ -340,7 +340,7 @@ test('a step that follows from an answer comes before those of other records, in
 });
 
 test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
-  'an answer that the server refuses with %o leaves the form open, and the record shows how things stand',
+  'keeps the form of a step open when the server refuses it with %o, and reloads the record',
   async fault => {
     const { id, screen, form } = await approval();
     server.world.faults.add({ path: '/workflow/human_input/*', ...fault, times: 1 });
@@ -355,7 +355,7 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
 );
 
 test.each(['at once', 'with the next press'])(
-  'a step that was answered though nobody said so closes %s, and not before the server can be asked',
+  'a step whose submit got no answer closes %s, once the server confirms it',
   async when => {
     const { id, screen, form } = await approval();
     const approve = () => (form.workflow as Json).buttons[0].custom_action.execute([]);
@@ -381,7 +381,7 @@ test.each(['at once', 'with the next press'])(
   },
 );
 
-test('a question that was answered though nobody said so shows its outcome when it is closed', async () => {
+test('closing the form of a step whose submit got no answer shows the outcome', async () => {
   const { screen, form } = await approval();
   const path = '/workflow/human_input/*';
   server.world.faults.add({ path, method: 'POST', drop: 'after', times: 1 });
@@ -392,7 +392,7 @@ test('a question that was answered though nobody said so shows its outcome when 
   await until(() => shown(screen).get_value('state') === 'confirmed', 'the new state');
 });
 
-test('a step that a colleague has answered meanwhile closes with the next press', async () => {
+test('the form of a step that a colleague has answered closes with the next press', async () => {
   const { id, screen, form } = await approval();
   const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;
   server.world.workflows.submit(step.pending_token, 1, { reason: 'For a colleague' });
@@ -404,7 +404,7 @@ test('a step that a colleague has answered meanwhile closes with the next press'
   ]);
 });
 
-test('an answer that is none leaves the form of a step open', async () => {
+test('an empty answer leaves the form of a step open', async () => {
   const { screen, form } = await approval();
   server.world.faults.add({ path: '/workflow/human_input/*', body: null, times: 1 });
   const [approve] = form.workflow ? form.workflow.buttons : [];
@@ -413,14 +413,14 @@ test('an answer that is none leaves the form of a step open', async () => {
   expect(snack_texts(connection).join()).toContain("Can't reach the server");
 });
 
-test('a failed step tells why, and what was typed meanwhile stays', async () => {
+test('a failed step tells why, and keeps what was typed while it ran', async () => {
   const id = draft(false);
   const screen = await open_sale(id);
   await press(screen, 'confirm');
   shown(screen).set_value('comment', 'Typed while it ran');
   server.world.workflows.settle();
   await until(() => snack_texts(connection).some(text => text.startsWith('Credit check failed: ')));
-  // Also once the message has gone, until the next step.
+  // The reason stays available after the message has disappeared.
   expect(failed_step(screen, id)).toMatch(/^Credit check failed: .+ above the credit limit/);
   expect([shown(screen).get_value('comment'), shown(screen)._changed]).toEqual([
     'Typed while it ran',
@@ -429,7 +429,7 @@ test('a failed step tells why, and what was typed meanwhile stays', async () => 
   expect(shown(screen)._readonly).toBe(false);
 });
 
-test('a colleague was faster: the record says so and nothing runs', async () => {
+test('a transition that a colleague has done already does not run, and the record shows why', async () => {
   const id = draft();
   const screen = await open_sale(id);
   sales().find(sale => sale.id === id)!.state = 'confirmed';
@@ -438,12 +438,12 @@ test('a colleague was faster: the record says so and nothing runs', async () => 
   expect([state_of(id), screen.processing, screen.workflow_waits]).toEqual(['confirmed', false, {}]);
 });
 
-test('a run over a list locks its rows until it ends, also after a reload', async () => {
+test('a workflow on a list locks the rows until it ends, even after a reload', async () => {
   const id = draft();
   const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', '=', id]] });
   list.data.records[0]!.set_value('priority', 'low');
   await list.run_actions_workflow(1, list.data.records, { as_set: true });
-  // What was typed is neither saved on the way nor lost.
+  // The edit is still there, and still unsaved.
   const [row] = list.data.records;
   expect([row!.get_value('priority'), row!._changed]).toEqual(['low', { priority: true }]);
   expect(sales().find(sale => sale.id === id)!.priority).not.toBe('low');
@@ -457,11 +457,11 @@ test('a run over a list locks its rows until it ends, also after a reload', asyn
 
 test.each([
   ['', false],
-  [', also where the server was away at first', true],
-])('an application that was reloaded finds the steps that still run%s', async (_case, is_away) => {
+  [', even if the server is out of order at first', true],
+])('after a restart, the app finds the steps that are still running%s', async (_case, is_away) => {
   const id = draft();
   await press(await open_sale(id), 'confirm');
-  // It would go on asking, and meet the fault.
+  // This screen would go on asking about steps, and use up the fault.
   connection.logout();
   if (is_away) server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
   const again = await open_view<FormScreen>(await sign_in(), 21, {
@@ -476,7 +476,7 @@ test.each([
   expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
 });
 
-test('a step that ended while nobody could be asked after it does not show as running', async () => {
+test('shows the outcome of a step that ended while the server was out of order', async () => {
   server.world.workflows.pace.check = 60_000;
   const id = draft(false);
   await press(await open_sale(id), 'confirm');
@@ -493,7 +493,7 @@ test('a step that ended while nobody could be asked after it does not show as ru
   await until(() => shown(screen).get_value('state') === 'draft', 'the outcome');
 });
 
-test('a list whose question about steps was lost keeps its page and its ticks when it asks again', async () => {
+test('a list keeps its page and its selection when it asks again about running steps', async () => {
   server.world.faults.add({ path: '/workflow/waits/status', status: 503 });
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await list.data.nextPage();
@@ -509,7 +509,7 @@ test('a list whose question about steps was lost keeps its page and its ticks wh
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });
 
-test('nobody asks after steps once the user has signed out', async () => {
+test('stops asking about steps when the user signs out', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   await until(() => asked('/waits/status'));
@@ -521,52 +521,57 @@ test('nobody asks after steps once the user has signed out', async () => {
 });
 
 test.each([
-  ['ends after the sign-in', 'running'],
-  ['ends while nobody is signed in', 'settled'],
-  ['has ended, and its question waits for the comment', 'asked'],
-])('who was writing a comment when the session ended is asked by a step that %s', async (_case, stage) => {
-  const note = new NoteCaptureHandler();
-  const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
-  const some_time = () => new Promise(resolve => timer(resolve, 150));
-  session_services.is_window_open = () => note.active;
-  onTestFinished(() => {
-    session_services.is_window_open = undefined;
-  });
-  server.world.workflows.pace.check = 60_000;
-  host();
-  const id = draft();
-  const screen = await open_sale(id);
-  await press(screen, 'confirm');
-  note.open(screen.get_field_by_name('comment')!, shown(screen));
-  note.text = 'Calls back';
-  if (stage === 'asked') {
+  ['the step ends after the next sign-in', 'running'],
+  ['the step ends while nobody is signed in', 'settled'],
+  ['the step has ended, and its form waits for the comment', 'asked'],
+])(
+  'a step asks after the session ended during a comment, and the comment stays: %s',
+  async (_case, stage) => {
+    const note = new NoteCaptureHandler();
+    const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
+    const some_time = () => new Promise(resolve => timer(resolve, 150));
+    session_services.is_window_open = () => note.active;
+    onTestFinished(() => {
+      session_services.is_window_open = undefined;
+    });
+    server.world.workflows.pace.check = 60_000;
+    host();
+    const id = draft();
+    const screen = await open_sale(id);
+    await press(screen, 'confirm');
+    note.open(screen.get_field_by_name('comment')!, shown(screen));
+    note.text = 'Calls back';
+    if (stage === 'asked') {
+      server.world.workflows.settle();
+      const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!);
+      await until(() => screen.asks_for(step as Json), 'the step to wait');
+    }
+
+    connection.logout(true);
+    const before = server.world.requests.length;
+    // The host closes the comment when the session ends.
+    note.close();
+    await some_time();
+    if (stage === 'settled') server.world.workflows.settle();
+    const vain = server.world.requests
+      .slice(before)
+      .filter(({ path }) => /human_input|definition/.test(path));
+    expect(vain).toEqual([]);
+    host();
+    await connection.login({ email: 'ana@example.com', password: 'demo' });
     server.world.workflows.settle();
-    const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!);
-    await until(() => screen.asks_for(step as Json), 'the step to wait');
-  }
+    await some_time();
+    expect([note.text, screen.current_modals]).toEqual(['Calls back', []]);
+    note.close();
+    const form = await step_form(screen);
+    shown(form).set_value('reason', 'A good customer');
+    await (form.workflow as Json).buttons[0].custom_action.execute([]);
+    expect(state_of(id)).toBe('confirmed');
+    await until(() => !shown(screen)._readonly, 'the record to be free');
+  },
+);
 
-  connection.logout(true);
-  const before = server.world.requests.length;
-  // As the host does.
-  note.close();
-  await some_time();
-  if (stage === 'settled') server.world.workflows.settle();
-  const vain = server.world.requests.slice(before).filter(({ path }) => /human_input|definition/.test(path));
-  expect(vain).toEqual([]);
-  host();
-  await connection.login({ email: 'ana@example.com', password: 'demo' });
-  server.world.workflows.settle();
-  await some_time();
-  expect([note.text, screen.current_modals]).toEqual(['Calls back', []]);
-  note.close();
-  const form = await step_form(screen);
-  shown(form).set_value('reason', 'A good customer');
-  await (form.workflow as Json).buttons[0].custom_action.execute([]);
-  expect(state_of(id)).toBe('confirmed');
-  await until(() => !shown(screen)._readonly, 'the record to be free');
-});
-
-test('a workflow action creates a new record before it runs on it', async () => {
+test('a workflow action saves a new record before it runs', async () => {
   const { party } = sales().find(({ id }) => id === draft())!;
   const form = await open_view<FormScreen>(connection, 21);
   await until(() => shown(form).get_value('date'), 'the defaults');
