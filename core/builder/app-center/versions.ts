@@ -8,7 +8,7 @@ import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, draft_of, is_detail, is_versions } from './apps';
 import { base_path, StepFailed, type StepOptions } from './steps';
 
-/** Names only the members that are read here. The host gets all of them. */
+/** The server sends more members than those named here. The host gets them all. */
 export interface Conflict {
   id: string | number;
   resolution?: unknown;

@@ -7,7 +7,7 @@ import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';
 import type { RunOutput } from './running';
 
-/** Names only the members that are read here. The host gets all of them. */
+/** The server sends more members than those named here. The host gets them all. */
 export interface Commit {
   sha: string;
   [more: string]: unknown;

@@ -13,7 +13,7 @@ interface TestResult {
   error?: unknown;
   [more: string]: unknown;
 }
-/** The output of a run or of tests. Names only the members that are read here. The host gets all of them. */
+/** The output of a run or of tests. The server sends more members than those named here. The host gets them all. */
 export interface RunOutput {
   success?: boolean;
   error?: unknown;

@@ -30,7 +30,7 @@ const is_contract = object_with<FieldContract>({
   type_hints: optional(list_of(is_anything)),
 });
 
-/** The result of a run. Names only the members that are read here. The host gets all of them. */
+/** The result of a run. The server sends more members than those named here. The host gets them all. */
 interface DataRun {
   success?: boolean;
   error?: unknown;

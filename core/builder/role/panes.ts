@@ -28,7 +28,7 @@ export interface Icons {
   records?: readonly unknown[];
   bundled?: readonly unknown[];
 }
-/** The menu as one user sees it. Names only the members that are read here. The host gets all of them. */
+/** The menu as one user sees it. The server sends more members than those named here. The host gets them all. */
 export interface MenuPreview {
   user?: { id: number | string } | null;
   [name: string]: unknown;

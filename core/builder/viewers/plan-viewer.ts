@@ -12,7 +12,7 @@ export interface PlanVerification {
   result?: unknown;
   [name: string]: unknown;
 }
-/** An agent's plan. Names only the members that are read here. The host gets all of them. */
+/** An agent's plan. The server sends more members than those named here. The host gets them all. */
 export interface PlanContent {
   status?: string;
   verifications?: PlanVerification[];

@@ -8,7 +8,7 @@ import { object_with, optional } from '../../session/reading';
 import { read } from '../answers';
 import { ViewerScreen, viewed_record } from './shown';
 
-/** An agent's session. Names only the members that are read here. The host gets all of them. */
+/** An agent's session. The server sends more members than those named here. The host gets them all. */
 export interface SessionContent {
   parsed?: ConversationEntry[];
   session?: AgentSessionRecord;

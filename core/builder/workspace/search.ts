@@ -5,7 +5,7 @@ import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
-/** Names only the members that are read here. The host gets all of them. */
+/** The server sends more members than those named here. The host gets them all. */
 export interface WorkspaceSearchHit {
   /** "path" if the query matches the file's name and not its text. */
   match: string;
