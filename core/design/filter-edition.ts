@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { type_of } from '../expr/field-types';
 import { related_row } from '../fields/related';
 import { SelectionField } from '../fields/selection';
 import type { FieldDefinition, RelatedRow } from '../fields/types';
@@ -45,7 +46,7 @@ function as_popup(form: Screen, title: string, modal_attrs = side_panel): Screen
 
 /** The type that decides which operators a field has. For computed fields that is the type of the result. */
 function operator_type(field: RelatedRow): string {
-  const computed = ['formula', 'lookup', 'function_classmethod'].includes(String(field.type));
+  const computed = type_of(String(field.type)).shows === 'computed';
   return String(computed ? field.underlying_field_type || field.formula_field_widget || 'char' : field.type);
 }
 /** Fills the form's "filter_operator" with the operators of the chosen field. */

@@ -8,6 +8,11 @@ export type OperatorFamily =
 export interface FieldType {
   /** Missing where only models and editors know the type. */
   class?: FieldClass;
+  /**
+   * Missing for types whose value users enter and the server stores with the record. Otherwise the field shows a computed
+   * value, rows of its own, fixed content of the view, or nothing (sections and buttons).
+   */
+  shows?: 'computed' | 'rows' | 'content' | 'nothing';
   /** In filters and conditions. */
   operators?: OperatorFamily;
   /** In search domains. */
@@ -30,3 +35,9 @@ export interface FieldType {
 export const field_types = new Map<string, FieldType>();
 
 export const type_of = (name: string): FieldType => field_types.get(name) ?? {};
+
+/** False for sections, buttons and fixed content, which are the same on all records. */
+export function shows_value(type: string): boolean {
+  const { shows } = type_of(type);
+  return shows !== 'nothing' && shows !== 'content';
+}

@@ -31,6 +31,10 @@ export class LookUpField extends Field {
       : this.depends;
     this.field_widget = inner_field(definition, screen);
   }
+  /** The value belongs to another record, so this record's device copy says nothing about it. */
+  override is_unread(_record: Record): boolean {
+    return false;
+  }
   override get filter_type(): string {
     return this.formula_field_widget;
   }

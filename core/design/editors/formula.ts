@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
+import { type_of } from '../../expr/field-types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FormulaField, FunctionClassMethod } from '../../fields/formula';
@@ -33,9 +34,8 @@ const silent_if_lost = { if_lost: 'caller' } as const;
 
 const result_name = '__formula_result__';
 const chain_name = (name: string) => `__chain__${name}`;
-const computed_types = ['formula', 'lookup', 'function_classmethod'];
 const is_computed = (field: Field): field is FormulaField | LookUpField | FunctionClassMethod =>
-  computed_types.includes(field.type);
+  type_of(field.type).shows === 'computed';
 const types_without_input = ['one2many', 'binary', 'attachment'];
 const keywords = ['TRUE', 'FALSE', 'NULL'];
 

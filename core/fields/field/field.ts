@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { FieldAgentManager } from '../../agents/field-manager';
 import type { AgentDefinition } from '../../agents/types';
 import type { OpenFieldOptions } from '../../design/field-edition';
+import { shows_value, type_of } from '../../expr/field-types';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record } from '../../records/record/record';
 import type { Filter } from '../../screens/filter';
@@ -333,7 +334,7 @@ export class Field {
   }
   /** What the server holds is unknown: it isn't shown as empty, edited, sent or missing. */
   is_unread(record: Record): boolean {
-    return !state.own_content.has(this.type) && record.is_unread(this.name);
+    return shows_value(this.type) && type_of(this.type).shows !== 'rows' && record.is_unread(this.name);
   }
   has_value(record: Record): boolean {
     return Boolean(record.get_value(this.name));

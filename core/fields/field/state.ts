@@ -1,5 +1,6 @@
 import { read_json } from '../../expr/common/json';
 import { made_once } from '../../expr/common/made-once';
+import { shows_value, type_of } from '../../expr/field-types';
 import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record } from '../../records/record/record';
@@ -9,23 +10,6 @@ import type { Condition, FieldState, GivenStyle, Style } from '../types';
 import type { Field } from './field';
 
 const deepest_container = 20;
-/** Not hidden by a record's list of visible fields. */
-const always_listed = ['group', 'divider', 'notebook', 'button'];
-
-export const without_value: ReadonlySet<string> = new Set([
-  ...always_listed,
-  'content_text',
-  'content_attachment',
-]);
-
-/** Types of fields that don't show a value of the record, or read it apart. */
-export const own_content: ReadonlySet<string> = new Set([
-  ...without_value,
-  'one2many',
-  'dynamic_one2many',
-  'lookup',
-]);
-
 export function default_state_attrs(field: Field): FieldState {
   return {
     required: Boolean(field.required),
@@ -61,7 +45,7 @@ function is_in_view(field: Field, depth = 0): boolean {
 export function must_be_filled_in(field: Field, record: Record): boolean {
   const { type, widget, layout_screen } = field;
   const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
-  if (without_value.has(type) || !can_edit || !is_in_view(field)) return false;
+  if (!shows_value(type) || !can_edit || !is_in_view(field)) return false;
   const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);
   return required && !readonly && !invisible;
 }
@@ -108,7 +92,7 @@ export function get_state_attrs(
   }
 
   const context = record._context;
-  if (context?.visible_fields && !always_listed.includes(field.type)) {
+  if (context?.visible_fields && type_of(field.type).shows !== 'nothing') {
     flags.invisible = !context.visible_fields.includes(field.name);
   }
   if (context?.readonly_fields?.includes(field.name)) flags.readonly = true;

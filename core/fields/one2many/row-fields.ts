@@ -1,3 +1,4 @@
+import { shows_value } from '../../expr/field-types';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
@@ -13,7 +14,6 @@ import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
 import { copy_mark, mark_copy } from '../../session/offline/unread';
 import { createField } from '../create-field';
-import { without_value } from '../field/state';
 import type { One2ManyField } from './one2many';
 
 /** The form of a row may ask more than the list has columns for. The rows hold that, too, as the list is what is saved. */
@@ -22,7 +22,7 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   const { list_screen: list } = field;
   if (!list) return;
   const columns = new Set(list.field_names);
-  const more = form.fields.filter(each => !without_value.has(each.type) && !columns.has(each.name));
+  const more = form.fields.filter(each => shows_value(each.type) && !columns.has(each.name));
   field.row_fields = more.map(({ attributes }) =>
     createField({ ...attributes, on_change: false, external_label: false }, list),
   );

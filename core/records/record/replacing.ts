@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { type_of } from '../../expr/field-types';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
@@ -145,23 +146,12 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
 }
 
 /**
- * Field types whose values are stored with the record. Embedded lists have rows of their own, and other types are
- * computed.
- */
-const stored_types = new Set(
-  [
-    'char text html integer float boolean date datetime time selection multi_selection dict',
-    'many2one multi_link reference multi_reference binary attachment attachments',
-  ].flatMap(names => names.split(' ')),
-);
-
-/**
  * The stored values that an answer omits. Some servers return only what an action has changed, and the form would
  * lose the rest.
  */
 function values_left_out(record: Record, values: RecordValues): RecordValues {
   const names = record.screen.fields
-    .filter(({ name, type }) => stored_types.has(type) && !Object.hasOwn(values, name))
+    .filter(({ name, type }) => !type_of(type).shows && !Object.hasOwn(values, name))
     .flatMap(({ name }) => [name, `${name}.`]);
   const has_value = (value: unknown) => value !== null && value !== undefined && value !== '';
   return Object.fromEntries(
