@@ -217,11 +217,11 @@ export function settle_rows(manager: AgentManager, detail: AgentSessionDetail) {
   const may_reopen =
     !manager.generating && (session?.runtime_status === 'error' || (!!last && is_stop(last)));
   manager.transcript = manager.transcript.map(entry => {
-    const now = entry.id && rows.get(entry.id);
-    if (!now || is_pending(now.status) === is_pending(entry.status)) return entry;
+    const stored = entry.id && rows.get(entry.id);
+    if (!stored || is_pending(stored.status) === is_pending(entry.status)) return entry;
     const is_card = /^hitl_/.test(entry.content_type ?? '');
     return is_pending(entry.status) || (may_reopen && is_card)
-      ? { ...entry, ...now, status: now.status }
+      ? { ...entry, ...stored, status: stored.status }
       : entry;
   });
 }
@@ -244,8 +244,8 @@ export async function read_later(
   };
   for (let delay = moment; is_due(); delay = Math.min(delay * 2 || 2000, 30_000)) {
     if (delay) await pause(manager.clock, delay, manager.connection);
-    // The events may already tell enough (`is_wanted` is false then). Events during the read of the session are fetched
-    // after it, too.
+    // Events are read before the session and after it. The first ones may already make `is_wanted()` false. The later
+    // ones bring automatic actions that came meanwhile.
     const detail =
       is_due() && (await has_read_events()) && (await manager._get_session_detail(session_uuid!));
     if (detail && (await has_read_events())) return detail;
@@ -281,12 +281,12 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
   manager.event_bus = bus.on('event', event => manager._on_event(event));
 }
 
-export const newest_event_time = ({ event_bus, _cursor }: AgentManager) =>
+/** Time of the newest event that has been read of the session. */
+export const heard_until = ({ event_bus, _cursor }: AgentManager) =>
   event_bus?.last_event_timestamp ?? _cursor;
 /** Starts polling again if `dispose` has ended it, as when a view closes and opens again. */
 export function keep_following(manager: AgentManager) {
-  if (manager.session_uuid && !manager.event_bus?.is_connected)
-    follow_from(manager, newest_event_time(manager));
+  if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, heard_until(manager));
 }
 
 export function max_timestamp(conversation?: readonly SessionEvent[] | null): string | undefined {

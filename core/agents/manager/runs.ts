@@ -14,14 +14,7 @@ import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
 import type { OwnMessage } from '../unsent/written';
 import { type Attempt, settle } from './agent-run';
-import {
-  keep_following,
-  look_again,
-  newest_event_time,
-  read_later,
-  session_for_run,
-  take_over,
-} from './binding';
+import { heard_until, keep_following, look_again, read_later, session_for_run, take_over } from './binding';
 import { end_run } from './events';
 import type { AgentManager } from './manager';
 import { own_prompt, type RunPrompt, read_prompt, run_failed } from './prompts';
@@ -44,7 +37,7 @@ export async function get_agent_response(
 ): Promise<unknown> {
   const prompt = read_prompt(input);
   const known = manager.unsent.failed(prompt.id) as OwnMessage<RunPrompt> | undefined;
-  const own = known ?? own_prompt(prompt, newest_event_time(manager));
+  const own = known ?? own_prompt(prompt, heard_until(manager));
   // Before the first await, so that a second press on "send again" finds no failed message.
   runInAction(() => (own.status = 'sending'));
   manager.unsent.add(own);
@@ -124,7 +117,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);
   if (is_lost(answer)) {
     attempt.is_lost = true;
-    attempt.heard = newest_event_time(manager);
+    attempt.heard = heard_until(manager);
     const found = answer instanceof Unsent ? 'missing' : await look_for_run(manager, attempt);
     if (typeof found !== 'string') return found;
     tell_failure(manager, 'repeat');
@@ -168,7 +161,7 @@ function finish(manager: AgentManager, attempt: Attempt, answer: unknown) {
   const goes_on = is_object(answer) && answer.status === 'queued' && manager.loading;
   if (!goes_on) end_run(manager);
   if (manager.is_queued) in_background(look_again(manager));
-  // The refusal may mean that the session was deleted, and the run may have made a plan: read the session's record.
+  // A refused prompt may mean that the session was deleted, and a run may have made a plan. The session's record tells.
   else if (!attempt.is_lost && !manager.generating) in_background(manager._refresh_task_session());
 }
 
@@ -183,19 +176,18 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   }
   // A stop that is reported from now on also covers the prompts that were sent before. That holds even if the answer to
   // this request is lost.
-  for (const own of manager.unsent.messages)
-    if (own.status === 'sent') own.heard ??= newest_event_time(manager);
+  for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= heard_until(manager);
   const force = isSessionRunStale(manager.session_metadata);
   const answer = await manager.sessions_store.cancel_session(uuid, { force });
   if (manager.session_uuid !== uuid) return;
   // If the stop failed, a run that still works is followed as before. But if the prompt itself has no answer yet, its
   // run may never have begun, and the user must not wait for it.
   const { run } = manager;
-  const unheard = run.latest;
-  if (!succeeded(answer) && !unheard && (await is_still_running(manager, uuid))) return;
+  const unanswered = run.latest;
+  if (!succeeded(answer) && !unanswered && (await is_still_running(manager, uuid))) return;
   // Reads the last rows of the run, but the user must not wait long after pressing "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
-  if (manager.session_uuid !== uuid || (run.latest && run.latest !== unheard)) return;
+  if (manager.session_uuid !== uuid || (run.latest && run.latest !== unanswered)) return;
   const { latest } = run;
   latest?.abort.abort();
   runInAction(() => {

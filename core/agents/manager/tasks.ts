@@ -6,7 +6,7 @@ import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_tasks, or_false, read_tasks } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';
-import { max_timestamp, newest_event_time, settle_rows, take_over } from './binding';
+import { heard_until, max_timestamp, settle_rows, take_over } from './binding';
 import type { AgentManager } from './manager';
 
 export async function fetch_background_tasks(manager: AgentManager): Promise<TasksAnswer | false | null> {
@@ -86,7 +86,7 @@ export async function refresh_task_session(manager: AgentManager, attempt = 0): 
   if (detail && transcript === manager.transcript) settle_rows(manager, detail);
   // Some servers store an agent's last message after the end of the run, when polling has stopped.
   const newest = detail && max_timestamp(detail.conversation);
-  if (newest && newest > (newest_event_time(manager) ?? '')) in_background(manager.event_bus?.flush());
+  if (newest && newest > (heard_until(manager) ?? '')) in_background(manager.event_bus?.flush());
   const status = (session ? session.background_task : manager.background_task_info)?.status;
   const is_behind = !detail || status === 'queued' || status === 'running';
   if (!is_behind || attempt >= rereads) return;

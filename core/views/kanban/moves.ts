@@ -129,7 +129,7 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
     const message = (error as Error)?.message || 'Could not move card';
     kanban.notifications.addSnack({ message, level: 'error' });
   }
-  // Before the reload, which may fail, too, and would leave the card in the wrong column.
+  // The card returns before the reload: that may fail, too, and would leave the card in the wrong column.
   if (outcome !== 'moved') take_back(kanban, move, former_place, former_value);
   await load_columns(kanban, within ? [target] : [source, target]);
   // If only the answer was lost, the reload has found the card in the target column.
