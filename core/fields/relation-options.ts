@@ -112,14 +112,14 @@ export async function get_options(
 async function request_options(field: Many2OneField, record: Record, anew: boolean): Promise<RelatedRow[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
+  // The known options can still be chosen when the server doesn't answer.
+  const caching = { cached: true, reset_cache: anew && 'once answered' } as const;
   if (field.values_category) {
     const category = field.values_category.score_category;
     if (!category) return [];
     const path = '/field/field_category_options';
     const args = { view_id: screen.id, category_id: category };
-    const key = `value_category_${category}`;
-    if (anew) screen.local_cache.drop(key, screen.local_cache.get(key));
-    return related_rows(await screen.get_from_cache(key, () => read_options(screen, path, args)));
+    return related_rows(await read_options(screen, path, args, caching));
   }
   const args = {
     id: field.id,
@@ -127,10 +127,7 @@ async function request_options(field: Many2OneField, record: Record, anew: boole
     view_id: screen.id,
     ...(endpoint && { ...(field.domain && { domain: field.domain }), ...endpoint_fields(field) }),
   };
-  return read_options(screen, endpoint || '/field/field_options', args, {
-    cached: !field.no_cache,
-    reset_cache: anew,
-  });
+  return read_options(screen, endpoint || '/field/field_options', args, field.no_cache ? {} : caching);
 }
 
 const are_rows = list_of(row_with<RelatedRow>({}));
@@ -139,7 +136,7 @@ async function read_options(
   screen: Screen,
   path: string,
   args: RequestArgs,
-  caching: AskOptions = {},
+  caching: AskOptions,
 ): Promise<RelatedRow[]> {
   const options = await ask_or_reject(screen.connection, path, args, are_rows, { ...caching, insist: true });
   if (!options) throw new Error('The options could not be read');

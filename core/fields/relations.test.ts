@@ -280,6 +280,16 @@ test('a customer that was entered a moment ago is offered once the options are a
   expect(await offered()).toContain('Brand new');
 });
 
+test('known options stay on offer when they can not be asked for anew', async () => {
+  const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
+  const party = form.get_field_by_name('party') as Many2OneField;
+  const record = form.active_record as Record;
+  const known = await party.getOptions(record);
+  server.world.faults.add({ path: '/field/field_options', drop: 'before' });
+  await expect(party.getOptions(record, '', true)).rejects.toThrow();
+  expect(await party.getOptions(record)).toEqual(known);
+});
+
 test('a target is edited in a dialog, and its new name shows', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const record = form.active_record as Record;

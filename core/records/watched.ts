@@ -1,4 +1,5 @@
 import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
+import { is_object } from '../session/answers';
 
 /**
  * Observable members for objects that exist by the ten thousand. A member takes memory only once it is written or
@@ -35,9 +36,9 @@ interface Slots {
   changed(name: string): void;
 }
 
-/** Two empty objects count as equal. Otherwise, a save without errors would draw every line of a long order again. */
+/** Two empty plain objects count as equal. Otherwise, a save without errors would draw every line of a long order again. */
 const is_empty = (value: unknown) =>
-  typeof value === 'object' && value !== null && !Object.keys(value).length;
+  is_object(value) && Object.getPrototypeOf(value) === Object.prototype && !Object.keys(value).length;
 
 /**
  * Makes a base class with these members. Each can be watched by itself. Default objects are frozen, because all

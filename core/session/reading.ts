@@ -1,6 +1,7 @@
 import { is_object, refusal_of, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
 import type { Missing } from './connection/recovery';
+import type { DispatchOptions } from './connection/requests';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
 import { without_nulls } from './nulls';
 import { is_session_over, this_session } from './session-owner';
@@ -103,8 +104,8 @@ export const or_null =
 export interface AskOptions {
   /** Shares the answer with those who ask the same, until the session ends. */
   cached?: boolean;
-  /** Asks again although an answer is cached. */
-  reset_cache?: boolean;
+  /** Asks again although an answer is cached. See `DispatchOptions`. */
+  reset_cache?: DispatchOptions['reset_cache'];
   /** A file: see `is_download`. */
   blob?: boolean;
   abort?: AbortController;

@@ -68,6 +68,14 @@ test.each<[string, Json, Json, Json]>([
   expect(record.state_attrs.ruled.get_value().definition).toMatchObject(expected);
 });
 
+test('an empty list takes the place of an empty object', () => {
+  const { holder } = row();
+  for (const value of [{}, [], new Map()]) {
+    holder.set_available(value);
+    expect(holder.available_value).toBe(value);
+  }
+});
+
 test('a field becomes required when the values change, and unreadable rules keep its former state', async () => {
   const rules = JSON.stringify({ required: [['{name}', '=', 'x']] });
   const broken = '{"required": [["{name}", "~", 1]]}';

@@ -15,8 +15,8 @@ import { following, type Line, patiently } from './patience';
 import { transfer } from './transfer';
 
 export interface DispatchOptions {
-  /** GET: ask again, and keep the new answer. */
-  reset_cache?: boolean;
+  /** GET: ask again, and keep the new answer. Until there is one, the former answer is gone, or stays on request. */
+  reset_cache?: boolean | 'once answered';
   /** Failures are not told to the user: for polls, and for what nobody asked for. */
   silent?: boolean;
   /** Never answered from the device's own copies, which can't know what the server holds. */
@@ -261,10 +261,19 @@ export function get(
   if (!options.cache_write) return read_get(connection, full_address, headers, options).then(take);
 
   const { cache } = connection;
-  const kept = options.opts?.reset_cache ? undefined : cache.get(full_address);
+  const reset_cache = options.opts?.reset_cache;
+  const kept = reset_cache ? undefined : cache.get(full_address);
   if (kept) return kept;
   const request = read_get(connection, full_address, headers, options);
-  const result = cache.set(full_address, request.then(take));
+  const result = request.then(take);
+  if (reset_cache === 'once answered') {
+    request.then(
+      ({ ok, result: answer }) => ok && says_something(answer) && cache.set(full_address, result),
+      () => {},
+    );
+    return result;
+  }
+  cache.set(full_address, result);
   // Those who ask together share a failure; whoever asks later tries again.
   const forget = () => cache.drop(full_address, result);
   request.then(({ ok, result }) => (ok && says_something(result)) || forget(), forget);
