@@ -1,9 +1,9 @@
 import { useIsFocused } from '@react-navigation/native';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Image, StyleSheet } from 'react-native';
-import { at_most } from '../../../core/expr/common/at-most';
 import type { Missing } from '../../../core/session/connection/recovery';
 import { radii } from '../../ui';
+import { in_turn } from './photo-turns';
 
 const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
 
@@ -12,20 +12,6 @@ function address_of(data: unknown, name: string): string | undefined {
   if (typeof data !== 'string' || !data) return undefined;
   if (data.startsWith('data:')) return data.startsWith('data:image/') ? data : undefined;
   return `data:image/${drawn.exec(name)![1].toLowerCase()};base64,${data}`;
-}
-
-/** In milliseconds. A photo that takes longer goes on by itself, and the next one begins. */
-const longest_turn = 20_000;
-let last_turn: Promise<unknown> = Promise.resolve();
-
-/**
- * Photos are large, and a record may have dozens: they are read one after the other, so that a save finds a free
- * connection. A photo that has left the screen before its turn is skipped.
- */
-function in_turn(is_wanted: () => boolean, load: () => Promise<void>): Promise<void> {
-  const loading = last_turn.then(() => (is_wanted() ? load() : undefined));
-  last_turn = at_most(longest_turn, loading).catch(() => {});
-  return loading;
 }
 
 /** A small picture of a photo, read when it is first shown; another file keeps its sign. */

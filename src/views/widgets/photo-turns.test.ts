@@ -1,0 +1,17 @@
+import { expect, test, vi } from 'vitest';
+import { in_turn } from './photo-turns';
+
+test('photos are read one after the other, however long all of them take', async () => {
+  vi.useFakeTimers();
+  let running = 0;
+  let most = 0;
+  const load = async () => {
+    most = Math.max(most, ++running);
+    await new Promise(resolve => setTimeout(resolve, 5000));
+    running--;
+  };
+  const all = Array.from({ length: 12 }, () => in_turn(() => true, load));
+  await vi.runAllTimersAsync();
+  await Promise.all(all);
+  expect(most).toBe(1);
+});
