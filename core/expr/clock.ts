@@ -1,5 +1,5 @@
 /**
- * Milliseconds that have passed since some moment: for how long ago something was. `Date.now()` jumps when somebody, or
- * the network, sets the device's clock.
+ * Milliseconds since an arbitrary start, to measure how long ago something happened. Unlike `Date.now()`, it doesn't
+ * jump when the device's clock is set.
  */
 export const uptime = (): number => performance.now();

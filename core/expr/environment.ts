@@ -2,7 +2,7 @@ import type { Environment } from '../session/types';
 
 let declared: Environment | undefined;
 
-/** A host that knows better than its globals says so before anything else is loaded. */
+/** For hosts that can't be recognised by their globals. They call this before they load anything else. */
 export function declare_environment(value: Environment | undefined) {
   declared = value;
 }

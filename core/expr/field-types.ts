@@ -1,37 +1,43 @@
 import type { FieldClass } from '../fields/create-field';
 
-/** Which operators a type of fields takes. Each editor says what the family means there. */
+/** A group of field types that take the same operators. Each editor lists the operators of a family. */
 export type OperatorFamily =
   'char' | 'number' | 'selection' | 'date' | 'boolean' | 'list' | 'input' | 'relation' | 'multi_relation';
 
-/** All that the core knows of a type of fields, apart from what its class does. */
+/** Everything that the core knows about a field type, apart from the behaviour of its class. */
 export interface FieldType {
-  /** Missing where only models and editors know the type. */
+  /** Undefined for types that only models and editors know. */
   class?: FieldClass;
   /**
    * Missing for types whose value users enter and the server stores with the record. Otherwise the field shows a computed
    * value, rows of its own, fixed content of the view, or nothing (sections and buttons).
    */
   shows?: 'computed' | 'rows' | 'content' | 'nothing';
-  /** In filters and conditions. */
+  /** The operators in filters and conditions. */
   operators?: OperatorFamily;
-  /** In search domains. */
+  /** The operators in search domains. */
   domain_operators?: OperatorFamily;
-  /** The type of the field in which people enter what to search for, or several values to compare with. */
+  /** The type of the input in which users enter a search value, or several values to compare with. */
   searched_as?: string;
-  /** The operator with which a new filter begins. "ilike" without it. */
+  /** The operator of a new filter. "ilike" by default. */
   first_operator?: '=' | 'in';
-  /** What a new clause of a domain compares with. An empty text without it. */
+  /** Makes the value of a new domain clause. An empty text by default. */
   domain_value?: () => unknown;
-  /** What a new condition compares with. An empty text without it. Made each time anew, as editors change it. */
+  /**
+   * Makes the value of a new condition. An empty text by default. Editors change the value, so each condition needs
+   * its own.
+   */
   condition_value?: () => unknown;
-  /** Whether the server answers with the value exactly as it was sent. */
+  /** True when the server always answers with exactly the value that was sent. */
   comes_back_as_sent?: true;
-  /** Whether people can enter a default for it in the designer. */
+  /** True when users can enter a default for such fields in the designer. */
   has_default?: true;
 }
 
-/** By the server's name of the type. `core/fields/field-types.ts` fills it, as only that folder may import the classes. */
+/**
+ * Field types by the server's name. `core/fields/field-types.ts` fills this map, because only that folder may import
+ * the field classes.
+ */
 export const field_types = new Map<string, FieldType>();
 
 export const type_of = (name: string): FieldType => field_types.get(name) ?? {};

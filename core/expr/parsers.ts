@@ -1,5 +1,5 @@
 import { DomainParser } from './domain';
 import { pyson } from './pyson';
 
-/** The two languages of conditions, by the name under which editors and records ask for them. */
+/** The parsers of the two condition languages, by the name that editors and records ask for. */
 export const expression_parsers = { pyson, domain: DomainParser };

@@ -21,7 +21,7 @@ const values = {
   dotted: { name: 'part' },
 };
 const parent = { company: 'Oak' };
-/** Like a record of the app, whose members are not its own. */
+/** Like the app's records, it inherits `_values` from its class. */
 class Selected {
   constructor(private readonly number: number) {}
   get _values() {
@@ -52,12 +52,12 @@ test.each<[string, Json]>([
   expect(browseObject(values, path, {}, undefined, parent, selected)).toEqual(result);
 });
 
-test('without a parent or an object there is nothing', () => {
+test('a path reaches nothing without its object or parent record', () => {
   expect(browseObject(values, '_parent_record.company')).toBe('');
   expect(browseObject(null, 'name')).toBe('');
 });
 
-test('fills texts', () => {
+test('fills the templates of a text and leaves unknown ones empty', () => {
   expect(evalExpr(values, 'Hello {name}')).toEqual({ str: 'Hello Ana', variables: { name: 'Ana' } });
   expect(evalExpr(values, '{lines.product}/{zero}/{other.x}')).toMatchObject({ str: 'a,b//' });
   expect(evalExpr(null, 'Hello {name}')).toBe('Hello ');
@@ -67,12 +67,12 @@ test('fills texts', () => {
   expect(evalRecordExpr({ _values: values }, '{number} - {name}')).toMatchObject({ str: ' - Ana' });
 });
 
-test('what is put in is text, whatever it looks like', () => {
+test('never reads a filled value as a template or a pattern', () => {
   const tricky = { a: "$& $1 $' {b}", b: 'never' };
   expect(filled_text(evalExpr(tricky, '<{a}|{b}>'))).toBe("<$& $1 $' {b}|never>");
 });
 
-test('a record is asked by former field names too', () => {
+test('fills a template that uses a former field name', () => {
   const fields: any = { old_partner: { name: 'partner' }, name: { name: 'name' } };
   const record = { _values: values, screen: { get_field_by_any_name: (name: string) => fields[name] } };
   expect(evalRecordExpr(record, '{old_partner.rec_name} {name}')).toEqual({
@@ -116,6 +116,6 @@ test.each<[Json, string, Json, boolean]>([
   expect(evalCondition(left, operator, right)).toBe(result);
 });
 
-test('an unknown operator is a fault', () => {
+test('throws for an unknown operator', () => {
   expect(() => evalCondition(1, 'like', 1)).toThrow(new Error('Operator like not Supported'));
 });

@@ -2,13 +2,13 @@ import type { Clause } from './types';
 
 type Values = { [name: string]: unknown };
 
-/** A text whose templates were replaced, and the value that each path gave. */
+/** A text with its templates filled, and the value of each template's path. */
 interface FilledTemplate {
   str: string;
   variables: Values;
 }
 
-/** What filling a text needs of a record. */
+/** The part of a record that is needed to fill a text. */
 interface TemplateRecord {
   _values?: Values | null;
   screen?:
@@ -31,8 +31,8 @@ function are_values(object: unknown): object is Values {
 }
 
 /**
- * An object's own member: a path from outside must not reach "constructor" and its like. The `in` comes
- * first because an observable object notes it, so that a member added later redraws the text.
+ * True for an own member: a path from the server must not reach inherited ones such as "constructor". `in` comes first
+ * because MobX tracks it, so that a member added later redraws the text.
  */
 function has_member(object: unknown, name: string): object is Values {
   return are_values(object) && name in object && Object.hasOwn(object, name);
@@ -45,7 +45,7 @@ const holds_value = (value: unknown): value is { get_value(): unknown } =>
   'get_value' in value &&
   typeof value.get_value === 'function';
 
-/** A relation's data lies beside its id, under the field's name with a dot. */
+/** The data of a related record lies beside its id, under the field's name with a dot. */
 function companion_or_member(object: unknown, name: string) {
   const companion = member(object, `${name}.`);
   return is_empty(companion) ? member(object, name) : companion;
@@ -55,7 +55,7 @@ const begins_with = (path: string, segment: string) => path === segment || path.
 
 export const bare_path = (path: string) => path.replace('{', '').replace('}', '');
 
-/** The value that a path (bare or in braces) reaches in an object. */
+/** The value that a path, bare or in braces, reaches in an object. An unknown name gives the name itself. */
 export function browseObject(
   object: unknown,
   path: string,
@@ -90,7 +90,7 @@ export function browseObject(
   const start = companion_or_member(from, segments[0]);
   if (Array.isArray(start)) {
     const below = segments.slice(1).join('.');
-    // Selected records come as such: what they hold lies in their values.
+    // The list may contain selected records, whose data lies in `_values`.
     const found = new Set(start.map(element => browseObject(element?._values ?? element, below)));
     return [...found].filter(value => !is_empty(value));
   }
@@ -103,7 +103,7 @@ export function browseObject(
   return current;
 }
 
-/** As `browseObject`, but nothing for a path that leads nowhere: that one gives back the path's own text. */
+/** Like `browseObject`, but undefined for an unknown name. */
 export function find_value(object: unknown, path: string): unknown {
   const found = browseObject(object, path);
   return found === bare_path(path) ? undefined : found;
@@ -112,8 +112,8 @@ export function find_value(object: unknown, path: string): unknown {
 const without_templates = (text: string) => text.replace(template, '');
 
 /**
- * Each template is replaced where it stands; what is put in is never read as a template again. A name without a value
- * leaves nothing: "Sale {number}" is no "Sale number".
+ * Replaces each template by its value. A value that looks like a template isn't filled again. A name without a value
+ * leaves nothing, so that "Sale {number}" doesn't become "Sale number".
  */
 function fill(
   text: string,
@@ -134,11 +134,11 @@ function fill(
   return { str, variables };
 }
 
-/** The text alone, of what `evalExpr` and `evalRecordExpr` answer. */
+/** The text in an answer of `evalExpr` or `evalRecordExpr`. */
 export const filled_text = (filled: FilledTemplate | string): string =>
   typeof filled === 'string' ? filled : filled.str;
 
-/** Fills a text from an object. An empty text, or a missing object, gives a plain text. */
+/** Fills the templates of a text from an object. Gives a plain string when the text or the object is missing. */
 export function evalExpr(
   context: unknown,
   text: string,
@@ -150,7 +150,7 @@ export function evalExpr(
   return fill(String(text), context, path => path, parent_values, parent_selected_records);
 }
 
-/** Fills a text from a record, whose screen knows fields by former names too. */
+/** Fills the templates of a text from a record. The record's screen also knows fields by former names. */
 export function evalRecordExpr(
   record: TemplateRecord | null | undefined,
   text: string,
@@ -217,7 +217,7 @@ const comparisons = new Map<string, (left: unknown, right: unknown) => boolean>(
   ['is_not_empty', left => !loosely_equal(left, null) && !loosely_equal(left, '')],
 ]);
 
-/** Compares two values as a field's state rule asks. */
+/** Compares two values for a field's state rule. */
 export function evalCondition(left: unknown, operator: string, right?: unknown): boolean {
   const compare = comparisons.get(operator);
   if (compare) return compare(left, right);

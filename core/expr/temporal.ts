@@ -2,9 +2,9 @@ import moment from 'moment';
 import 'moment/locale/es.js';
 
 /**
- * The one door to the date library. A temporal value is an instant read in local time or in UTC; a mark
- * says whether it stands for a date, a date and time, or a time of day. The library's setters change the
- * value itself: `clone()` what you were given before you call them.
+ * The only module that imports the date library. A `Temporal` is an instant in local time or in UTC. Its mark says
+ * whether it means a date, a date and time, or a time of day. The library's setters change the value itself, so
+ * `clone()` a value before you call them.
  */
 export type Temporal = moment.Moment & TemporalMarks;
 export type TemporalKind = 'date' | 'datetime' | 'time';
@@ -16,13 +16,13 @@ interface TemporalMarks {
 
 export { moment };
 
-// Importing a language also switches to it.
+// Importing a language also selects it, so select English again.
 moment.locale('en');
 
-/** The languages whose month and day names the library has here. English is its own. */
+/** The language, if its month and day names are loaded. Otherwise English. */
 export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');
 
-// A clone keeps its marks.
+// Makes clones keep their marks.
 (moment as unknown as { momentProperties: string[] }).momentProperties.push('isDate', 'isDateTime', 'isTime');
 
 export const server_formats = {
@@ -45,8 +45,8 @@ export function marked(value: moment.Moment, kind: TemporalKind | undefined): Te
 const server_text = /^(?:(\d{4})-(\d\d)-(\d\d))?(?:^|[ T]|$)(?:(\d\d):(\d\d)(?::(\d\d))?)?$/;
 
 /**
- * The parts of a text in one of the server's own forms: year, month (from 0), day, hours, minutes, seconds. A list
- * draws hundreds of them, and the library's reader takes twenty times as long; it reads all other forms.
+ * Splits a text in the server's own format into year, month (from 0), day, hours, minutes and seconds. A list shows
+ * hundreds of dates, and the library's parser takes twenty times as long. It is used for all other formats.
  */
 function server_parts(text: string, kind: TemporalKind): number[] | undefined {
   const [, year, month, day, hour, minute, second] = server_text.exec(text) ?? [];
@@ -57,7 +57,7 @@ function server_parts(text: string, kind: TemporalKind): number[] | undefined {
   return kind === 'date' ? date : [...date, ...time];
 }
 
-/** A time of day in "HH:mm:ss" or "HH:mm", on today's date; null when it does not read. */
+/** A time of day in "HH:mm:ss" or "HH:mm", with today's date. Null when unreadable. */
 export function read_time(text: string): Temporal | null {
   const parts = server_parts(text, 'time');
   if (!parts) return null;
@@ -65,7 +65,7 @@ export function read_time(text: string): Temporal | null {
   return value.isValid() ? marked(value, 'time') : null;
 }
 
-/** A value from the server or a host as an instant in UTC; a text without an offset is in UTC already. */
+/** A value from the server or a host as an instant in UTC. A text without an offset is taken as UTC. */
 export function read_utc(value: string | number | Date | moment.Moment): Temporal | null {
   const parts = typeof value === 'string' ? server_parts(value, 'datetime') : undefined;
   const read = parts
@@ -76,7 +76,7 @@ export function read_utc(value: string | number | Date | moment.Moment): Tempora
   return read.isValid() ? (read as Temporal) : null;
 }
 
-/** The calendar date that a value itself shows, at local midnight. No time zone moves it. */
+/** The calendar date that a value shows, at local midnight. The time zone never changes the date. */
 export function read_date(value: string | number | Date | moment.Moment): Temporal | null {
   const parts = typeof value === 'string' ? server_parts(value, 'date') : undefined;
   if (parts) {
@@ -88,8 +88,8 @@ export function read_date(value: string | number | Date | moment.Moment): Tempor
 }
 
 /**
- * A stored field value as conditions compare it: the local midnight of a date, the local reading of a
- * date-time in UTC, a time of day. Null when it is empty or does not read.
+ * A stored field value as conditions compare it: a date at local midnight, a date and time in local time, or a time of
+ * day. Null when empty or unreadable.
  */
 export function read_stored(value: unknown, kind: TemporalKind): Temporal | null {
   if (value === null || value === undefined || value === '' || value === false) return null;

@@ -1,4 +1,4 @@
-/** What JSON can hold. Server objects are read by many hands, so members stay open. */
+/** Any JSON value. Members of server objects are `unknown`, so that each reader checks them. */
 export type Json = unknown;
 
 export type Clause = [field: string, operator: string, value: Json, ...rest: Json[]];

@@ -1,4 +1,7 @@
-/** Waits for work, but only so many milliseconds. Nothing where it takes longer: it goes on by itself. */
+/**
+ * Waits for `work`, but for at most `time` milliseconds. Gives undefined when it takes longer; the work itself goes
+ * on.
+ */
 export async function at_most<T>(time: number, work: T): Promise<Awaited<T> | undefined> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const too_long = new Promise<undefined>(resolve => {

@@ -15,7 +15,7 @@ test.each([
   ['1,5', 1.5],
   ['1,000.5', 1],
   ['x', Number.NaN],
-])('the number of %s', (text, number) => {
+])('reads the typed number %s as %s', (text, number) => {
   expect(common.validateNumber(text)).toBe(number);
 });
 
@@ -28,7 +28,7 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo'])('dates in %s', zone 
     process.env.TZ = before;
   });
 
-  test('a date stays its calendar date', () => {
+  test('a date stays the same calendar date', () => {
     expect(formatDate('2024-03-05', 'date')).toBe('05-03-2024');
     expect(validateDate('2024-02-29', 'date')).toBe('2024-02-29');
     expect(validateDate(new Date(2024, 2, 5), 'date')).toBe('2024-03-05');
@@ -38,7 +38,7 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo'])('dates in %s', zone 
     expect(validateDate('2024-03-05T23:30:00-06:00', 'date')).toBe('2024-03-05');
   });
 
-  test('a moment travels in UTC and is shown in local time', () => {
+  test('a date and time is sent in UTC and shown in local time', () => {
     const local = new Date(2024, 2, 5, 8, 30);
     const sent = local.toISOString().slice(0, 19).replace('T', ' ');
     expect(validateDate(local, 'datetime')).toBe(sent);
@@ -46,7 +46,7 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo'])('dates in %s', zone 
     expect(formatDate(sent, 'datetime')).toBe('05-03-2024 08:30:00');
   });
 
-  test('a time is a time of day', () => {
+  test('a time of day is read and shown without a date', () => {
     expect(['9:5', '09:05', '23:59:59'].map(text => validateDate(text, 'time'))).toEqual([
       null,
       '09:05:00',
@@ -57,7 +57,7 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo'])('dates in %s', zone 
   });
 });
 
-test('no date is none', () => {
+test('an empty or unreadable date gives no value', () => {
   expect([validateDate('', 'date'), validateDate('never', 'datetime'), formatDate(null, 'date')]).toEqual([
     null,
     null,
@@ -83,7 +83,7 @@ const state: any = {
   action_id: 12,
 };
 
-test('a search state as a query, and back', () => {
+test('writes a search state as a query and reads it back', () => {
   const url = createUrl(state);
   expect(url).toBe(
     '?state==;done&tags=in;[1,2]&none==;null&_ap=a;=;1&_ap=b;>;2;3&_order=name,ASC,date,DESC&_action_id=12&',
@@ -110,7 +110,7 @@ test('a search state as a query, and back', () => {
   });
 });
 
-test('the other entries of an address', () => {
+test('reads the special entries of an address and ignores unusable ones', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const filter = Buffer.from(JSON.stringify([['a', '=', 'ñ?>~']])).toString('base64url');
   expect(
@@ -152,11 +152,11 @@ test.each<[Json, string | undefined, Json]>([
   ['', 'en', ''],
   ['abc', 'en', 'abc'],
   [null, 'en', null],
-])('%j in short for %s', (value, language, text) => {
+])('writes %j compactly for the language %s', (value, language, text) => {
   expect(formatCompactNumber(value, language)).toBe(text);
 });
 
-test('casts the values of filters', () => {
+test('casts filter values to the type of the field', () => {
   expect(castValue('integer', '5', 'in')).toEqual([5]);
   expect(castValue('integer', [5, 6], 'in')).toEqual([5, 6]);
   expect(castValue('many2one', '7', '=')).toBe(7);
@@ -164,7 +164,7 @@ test('casts the values of filters', () => {
   expect(() => castValue('integer', 5, '>')).toThrow();
 });
 
-test('the start language', () => {
+test('only a web page starts in the language of the browser', () => {
   vi.stubGlobal('navigator', { language: 'es-AR' });
   expect(common.getDefaultLang()).toBe('en');
   declare_environment('web');
@@ -183,7 +183,7 @@ test.each([
   expect(fileHandler).toHaveBeenCalledWith(false, 'blob:x', saved);
 });
 
-test('images of a text, on a host without a document', async () => {
+test('marks and fills the images of an HTML text on a host without a DOM', async () => {
   const text = `<p title="a > b">1<!-- <img> --></p><IMG id=7 src='a.png' onerror="x()" class="wide"/><img alt="&lt;">`;
   expect(common.setImgPlaceholders(text)).toBe(
     '<html><head></head><body><p title="a &gt; b">1<!-- <img> --></p>' +
@@ -195,7 +195,7 @@ test('images of a text, on a host without a document', async () => {
     '<html><head></head><body><b>1</b><img id="5" src="blob:1&amp;&quot;" class="skeleton" alt=""></body></html>',
   );
   expect([await common.render_images('<b>1</b>', getter), asked]).toEqual([false, ['5']]);
-  // A file that can't be had must not leave an address that leads nowhere, which may be stored with the text.
+  // A file that can't be loaded leaves the image's address as it was. A broken address could be saved with the text.
   const none = { get_by_id: async () => undefined };
   expect(await common.render_images('<img id="5" src="a.png">', none)).toContain('src="a.png"');
 });

@@ -11,7 +11,7 @@ import { validateNumber } from './numbers';
 
 export { server_formats };
 
-/** How dates are shown where no locale says otherwise. */
+/** Display formats for places where no locale gives others. */
 export const formats = {
   date: 'DD-MM-YYYY',
   datetime: 'DD-MM-YYYY HH:mm:ss',
@@ -27,7 +27,7 @@ function time_of(value: Exclude<DateValue, null | undefined | false>): Temporal 
   return read_utc(value)?.local() ?? null;
 }
 
-/** A value in the form in which the server takes it; null when there is none or it does not read. */
+/** The value as a text in the server's format. Null when it is empty or unreadable. */
 export function validateDate(value: DateValue, type: string): string | null {
   if (!value) return null;
   if (type === 'time') return time_of(value)?.format(server_formats.time) ?? null;
@@ -43,7 +43,7 @@ export function formatDate(value: DateValue, type: string): string {
   return read_utc(value)?.local().format(formats.datetime) ?? String(value);
 }
 
-/** From field type to the converter of what a user typed. */
+/** Converters of typed text, by field type. */
 export const validateInput = {
   integer: validateNumber,
   float: validateNumber,

@@ -7,7 +7,10 @@ export function flatten(list: unknown[]): unknown[] {
   return list.flat(Number.POSITIVE_INFINITY);
 }
 
-/** From field to value; a later clause of the same field wins. Operators and nested domains are left out. */
+/**
+ * Maps each searched field to its value. A later clause of the same field wins. Operators and nested domains are
+ * ignored.
+ */
 export function domain_to_object(domain: Domain): { [name: string]: unknown } {
   const values: { [name: string]: unknown } = {};
   for (const item of domain) {
@@ -17,7 +20,7 @@ export function domain_to_object(domain: Domain): { [name: string]: unknown } {
   return values;
 }
 
-/** A filter's value as the records of the offline store hold it. */
+/** Converts a filter's value to the type that the offline store holds for the field. */
 export function castValue(field_type: string, value: unknown, operator: string): unknown {
   if (field_type !== 'integer' && field_type !== 'many2one') return value;
   const whole = field_type === 'integer' && Array.isArray(value) ? value : Number.parseInt(String(value), 10);

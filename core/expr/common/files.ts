@@ -1,12 +1,12 @@
 import type { FileHandler } from '../../screens/types';
 import { environment } from '../environment';
 
-/** What the phone's own pickers have read already. */
+/** Content that the phone's file picker has already read, as base64. */
 interface ReadContent {
   readed?: boolean;
   data: string;
 }
-/** A file as it is picked or answered: its content, or an object that carries it. */
+/** A file as a picker or the server gives it: the content itself, or an object that carries it in `data`. */
 export type FileContent = Blob | ReadContent | { data: Blob | ReadContent };
 
 function read_data_url(file: Blob): Promise<string> {
@@ -18,7 +18,10 @@ function read_data_url(file: Blob): Promise<string> {
   });
 }
 
-/** A file's content: base64 from the phone's own pickers, else a data URL, or an object URL in a browser. */
+/**
+ * Reads a file as text: base64 if the phone's picker has read it already, an object URL in a browser, otherwise a data
+ * URL.
+ */
 export async function readFile(file: FileContent, mode: 'url' | 'data_url' = 'url'): Promise<string> {
   const content = file instanceof Blob ? file : file.data;
   if (typeof content === 'string') return content;
@@ -40,7 +43,7 @@ function shortened(name: string): string {
   return `${name.slice(0, Math.min(dot, kept))}-${extension}`;
 }
 
-/** Saves a URL as a file: through the target's own handler, else as a browser does it. */
+/** Saves a URL as a file, through the target's `fileHandler` if it has one, otherwise through a download link. */
 export function downloadFile(
   url: string,
   name?: string | null | false,

@@ -1,6 +1,6 @@
 import type { FoundTags, HtmlTag } from './html';
 
-/** The next attribute of a tag, or its end. */
+/** Matches the next attribute of a tag, or the tag's closing bracket. */
 const attribute = /[\s/]*(?:(>)|([^\s/>][^\s/>=]*)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>][^\s>]*))?)?)/y;
 const named: { [name: string]: string } = {
   amp: '&',
@@ -11,7 +11,7 @@ const named: { [name: string]: string } = {
   nbsp: '\u00a0',
 };
 
-/** With the signs that its entities stand for. Those that are not known here stay. */
+/** Replaces HTML entities by their characters. Unknown entities stay as they are. */
 export function decoded(text: string): string {
   return text.replace(
     /&(?:#x([\da-f]{1,6})|#(\d{1,7})|(amp|lt|gt|quot|apos|nbsp));/gi,
@@ -53,14 +53,14 @@ class ScannedTag implements HtmlTag {
 interface StartTag {
   name: string;
   attributes: Map<string, string>;
-  /** Where it stands in the text. */
+  /** Start and end position in the text. */
   from: number;
   to: number;
 }
 
 /**
- * The start tags of a text. Comments and the insides of scripts and styles hold none. However odd the text is, each
- * letter is read once or twice: what looks for a whole tag from each "<" on takes minutes for a text full of them.
+ * Yields the start tags of a text, except those inside comments, scripts and styles. It reads each letter once or
+ * twice, also in malformed text: a search for a complete tag from each "<" takes minutes on a text full of them.
  */
 export function* start_tags(html: string): Generator<StartTag> {
   const opening = /<!--[\s\S]*?(?:-->|$)|<(script|style)\b[\s\S]*?(?:<\/\1\s*>|$)|<([a-z][^\s/>]*)/gi;
@@ -70,7 +70,7 @@ export function* start_tags(html: string): Generator<StartTag> {
     attribute.lastIndex = opening.lastIndex;
     for (;;) {
       const part = attribute.exec(html);
-      // The text ends within the tag, which is none then.
+      // The text ends inside this tag, so the tag doesn't count.
       if (!part) return;
       const [, end, key, double, single, bare] = part;
       if (end) break;
@@ -82,7 +82,7 @@ export function* start_tags(html: string): Generator<StartTag> {
   }
 }
 
-/** A text that may bring its own html, head and body elements, as the three parts of a page. */
+/** Splits a text, which may bring its own html, head and body elements, into the contents of head and body. */
 function page_parts(html: string): [head: string, body: string] {
   const text = html.replace(/^\s*<!doctype[^>]*>/i, '').replace(/<\/?html(?:\s[^<>]*)?>/gi, '');
   const without_body = (rest: string) => rest.replace(/<\/?body(?:\s[^<>]*)?>/gi, '');
@@ -94,7 +94,7 @@ function page_parts(html: string): [head: string, body: string] {
   return [after.slice(0, end.index), without_body(rest)];
 }
 
-/** For hosts without a document: finds the start tags of one name and gives back the page text around them. */
+/** Finds the start tags of one name without a DOM. `html_tree` gives back the whole page with the changed tags. */
 export function scan_html(html: string, tag: string): FoundTags {
   const name = tag.toLowerCase();
   const tags: HtmlTag[] = [];
@@ -102,7 +102,8 @@ export function scan_html(html: string, tag: string): FoundTags {
   const [head, body] = page_parts(html);
   let at = 0;
   for (const found of start_tags(body)) {
-    // Only void elements may lose their closing slash.
+    // Copy other self-closing tags as they are. `ScannedTag` writes no closing slash, and only void elements can do
+    // without it.
     if (found.name !== name && body[found.to - 2] === '/') continue;
     const element = new ScannedTag(found.name, found.attributes);
     if (found.name === name) tags.push(element);

@@ -1,6 +1,6 @@
 import { scan_html } from './html-scanner';
 
-/** What the callers here need of an element. */
+/** The part of a DOM element that the helpers here use. */
 export interface HtmlTag {
   readonly id: string;
   getAttribute(name: string): string | null;
@@ -12,7 +12,7 @@ export interface FoundTags {
   html_tree: { readonly outerHTML: string };
 }
 
-/** The elements of one name in an HTML text. The document is inert: nothing in the text loads or runs. */
+/** Finds the elements of one name in an HTML text. The document is inert: nothing in the text loads or runs. */
 export function findTags(html: string, tag: string): FoundTags {
   if (typeof document === 'undefined') return scan_html(html, tag);
   const html_tree = document.implementation.createHTMLDocument('').createElement('html');
@@ -26,7 +26,7 @@ export function mark_as_loading(image: HtmlTag, alternative: string) {
   image.setAttribute('alt', alternative);
 }
 
-/** Marks the images of a text whose contents are still to come. */
+/** Marks all images of a text as loading. */
 export function setImgPlaceholders(html: string): string {
   const { tags, html_tree } = findTags(html, 'img');
   for (const image of tags) mark_as_loading(image, '...');
@@ -34,11 +34,14 @@ export function setImgPlaceholders(html: string): string {
 }
 
 interface AttachmentGetter {
-  /** Nothing for a file that can't be had. */
+  /** Gives undefined for a file that can't be loaded. */
   get_by_id(id: string, as_url: true): Promise<string | undefined>;
 }
 
-/** Puts attachments into the images that name them by id; false when the text holds no image. */
+/**
+ * Loads the attachments that the images of a text name by id, and sets their addresses. False for a text without
+ * images.
+ */
 export async function render_images(html: string, getter: AttachmentGetter): Promise<string | false> {
   if (!html) return false;
   const { tags, html_tree } = findTags(html, 'img');

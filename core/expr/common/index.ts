@@ -1,4 +1,4 @@
-/** The shared helpers, each by itself and all of them together for hosts that read `common`. */
+/** Shared helpers, exported one by one and together as `common`, which hosts read. */
 import { environment } from '../environment';
 import { browseObject, evalExpr, evalRecordExpr, parse_domain } from '../templates';
 import { formatDate, formats, validateDate, validateInput } from './dates';

@@ -1,9 +1,9 @@
-/** A detached copy of plain JSON. The phone's engine has no structured clone. */
+/** A deep copy of plain JSON. The phone's JavaScript engine has no `structuredClone`. */
 export function plain_copy<T>(value: T): T {
   return value === undefined ? value : JSON.parse(JSON.stringify(value));
 }
 
-/** The value of a JSON text, or nothing when it can't be read. What is no text is a value already. */
+/** Parses a JSON text. Undefined when it is invalid. A value that isn't a text is returned as it is. */
 export function read_json(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   try {

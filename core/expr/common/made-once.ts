@@ -3,7 +3,7 @@ interface Kept<Key, Value> {
   set(key: Key, value: Value): unknown;
 }
 
-/** What stands under the key, made when it is first asked for. */
+/** The value stored under the key. `make` creates it on first use. */
 export function made_once<Key, Value>(kept: Kept<Key, Value>, key: Key, make: (key: Key) => Value): Value {
   const known = kept.get(key);
   if (known !== undefined) return known;

@@ -12,7 +12,7 @@ const sizes: [at_least: number, suffix: string][] = [
 
 const writers = new Map<string | undefined, Intl.NumberFormat>();
 
-/** One writer for each language: making one costs more than all else here. */
+/** Keeps one formatter for each language, because creating one is far slower than formatting. */
 function writer(language: string | undefined): Intl.NumberFormat {
   let found = writers.get(language);
   if (!found) {
@@ -27,7 +27,7 @@ function writer(language: string | undefined): Intl.NumberFormat {
   return found;
 }
 
-/** 1500 as "1.5K". What is no number comes back as it is. */
+/** Writes 1500 as "1.5K". A value that isn't a number is returned as it is. */
 export function formatCompactNumber(value: unknown, language?: string | null): unknown {
   if (value === null || value === undefined || (typeof value === 'string' && !value.trim())) return value;
   const number = Number(value);

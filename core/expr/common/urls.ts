@@ -1,7 +1,7 @@
 import type { Order, SearchState } from '../../screens/types';
 import type { Clause, Domain } from '../types';
 
-/** What a browser address tells about a screen. */
+/** The search state that a browser address carries. */
 interface UrlSearchState extends SearchState {
   current_search: Clause[];
   order: Order;
@@ -11,7 +11,7 @@ interface UrlSearchState extends SearchState {
   workspace?: { open?: string; line?: string };
 }
 
-/** Texts from outside may hold a "%" that stands for itself. */
+/** Decodes a part of an address. A text with a stray "%" is returned as it is. */
 export function url_decoded(text: string): string {
   try {
     return decodeURIComponent(text);
@@ -31,7 +31,7 @@ function search_text(clauses: Clause[] | undefined) {
     .join('');
 }
 
-/** One entry for each parameter: that is how they are read back. */
+/** Writes one `_ap` entry for each parameter, as `read_parameter` expects. */
 function parameters_text(parameters: Clause[] | undefined) {
   return (parameters ?? [])
     .map(
@@ -47,7 +47,7 @@ const writers = new Map<string, (state: Partial<UrlSearchState>) => string>([
   ['action_id', ({ action_id }) => (action_id ? `_action_id=${action_id}&` : '')],
 ]);
 
-/** The query of a search state, its pieces in the order of the state's members. Nothing is encoded. */
+/** The search state as a query, with the entries in the order of the state's members. Values are not URL-encoded. */
 export function createUrl(state: Partial<UrlSearchState>): string {
   return `?${Object.keys(state)
     .map(name => writers.get(name)?.(state) ?? '')
@@ -70,7 +70,7 @@ function read_order(text: string): Order {
   return pairs;
 }
 
-/** A value may hold semicolons of its own. */
+/** Reads "field;operator;value". The value may itself contain semicolons. */
 function read_parameter(state: UrlSearchState, text: string) {
   const [field, operator, ...value] = text.split(';');
   if (operator !== undefined) state.action_params.push([field, operator, value.join(';')]);
@@ -85,7 +85,7 @@ function read_custom_filter(text: string): Domain | undefined {
     const filter = JSON.parse(decodeURIComponent(escaped));
     if (Array.isArray(filter)) return filter;
   } catch {
-    // told below
+    // reported below
   }
   console.warn('extractFilters: bad _custom_filter');
   return undefined;
@@ -114,7 +114,7 @@ const readers = new Map<string, (state: UrlSearchState, text: string) => void>([
   ],
 ]);
 
-/** The search state of an address, from its decoded query entries in their order. */
+/** Reads the search state from the decoded query entries of an address. */
 export function extractFilters(entries: Iterable<readonly [string, string]>): UrlSearchState {
   const state: UrlSearchState = { current_search: [], order: [], group_by: [], action_params: [] };
   for (const [key, text] of entries) {

@@ -38,19 +38,19 @@ test.each([
 });
 
 test.each(['', '  ', '[]', '{', '[["a", "where", 1]]', '[["a", "=", "{b}"]]', '5'])(
-  '%j is no domain',
+  'reads no domain from %j',
   text => {
     expect(decode(text)).toBeNull();
   },
 );
 
-test('a search text has its signs only on the way', () => {
+test('adds the "%" signs of a text search only when the domain is written', () => {
   expect(decode('[["n", "ilike", "%abc%"]]')._value).toBe('abc');
   expect(decode('[["n", "=", null]]')._operator).toBe('is_empty');
   expect(encode(new DomainClause('n', 'ilike', '{rec_name}'))).toBe('[["n", "ilike", {rec_name}]]');
 });
 
-test('values that are records or fields', () => {
+test('writes a record as its id and a field reference as its name', () => {
   expect(encode(new DomainClause('p', '=', { id: 4, name: 'x' }))).toBe('[["p", "=", 4]]');
   expect(encode(new DomainClause('p', '=', new DomainFieldRef('q')))).toBe('[["p", "=", "q"]]');
 });
@@ -64,11 +64,11 @@ test.each<[string, Json, string, Json]>([
   ['is_empty', null, 'in', []],
   ['is_empty', null, '>', ''],
   ['=', '', 'in', []],
-])('%s with %j becomes %s with %j', (before, value, after, result) => {
+])('changing the operator %s with %j to %s gives %j', (before, value, after, result) => {
   expect(new DomainClause('a', before, value).replace(after)._value).toEqual(result);
 });
 
-test('edits a tree', () => {
+test('replaces, removes and updates clauses in a tree', () => {
   const clause = new DomainClause('a', '=', 1);
   const other = new DomainClause('b.c', '=', 2);
   const tree = new Or([clause, new And([other, clause])]);
@@ -86,7 +86,7 @@ test('edits a tree', () => {
   expect(other._field).toBe('d');
 });
 
-test('operators on offer', () => {
+test('offers the operators that fit the field type', () => {
   const values = (type: string) => DomainParser.get_operator_options(type).map(option => option.value);
   expect(values('many2many')).toEqual(['=', '!=', 'in', 'not in', 'child_of', 'is_empty', 'is_not_empty']);
   expect(values('unknown')).toEqual(['=', '!=', 'ilike', 'like', 'is_empty', 'is_not_empty']);

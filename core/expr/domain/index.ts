@@ -1,4 +1,4 @@
-/** Search domains as a tree to edit, and the text that they travel in. */
+/** Reads search domains from their text into a tree for editors, and writes them back. */
 import * as tables from './tables';
 import { Decoder, Encoder, is_expression } from './text';
 import * as tree from './tree';

@@ -3,8 +3,8 @@ import type { Clause, Domain } from '../types';
 const is_head = (item: unknown): item is 'AND' | 'OR' => item === 'AND' || item === 'OR';
 
 /**
- * One domain that holds where every part holds. A part headed by "OR" or "AND" goes in as one clause, so
- * that its head doesn't reach over the others; headless parts stay flat. A single clause counts as a part.
+ * Joins domains so that all of them must hold. A part headed by "OR" or "AND" becomes a nested clause, so that its
+ * head doesn't apply to the other parts. Parts without a head are merged flat. A part can also be a single clause.
  */
 export function and_domains(
   ...parts: (readonly Domain[number][] | Clause | null | undefined | false)[]
@@ -23,13 +23,13 @@ export function and_domains(
   return joined;
 }
 
-/** The field of a clause; nothing for a nested domain. */
+/** The field name of a clause. Undefined for a nested domain. */
 export function searched_field(item: Domain[number]) {
   const [first] = item as Clause;
   return typeof item !== 'string' && typeof first === 'string' && !is_head(first) ? first : undefined;
 }
 
-/** The override's clauses, then those of the base that speak of none of its fields. */
+/** The override's clauses, followed by the base's clauses for other fields. */
 export function mergeDomain(base: Domain | null | undefined, override: Domain | null | undefined): Domain {
   const taken = new Set(and_domains(override).map(searched_field));
   taken.delete(undefined);

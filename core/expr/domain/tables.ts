@@ -12,7 +12,7 @@ const single = (value: string, label: string): [string, OperatorOption] => [
   { value, label, single_statement: true },
 ];
 
-/** The last two exist only while editing: their text form compares with null. */
+/** `is_empty` and `is_not_empty` exist only in editors. Domain texts compare with null instead. */
 export const domain_operator_labels = new Map([
   option('='),
   option('!='),
@@ -29,7 +29,7 @@ export const domain_operator_labels = new Map([
   single('is_not_empty', 'is not empty'),
 ]);
 
-/** What makes a list of three a clause. */
+/** A list of three values is a clause when its second value is one of these. */
 export const domain_operators = [
   '=',
   '!=',
@@ -68,7 +68,7 @@ export const group_operators_options = [
   { value: 'Or', label: 'Or' },
 ];
 
-/** What a clause's right-hand side may be. */
+/** The kinds of right-hand side that a clause can have. */
 export const s2_options = [
   { value: 'value', label: 'Value' },
   { value: 'expression', label: 'Expression' },

@@ -3,11 +3,11 @@ import type { Domain } from '../types';
 import { domain_operators } from './tables';
 import { And, DomainClause, DomainFieldRef, DomainGroup, type DomainNode, make_group } from './tree';
 
-/** A value that is one brace template from its first to its last character. */
+/** True for a text that consists of one template, such as "{id}". */
 export const is_expression = (value: unknown): value is string =>
   typeof value === 'string' && /^\{[^{}]*\}$/.test(value);
 
-/** A value in a domain text: JSON, but for templates, which stand without quotes. */
+/** A value as domain text: JSON, except that templates have no quotes. */
 export function stringify_value(value: unknown): string {
   if (value === null || value === undefined) return 'null';
   if (value instanceof DomainFieldRef) return JSON.stringify(value._field);
@@ -57,14 +57,14 @@ export function clause_from_array([field, operator, value]: [string, string, unk
   return new DomainClause(field, operator, wrapped ? value.slice(1, -1) : value);
 }
 
-/** Puts the templates back in whose places the parser saw texts. */
+/** Puts the templates back in place of the placeholders that were parsed instead of them. */
 export function restore_placeholders(value: unknown, kept: string[]): unknown {
   if (Array.isArray(value)) return value.map(item => restore_placeholders(item, kept));
   const place = typeof value === 'string' && /^__DOMEXPR_(\d+)__$/.exec(value);
   return place ? (kept[Number(place[1])] ?? value) : value;
 }
 
-/** Texts written by hand may have single quotes and capitalised literals. */
+/** Parses a value that may be written by hand, with single quotes or Python's True, False and None. */
 export function parse_literal(text: string): unknown {
   try {
     return JSON.parse(text);
@@ -76,12 +76,12 @@ export function parse_literal(text: string): unknown {
   }
 }
 
-/** Braces within a text are a part of it. */
+/** Matches quoted texts too, so that braces inside them are not taken for templates. */
 const texts_and_templates = /"(?:[^"\\]|\\.)*"|'(?:[^'\\]|\\.)*'|\{[^{}]*\}/g;
 
 /**
- * The search that a view's domain text stands for, its templates filled from `values`. Some servers leave out the
- * quotes: only `parse_domain` reads that.
+ * The search domain of a view, with its templates filled from `values`. Some servers leave out the quotes around
+ * texts. Only `parse_domain` can read such a domain.
  */
 export function filled_domain(
   values: unknown,
@@ -100,7 +100,7 @@ export function filled_domain(
     );
     if (Array.isArray(domain)) return fill(domain) as Domain;
   } catch {
-    // Without quotes.
+    // No valid JSON: `parse_domain` reads it below.
   }
   return parse_domain(values, text, parent_values, selected);
 }
@@ -111,13 +111,13 @@ export class Decoder {
     readonly noeval = false,
   ) {}
 
-  /** The tree of a text; null for an empty text and for one that can't be read. */
+  /** The tree of a domain text. Null when the text is empty or unreadable. */
   decode(text: string | null | undefined): DomainNode | null {
     try {
       if (!text?.trim()) return null;
       const kept: string[] = [];
       const plain = text.trim().replace(texts_and_templates, span => {
-        // In quotes it is another value, which no tree can hold.
+        // A template in quotes is filled as text. The tree has no node for that.
         if (is_expression(span.slice(1, -1))) throw new Error(`A template in quotes: ${span}`);
         return span.startsWith('{') ? `"__DOMEXPR_${kept.push(span) - 1}__"` : span;
       });

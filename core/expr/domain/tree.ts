@@ -10,7 +10,7 @@ import {
 export type DomainNode = DomainGroup | DomainClause;
 type GroupKind = 'And' | 'Or';
 
-/** Clauses and groups of which all, or any, must hold. */
+/** Clauses and groups of which all ("And") or at least one ("Or") must hold. */
 export class DomainGroup {
   readonly _component = 'condition_group';
   @observableShallow accessor _statements: DomainNode[];
@@ -49,7 +49,7 @@ export class Or extends DomainGroup {
 export const make_group = (kind: string, statements: DomainNode[]): DomainGroup =>
   kind === 'Or' ? new Or(statements) : new And(statements);
 
-/** In the place of a clause's value it stands for the value of another field. */
+/** The value of another field, on the right-hand side of a clause. */
 export class DomainFieldRef {
   readonly _component = 'field_ref';
 
@@ -119,7 +119,7 @@ export class DomainClause {
     };
   }
 
-  /** This clause under another operator, its value fitted to what that operator takes. */
+  /** This clause with another operator. The value is converted to what that operator takes. */
   replace(operator: string): DomainClause {
     const clause = new DomainClause(
       this._field,
@@ -145,7 +145,7 @@ function fitted_value(before: string, after: string, value: unknown): unknown {
   return value;
 }
 
-/** The tree with the replacement in the place of the target. Groups are made anew, clauses are shared. */
+/** A copy of the tree with `target` replaced. Groups are copied, clauses are shared. */
 export function replace_in_structure<R extends DomainNode | null>(
   root: DomainNode,
   target: DomainNode,

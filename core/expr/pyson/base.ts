@@ -11,7 +11,7 @@ export interface NodeClass {
   init_from_object(object: Members): PYSON;
 }
 
-/** The node classes by the name under which texts and editors ask for them. */
+/** The node classes by their tag, which written conditions carry as `__class__`. */
 export const node_classes = new Map<string, NodeClass>();
 
 export interface OperatorOption {
@@ -21,14 +21,14 @@ export interface OperatorOption {
 }
 
 /**
- * What editors show of a node: of a comparison its two sides, of a side the field that it reads. A side that
- * is no node stands for itself.
+ * How editors show a node. A comparison gives its two sides, and a side gives the field that it reads. Plain values
+ * are shown as they are.
  */
 export interface FormattedNode {
   field_name?: unknown;
   value?: unknown;
   default?: unknown;
-  /** Where the name leads into a related record: the field that it starts from, and the type that it ends in. */
+  /** For a path into a related record: the field that it starts from, and the type of the value that it reaches. */
   base_field?: string;
   _type?: string;
   multi_valued?: boolean;
@@ -39,14 +39,14 @@ export interface FormattedNode {
 export const formatted = (value: unknown): unknown =>
   value instanceof PYSON ? value.formatted_condition : value;
 
-/** One node of a condition that is being edited. */
+/** A node of a condition. Conditions become trees of nodes only for editing. */
 export class PYSON {
   static readonly tag: string = 'PYSON';
-  /** What a node holds, in the order of its constructor. */
+  /** The names of the node's operands, in the order of its constructor. */
   static readonly members: readonly string[] = [];
 
   readonly _component: 'condition' | 'condition_group' | undefined = undefined;
-  /** The two sides of a comparison. Other nodes keep here what an editor writes to sides they don't have. */
+  /** The two sides of a comparison. Editors may write them on other nodes too, which ignore them. */
   @observableRef accessor s1: unknown = undefined;
   @observableRef accessor s2: unknown = undefined;
 
@@ -106,7 +106,7 @@ export class PYSON {
     return { field_name: formatted(this._condition_field_name), value: formatted(this._condition_value) };
   }
 
-  /** This condition under another operator. One that has no class of its own leaves the condition as it is. */
+  /** This condition converted to another operator. Unchanged when the operator has no class. */
   replace(name: string): PYSON {
     return this.convert(name, { s1: this.s1, s2: this.s2 });
   }
@@ -122,7 +122,7 @@ export class PYSON {
   }
 }
 
-/** The text of any value: nodes by their tag and operands, the rest as JSON. */
+/** Any value as text: nodes by their tag and operands, everything else as JSON. */
 export function value_text(value: unknown): string {
   if (value === undefined) return '';
   if (value instanceof PYSON) {
@@ -138,10 +138,10 @@ export function value_text(value: unknown): string {
   return `{${members.join(', ')}}`;
 }
 
-/** While a tree is copied, nodes take what they are given: what held before is not judged again. */
+/** True while a tree is copied. Its operands were checked when the original was made, and are not checked again. */
 let copying = false;
 
-/** A node of the same class whose members are changed one by one. */
+/** Copies a node, with each operand passed through `change`. */
 export function copy_node(node: PYSON, change: (member: unknown) => unknown): PYSON {
   const NodeType = node.constructor as NodeClass;
   const before = copying;
@@ -159,7 +159,7 @@ export function copy_node(node: PYSON, change: (member: unknown) => unknown): PY
   return copy;
 }
 
-/** Refuses operands that break a rule, with the rule as the message. */
+/** Throws `message` when an operand breaks a rule. */
 export function check(holds: () => boolean, message: string) {
   if (!copying && !holds()) throw new Error(message);
 }
@@ -169,7 +169,7 @@ export const types_of = (value: unknown): string[] =>
 export const types_within = (value: unknown, allowed: string[]) =>
   types_of(value).every(type => allowed.includes(type));
 
-/** Puts a "Bool" around an operand that must be boolean and isn't. */
+/** Wraps an operand in "Bool" unless it is boolean already. */
 export function as_boolean(value: unknown, allowed = ['boolean']): unknown {
   if (copying || typeof value === 'boolean') return value;
   if (value instanceof PYSON && types_of(value).includes('boolean') && types_within(value, allowed))

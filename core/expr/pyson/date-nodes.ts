@@ -3,7 +3,7 @@ import { check, PYSON, types_within } from './base';
 import { preview } from './dates';
 import type { Members } from './values';
 
-/** A calendar date counted from a start, or from today. */
+/** A calendar date, relative to a start date or to today. */
 export class DateNode extends PYSON {
   static override readonly tag: string = 'Date';
   static override readonly members: readonly string[] = [
@@ -73,14 +73,14 @@ export class DateNode extends PYSON {
   }
 }
 
-/** A time of day, as that time of the current one: what conditions compare has no times without a day. */
+/** A time of day, written as that time today, because conditions have no type for a time without a date. */
 export const time_of_day = (hour = 0, minute = 0, second = 0, microsecond = 0): DateTimeNode =>
   new DateTimeNode(null, null, null, hour, minute, second, microsecond, 0, 0, 0, 0, 0, 0, 0, new DateNode());
 
-/** A node may turn out to be a date, a plain value may not. */
+/** A node may evaluate to a date. A plain value must be a number. */
 const node_types = (value: unknown) => (value instanceof PYSON ? ['number', 'object'] : ['number']);
 
-/** A date and time counted from a start, or from now. */
+/** A date and time, relative to a start or to now. */
 export class DateTimeNode extends DateNode {
   static override readonly tag: string = 'DateTime';
   static override readonly members: readonly string[] = [

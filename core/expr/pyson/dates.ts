@@ -44,10 +44,10 @@ let today: Temporal = marked(moment(0), 'date');
 let tomorrow = 0;
 let offset = 0;
 
-/** Local midnight of the current day. Shared: clone it before changing it. */
+/** Local midnight of today. The value is shared: clone it before you change it. */
 function current_day(): Temporal {
   const now = Date.now();
-  // A traveller's phone changes its zone while the app runs, and with it where the day begins.
+  // The time zone can change while the app runs, and the start of the day with it.
   const offset_now = new Date(now).getTimezoneOffset();
   if (now < today.valueOf() || now >= tomorrow || offset_now !== offset) {
     offset = offset_now;
@@ -71,7 +71,7 @@ function datetime_base(start: unknown): Temporal {
   return marked(moment.utc(), 'datetime');
 }
 
-/** The value of a decoded "Date" object. */
+/** Evaluates a "Date" object whose members are already evaluated. */
 export function evaluate_date(object: Members): Temporal {
   const value = date_base(object.start);
   set_date(value, object.y, object.M, object.d);
@@ -79,7 +79,7 @@ export function evaluate_date(object: Members): Temporal {
   return value;
 }
 
-/** The value of a decoded "DateTime" object. */
+/** Evaluates a "DateTime" object whose members are already evaluated. */
 export function evaluate_datetime(object: Members): Temporal {
   const value = datetime_base(object.start);
   set_date(value, object.y, object.M, object.d);
@@ -89,7 +89,7 @@ export function evaluate_datetime(object: Members): Temporal {
   return value;
 }
 
-/** What an editor shows for such an object: counted from the current moment, whatever its start is. */
+/** The value that editors show for a date object. It ignores the object's start and counts from now. */
 export function preview(object: Members): Temporal {
   const value: Temporal = moment();
   set_date(value, object.y, object.M, object.d);

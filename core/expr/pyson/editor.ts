@@ -4,7 +4,7 @@ import { get_default_value } from './defaults';
 import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
 import { is_mapping } from './values';
 
-/** What an editor tells of the field that a condition compares. */
+/** What an editor knows about the field that a condition compares. */
 interface ConditionField {
   name?: string;
   type?: string;
@@ -74,7 +74,7 @@ export function get_value_field_type(field_type: string, operator: string): stri
   return searched_as ?? (operators === 'char' ? 'multi_selection' : field_type);
 }
 
-/** The first comparison for a field. */
+/** The condition with which an editor starts for a field. */
 export function create_default_expr(
   field_name: string,
   value: unknown,
@@ -90,7 +90,7 @@ export const expr_fits_field = (
   field?: ConditionField | null,
 ): boolean => !is_multi_valued(expr?.formatted_condition) && !needs_own_shape(field);
 
-/** A value among the inputs that a workflow's earlier steps have gathered. */
+/** Reads one of the inputs that a workflow has collected in earlier steps. */
 export function create_nested_get(path: string[]): PYSON {
   return path.reduce<PYSON>(
     (node, key, index) => new Get(node, key, index === path.length - 1 ? '' : {}),

@@ -26,7 +26,12 @@ test.each<[string, Json, Json, Json]>([
   ['a member of each line', Eval('lines.amount', 0), { lines }, [5]],
   ['no lines', Eval('lines.amount', 0), { lines: [] }, []],
   ['lists of lines as one list', Eval('lines.tags', 0), { lines }, ['a', 'b']],
-  ['the companions of lines', Eval('lines._parent_product.code', 0), { lines }, ['P3', 'P4']],
+  [
+    'a field of the related record of each line',
+    Eval('lines._parent_product.code', 0),
+    { lines },
+    ['P3', 'P4'],
+  ],
   ['And gives its first false value', node('And', { s: [true, 0, 'x'] }), {}, 0],
   ['And gives its last value', node('And', { s: [1, 'x', 2] }), {}, 2],
   ['Or gives its first true value', node('Or', { s: [false, 'x', 2] }), {}, 'x'],
@@ -38,8 +43,8 @@ test.each<[string, Json, Json, Json]>([
   ['Bool of an empty mapping', node('Bool', { v: {} }), {}, false],
   ['a member of a mapping, null included', node('Get', { v: { a: null }, k: 'a', d: 1 }), {}, null],
   ['a member of a text', node('Get', { v: 'abc', k: 'length', d: 1 }), {}, 1],
-  ['a list has positions', node('Get', { v: [4, 5], k: '1', d: 0 }), {}, 5],
-  ['a list has no length', node('Get', { v: [4, 5], k: 'length', d: 0 }), {}, 0],
+  ['a position of a list', node('Get', { v: [4, 5], k: '1', d: 0 }), {}, 5],
+  ['the length of a list, which is no member', node('Get', { v: [4, 5], k: 'length', d: 0 }), {}, 0],
   ['a plain mapping', { a: Eval('x', 1), __class__: 'Unknown' }, {}, { a: 1, __class__: 'Unknown' }],
   ['operators of editors', node('NotIn', { k: 'a', v: ['a'] }), {}, false],
 ])('evaluates %s', (_case, expression, context, result) => {
@@ -72,7 +77,7 @@ test.each<[Json, Json, boolean]>([
 });
 
 test.each<[Json, Json, boolean, boolean, boolean]>([
-  // greater, greater or equal, less
+  // Columns: left, right, greater, greater or equal, less
   [2, 1, true, true, false],
   [1, 1, false, true, false],
   ['10', 9, true, true, false],
@@ -98,7 +103,7 @@ test.each<[Json, Json, boolean]>([
   expect(evaluate(node('In', { k: Eval('k'), v: Eval('v') }), { k, v })).toBe(result);
 });
 
-test('a result belongs to the caller', () => {
+test('changing a result does not change later results', () => {
   const text = JSON.stringify({ list: [1], other: Eval('x', ['a']) });
   const first: any = pyson.decode(text);
   first.list.push(2);
@@ -106,13 +111,13 @@ test('a result belongs to the caller', () => {
   expect(pyson.decode(text)).toEqual({ list: [1], other: ['a'] });
 });
 
-test('tells what a text reads of its context', () => {
+test('tells which names a condition reads from its context', () => {
   const read = (expression: Json) => names_read(JSON.stringify(expression));
   expect(read([Eval('a', Eval('b')), node('Not', { v: Eval('c.d') })])).toEqual(['a', 'b', 'c.d', 'c']);
   expect(read(node('Eval', { v: Eval('a') }))).toBeNull();
 });
 
-test('unreadable and abstract texts fail each time', () => {
+test('an invalid condition fails every time, not only the first', () => {
   for (const _time of [1, 2]) {
     expect(() => pyson.decode('{x')).toThrow(SyntaxError);
     expect(() => pyson.decode('[{"__class__":"PYSON"}]')).toThrow('NotImplementedError');
@@ -177,13 +182,13 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo', 'Europe/Madrid'])('da
     expect(evaluate(node('Equal', { s1: Eval('day'), s2: tomorrow }), context)).toBe(false);
   });
 
-  test('today belongs to the caller', () => {
+  test('changing the date of today does not change later results', () => {
     at('2026-05-14 12:00');
     evaluate(node('Date', {})).add(5, 'days');
     expect(shown(node('Date', {}))).toBe('2026-05-14 00:00:00');
   });
 
-  test('dates and times', () => {
+  test('evaluates dates and times, and converts between them', () => {
     at('2026-05-14 10:20:30');
     const now = Date.now();
     expect(evaluate(node('DateTime', {})).valueOf()).toBe(now);
@@ -199,18 +204,18 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo', 'Europe/Madrid'])('da
     const midnight = evaluate(node('DateTime', { start: Eval('day') }), { day });
     expect(midnight.format('YYYY-MM-DD HH:mm:ss')).toBe('2026-05-14 00:00:00');
     expect(midnight.isDateTime && !midnight.isDate).toBe(true);
-    // the same instant, but one is a day and the other a moment
+    // The same instant, but one is a date and the other a date and time.
     expect(evaluate(node('Equal', { s1: Eval('day'), s2: Eval('midnight') }), { day, midnight })).toBe(false);
   });
 
-  test('only midnight is no time', () => {
+  test('the time 00:00 counts as empty, other times and dates do not', () => {
     const bool = (time: string) => evaluate(node('Bool', { v: Eval('t') }), { t: read_stored(time, 'time') });
     expect([bool('00:00:00'), bool('00:01')]).toEqual([false, true]);
     expect(evaluate(node('Bool', { v: node('Date', {}) }))).toBe(true);
   });
 });
 
-test('today follows a phone that travels', () => {
+test('today follows a change of the time zone', () => {
   const before = process.env.TZ;
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-05-14T12:00:00Z') });
   for (const zone of ['Europe/Madrid', 'America/Mexico_City']) {

@@ -28,7 +28,7 @@ export function not_implemented(): never {
   throw new Error('NotImplementedError');
 }
 
-/** What each kind of object comes to, given that its members are evaluated already. */
+/** Evaluates each kind of node. The node's members are already evaluated. */
 export const evaluators = new Map<string, (object: Members, context: Context) => unknown>([
   ['PYSON', not_implemented],
   ['Eval', ({ v, d }, context) => look_up(context, v, d)],
@@ -44,7 +44,7 @@ export const evaluators = new Map<string, (object: Members, context: Context) =>
   ['Get', ({ v, k, d }) => get_member(v, k, d)],
   ['In', ({ k, v }) => is_in(k, v)],
   ['Contains', ({ k, v }) => is_in(k, v)],
-  // Names that only editors use. No encoder writes them; they mean what they say.
+  // Operators that only editors use. Written conditions don't contain them.
   ['IsEmpty', ({ s1 }) => !bool_truth(s1)],
   ['IsNotEmpty', ({ s1 }) => bool_truth(s1)],
   ['NotEqual', ({ s1, s2 }) => !equal(s1, s2)],
@@ -61,7 +61,9 @@ const constant =
   () =>
     value;
 
-/** Most names are plain members of a plain context; only inherited names need a closer look. */
+/**
+ * Reads most names directly from the context. Names that every object inherits, such as "constructor", need `look_up`.
+ */
 function compile_eval(name: unknown, otherwise: Compiled): Compiled {
   if (typeof name !== 'string' || name in Object.prototype) {
     return context => look_up(context, name, otherwise(context));
@@ -109,7 +111,7 @@ function compile_statements(statements: unknown, stop_at: boolean, inner: boolea
   };
 }
 
-/** Members that are left out stay out, so that an evaluator sees what the text held. */
+/** Leaves out members that evaluate to undefined, so that an evaluator treats them as missing. */
 function compile_mapping(object: Members, inner: boolean): (context: Context) => Members {
   const members = Object.entries(object).map(([name, value]) => [name, compile(value, inner)] as const);
   return context => {
@@ -162,8 +164,8 @@ function compile_object(object: Members, inner: boolean): Compiled {
 }
 
 /**
- * A parsed text as a function of the context. Lists and mappings of the text are made anew for each result,
- * because a caller may change what it gets, except for `inner` values, which no result shows.
+ * Compiles a parsed text to a function of the context. Callers may change a result, so each result gets new lists and
+ * mappings. `inner` values never appear in a result and can be shared.
  */
 function compile(value: unknown, inner: boolean): Compiled {
   if (is_mapping(value)) return compile_object(value, inner);
@@ -175,11 +177,11 @@ function compile(value: unknown, inner: boolean): Compiled {
 
 interface CompiledText {
   evaluate: Compiled;
-  /** The members of the context that it reads; null when that shows only while it runs. */
+  /** The names that the text reads from the context. Null when they are known only during evaluation. */
   names: readonly string[] | null;
 }
 
-/** Answers false where a name is itself worked out. */
+/** Collects the names that a parsed text reads. False when a name is itself computed. */
 function collect_names(value: unknown, names: Set<string>): boolean {
   if (typeof value !== 'object' || value === null) return true;
   if (is_mapping(value) && value.__class__ === 'Eval') {
@@ -193,7 +195,7 @@ function collect_names(value: unknown, names: Set<string>): boolean {
 const compiled_texts = new Map<string, CompiledText>();
 const most_texts = 5000;
 
-/** Reads a text once, however many rows ask. Throws the parser's error for a text that is not JSON. */
+/** Parses and compiles a text once for all rows that use it. Throws the parser's error for invalid JSON. */
 function compiled_text(text: string): CompiledText {
   let compiled = compiled_texts.get(text);
   if (!compiled) {
@@ -211,7 +213,7 @@ export const evaluate_text = (text: string, context: Context): unknown =>
   compiled_text(text).evaluate(context);
 
 /**
- * What a text reads of its context, so that a context can be made of that alone: a row of 60 values is
- * costlier to prepare than a condition is to answer. Null when it may read anything.
+ * The names that a condition reads from its context, so that callers prepare only these. Preparing all 60 values of a
+ * row costs more than evaluating the condition. Null when the condition may read any name.
  */
 export const names_read = (text: string): readonly string[] | null => compiled_text(text).names;

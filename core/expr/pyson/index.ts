@@ -1,4 +1,4 @@
-/** Conditions as the server writes them: read, evaluated, edited and written back. */
+/** Reads, evaluates, edits and writes conditions in the server's notation. */
 import { PYSON, value_text } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
 import { field_type_from_value, get_default_value } from './defaults';

@@ -30,7 +30,7 @@ export class Encoder {
     return JSON.stringify(this.written(this.prepare(value)));
   }
 
-  /** A prepared value without nodes. An absent member keeps its key. */
+  /** Replaces nodes by plain objects. Undefined members become null, so that they keep their keys. */
   private written(value: unknown): unknown {
     if (value instanceof PYSON) return this.written(this.prepare(value.pyson()));
     if (Array.isArray(value)) return value.map(item => this.written(item));
@@ -41,7 +41,7 @@ export class Encoder {
 
 type Handlers = { [name: string]: ((node: PYSON, accumulator: unknown) => unknown) | undefined };
 
-/** Reads a text as its value in a context or, with `noeval`, as a tree of nodes to edit. */
+/** Evaluates a text in a context or, with `noeval`, reads it as a tree of nodes to edit. */
 export class Decoder {
   readonly __context: Context;
   readonly noeval: boolean;
@@ -61,8 +61,8 @@ export class Decoder {
   }
 
   /**
-   * Calls the handler of each node's kind, outer nodes first. What it returns is handed to the handlers of
-   * the nodes below.
+   * Calls the handler for each node's kind, outer nodes first. Its result is passed to the handlers of the nodes
+   * inside.
    */
   iterate_pyson(value: unknown, handlers: Handlers, accumulator: unknown = null) {
     let below = accumulator;
@@ -96,7 +96,7 @@ function build(_key: string, value: unknown): unknown {
 export const decode = (text: string, context: Context = {}, noeval = false): unknown =>
   new Decoder(context, noeval).decode(text);
 
-/** A copy of the structure in which the target, wherever it stands, is the replacement. */
+/** A copy of the structure with each occurrence of `target` replaced. A null replacement removes it. */
 export function replace_in_structure(structure: unknown, target: unknown, replacement: unknown): unknown {
   if (structure === target) return replacement;
   const inner = (member: unknown) => replace_in_structure(member, target, replacement);

@@ -33,7 +33,7 @@ test.each([
   expect(encode(read(text))).toBe(text);
 });
 
-test('writes values', () => {
+test('writes dates, nested nodes and missing values', () => {
   const day = marked(moment('2026-03-05'), 'date');
   const moment_of_day = marked(moment('2026-03-05T10:30:15.005'), 'datetime');
   expect(JSON.parse(encode(day))).toMatchObject({ __class__: 'Date', y: 2026, M: 3, d: 5, start: null });
@@ -49,7 +49,7 @@ test('writes values', () => {
   expect(encode(undefined)).toBe('null');
 });
 
-test('operands that must be boolean are wrapped', () => {
+test('wraps operands that must be boolean in "Bool"', () => {
   expect(new Not(true)._value).toBe(true);
   expect(new Not('a')._value).toBeInstanceOf(Bool);
   expect(new Not(new Eval('x', null))._value).toBeInstanceOf(Bool);
@@ -74,7 +74,7 @@ test.each<[string, () => Json]>([
   expect(build).toThrow(new Error(message));
 });
 
-test('the text of a condition', () => {
+test('shows a condition as readable text', () => {
   const condition = new And([new Equal(name(), 'a'), new Contains('k', new Eval('tags', [{ a: null }]))]);
   expect(`${condition}`).toBe('And(Equal(Eval("n", ""), "a"), In("k", Eval("tags", [{"a": null}])))');
 });
@@ -115,7 +115,7 @@ test.each<[string, InstanceType<typeof pyson.PYSON>, string, string]>([
   expect(`${condition.replace(to)}`).toBe(text);
 });
 
-test('what an editor shows of a condition', () => {
+test('describes a condition for editors', () => {
   expect(new Not(new Equal(x(), 5)).operator).toEqual({ value: 'NotEqual', label: '!=' });
   expect(new Equal(x(), 5).replace('GreaterEqual').operator).toEqual({ value: 'Greater', label: '>=' });
   expect(new Equal(name(), 'a').formatted_condition).toEqual({
@@ -139,7 +139,7 @@ test('what an editor shows of a condition', () => {
   expect(midnight.format('HH:mm:ss.SSS')).toBe('00:00:00.000');
 });
 
-test('what an editor writes', () => {
+test('accepts the values that an editor writes', () => {
   const one_of = new In(x(), [1]);
   one_of.update_s2('a');
   expect(one_of._obj).toEqual(['a']);
@@ -150,7 +150,7 @@ test('what an editor writes', () => {
   expect(`${negated}`).toBe('Not(Equal(Eval("x", 0), 6))');
 });
 
-test('first comparisons and the operators on offer', () => {
+test('offers the operators and the first condition that fit a field', () => {
   const labels = (type: string, formatted?: Json) =>
     pyson.get_operator_options(type, formatted).map(o => o.label);
   expect(labels('integer')).toEqual(['=', '>', '>=', '<', '<=', '!=', 'is empty', 'is not empty']);
@@ -175,7 +175,7 @@ test('first comparisons and the operators on offer', () => {
   expect(pyson.expr_fits_field(tags, { type: 'char' })).toBe(false);
 });
 
-test('handlers see each condition once, with what the outer one handed down', () => {
+test('calls a handler once for each condition, with the result of the outer handler', () => {
   const seen: string[] = [];
   const text = encode(new And([new Equal(x(), 5), new pyson.Or([new Bool(1), new Bool(2)])]));
   new pyson.Decoder({}, true).to_conditions(text, {

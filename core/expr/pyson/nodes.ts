@@ -18,7 +18,7 @@ import type { Members } from './values';
 const is_node = (value: unknown): value is PYSON => value instanceof PYSON;
 const is_object = (value: unknown) => value !== null && types_within(value, ['object']);
 
-/** A name of the context, or a default where the context lacks it. */
+/** Reads a name from the context. The default applies when the context lacks the name. */
 export class Eval extends PYSON {
   static override readonly tag: string = 'Eval';
   static override readonly members = ['_value', '_default'];
@@ -67,7 +67,7 @@ export class Eval extends PYSON {
 const default_of = (side: unknown) =>
   side instanceof Eval || side instanceof Get ? side._default : undefined;
 
-/** What "Bool" and "Not" share: one operand, whose sides are theirs. */
+/** The base of "Bool" and "Not". Their sides are the sides of their only operand. */
 abstract class Wrapper extends PYSON {
   static override readonly members = ['_value'];
   override readonly _component = 'condition';
@@ -132,7 +132,7 @@ export class Not extends Wrapper {
   override get operator(): OperatorOption | undefined {
     return is_node(this._value) ? this._value.negative_operator : undefined;
   }
-  /** The negation goes; the operator asked for decides anew. */
+  /** Drops the negation, because the new operator says itself whether it negates. */
   override replace(name: string): PYSON {
     return is_node(this._value) ? this._value.replace(name) : this;
   }
@@ -275,7 +275,7 @@ export class Less extends Greater {
   }
 }
 
-/** A member of a mapping or a list. */
+/** Reads a member of a mapping or a list. */
 export class Get extends PYSON {
   static override readonly tag = 'Get';
   static override readonly members = ['_obj', '_key', '_default'];
@@ -303,7 +303,7 @@ export class Get extends PYSON {
   override __string_params__() {
     return [this._obj, this._key, this._default];
   }
-  /** The keys below the inputs that a workflow's earlier steps have gathered; null when it reads others. */
+  /** The path of the workflow input that this node reads. Null when it reads something else. */
   _collect_input_path(node: unknown = this): unknown[] | null {
     if (node instanceof Eval) return node._value === 'inputs' ? [] : null;
     if (!(node instanceof Get)) return null;
@@ -324,7 +324,7 @@ export class Get extends PYSON {
   }
 }
 
-/** A side that stands for several values. */
+/** True for an operand that reads a list. */
 const holds_list = (value: unknown) => Array.isArray(default_of(value));
 
 const as_list = (value: unknown): unknown => {
@@ -332,7 +332,7 @@ const as_list = (value: unknown): unknown => {
   return value === null || value === undefined || value === '' ? [] : [value];
 };
 
-/** What can be looked for in a multi-valued operand. */
+/** The single value to look for in a multi-valued field. An empty text when there is no such value. */
 export function contains_key(value: unknown): unknown {
   const key = Array.isArray(value) ? (value[0] ?? '') : value;
   return is_node(key) || ['string', 'number', 'boolean'].includes(typeof key) ? key : '';
@@ -391,7 +391,7 @@ export class In extends PYSON {
   }
 }
 
-/** An "In" read from the other side: a multi-valued field that holds a value. */
+/** "In" with its sides swapped: a multi-valued field that contains a value. */
 export class Contains extends In {
   static override readonly tag: string = 'Contains';
 
@@ -430,7 +430,7 @@ export class Contains extends In {
   }
 }
 
-// Operators that editors offer. Negated ones are held as a "Not" around the plain node.
+// Operators that only editors offer. Negated ones are stored as a "Not" around the plain node.
 
 export class IsNotEmpty extends Eval {
   static override readonly tag = 'IsNotEmpty';

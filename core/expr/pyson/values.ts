@@ -1,12 +1,10 @@
 import { read_json } from '../common/json';
 import { is_temporal, type Temporal } from '../temporal';
 
-/** A mapping whose members are only known by looking, such as a written node or the values of a record. */
+/** A mapping with unknown members, such as a written node or the values of a record. */
 export type Members = { [name: string]: unknown };
-/** What a condition reads its names from. A list answers with what its records hold. */
+/** Where a condition looks up its names. In a list of records, a name gives the values of all of them. */
 export type Context = Members | unknown[];
-
-/** The rules by which conditions weigh values: truth, equality, order and membership. */
 
 export const is_absent = (value: unknown): value is null | undefined => value === null || value === undefined;
 
@@ -14,7 +12,7 @@ export function is_mapping(value: unknown): value is Members {
   return typeof value === 'object' && value !== null && !Array.isArray(value) && !is_temporal(value);
 }
 
-/** A mapping's or a list's own member. A list's members are its positions. */
+/** True for an own member of a mapping, and for a valid position of a list. */
 function has_own(value: object, name: string): boolean {
   if (!Array.isArray(value)) return Object.hasOwn(value, name);
   const position = Number(name);
@@ -25,7 +23,7 @@ function is_midnight(value: Temporal) {
   return !value.hours() && !value.minutes() && !value.seconds() && !value.milliseconds();
 }
 
-/** Unlike plain truth, an empty list or mapping and the time 00:00 count as false. */
+/** Unlike in JavaScript, empty lists, empty mappings and the time 00:00 are false. */
 export function bool_truth(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return !!value;
   if (Array.isArray(value)) return value.length > 0;
@@ -46,7 +44,7 @@ export function equal(a: unknown, b: unknown): boolean {
       return a.length === b.length && a.every((item, index) => equal(item, b[index]));
     }
     if (!is_temporal(a) || !is_temporal(b)) return false;
-    // A time is compared with that time of the current day.
+    // A time of day carries today's date, and can be compared with a date and time.
     const same_kind = a.isTime || b.isTime || same_mark(a.isDateTime, b.isDateTime);
     return same_mark(a.isDate, b.isDate) && same_kind && a.valueOf() === b.valueOf();
   }
@@ -74,13 +72,13 @@ export function greater(a: unknown, b: unknown, or_equal: unknown): boolean {
 
 export const less = (a: unknown, b: unknown, or_equal: unknown) => greater(b, a, or_equal);
 
-/** What a field of several values holds: a list, or the text of one. */
+/** The values of a multi-valued field, which holds a list or its JSON text. */
 function list_in(value: unknown): unknown[] | undefined {
   const list = typeof value === 'string' && value.startsWith('[') ? read_json(value) : value;
   return Array.isArray(list) ? list : undefined;
 }
 
-/** Of several keys, one is enough. */
+/** True when the value contains the key or, for a list of keys, at least one of them. */
 export function is_in(key: unknown, value: unknown): boolean {
   const list = list_in(value);
   if (list) return list.includes(key) || !!list_in(key)?.some(item => list.includes(item));
@@ -92,14 +90,14 @@ function add_found(found: unknown[], value: unknown) {
   else if (!is_absent(value)) found.push(value);
 }
 
-/** A related record lies beside its id, under the field's name with a dot. */
+/** The data of a related record lies beside its id, under the field's name with a dot. */
 function related_value(record: Members, head: string): unknown {
   const companion = `${head.replace(/^_parent_/, '')}.`;
   if (has_own(record, companion) && record[companion] !== undefined) return record[companion];
   return has_own(record, head) ? record[head] : undefined;
 }
 
-/** The values that a dotted path reaches in a list of records, as one flat list. */
+/** Collects the values that a dotted path reaches in a list of records, as one flat list. */
 export function pluck_path(path: string, records: unknown[]): unknown[] {
   const dot = path.indexOf('.');
   const head = dot < 0 ? path : path.slice(0, dot);
@@ -117,7 +115,7 @@ export function pluck_path(path: string, records: unknown[]): unknown[] {
   return found;
 }
 
-/** The value of a name in a context, where a dotted name reaches into related records. */
+/** The value of a name in the context. A dotted name reaches into related records. */
 export function look_up(context: Context, name: unknown, otherwise: unknown): unknown {
   if (typeof name !== 'string') return otherwise;
   if (Array.isArray(context)) return pluck_path(name, context);
