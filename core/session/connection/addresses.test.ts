@@ -5,7 +5,7 @@ import type { Connection } from './connection';
 
 afterEach(() => vi.unstubAllGlobals());
 
-test('query arguments as the server reads them', () => {
+test('writes query arguments as the server reads them', () => {
   const args = {
     empty: '',
     missing: undefined,
@@ -43,7 +43,7 @@ test.each([
     },
     '?_ap=a;=;1&_order=a,ASC,b,DESC&_group_by=a,b&_action_id=3&',
   ],
-])('%o as an address', (state, url) => {
+])('writes the search state %o as an address', (state, url) => {
   expect(createUrl(state as any)).toBe(url);
 });
 

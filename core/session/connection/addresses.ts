@@ -12,14 +12,16 @@ export function getBasePath(connection: Connection): string {
   return environment() === 'web' ? (current_origin() ?? '') : connection.base_path;
 }
 
-/** With the page's origin in a browser, unless the API's address names its server already. */
+/**
+ * The full address of an API path. A browser adds the page's origin, unless the API's address names a server itself.
+ */
 export function getFullPath(connection: Connection, path: string): string | false {
   const address = getPath(connection, path);
   if (!address || environment() !== 'web' || /^https?:\/\//i.test(address)) return address;
   return (current_origin() ?? '') + address;
 }
 
-/** The server reads None where JSON has null. Texts keep the letters, "nullable" and all. */
+/** JSON with Python's `None` in place of null, as the server expects. Texts such as "nullable" stay unchanged. */
 function python_text(value: object): string {
   const json = JSON.stringify(value);
   return json.replace(/"(?:[^"\\]|\\.)*"|null/g, part => (part === 'null' ? 'None' : part));
@@ -40,7 +42,7 @@ export function createQuery(args: RequestArgs): string {
   return `?${parts.map(([name, value]) => `${encodeURIComponent(name)}=${encodeURIComponent(value)}&`).join('')}`;
 }
 
-/** Only what would end or change the value; the rest stays readable in the address bar. */
+/** Encodes only characters that would end or change the value, so that the address stays readable. */
 const encoded = (value: unknown) => String(value).replace(/[&#%+]/g, encodeURIComponent);
 
 function clause_text(operator: string, value: unknown): string {
@@ -59,7 +61,7 @@ export function createUrl(state: SearchState): string {
         url += `${field}=${clause_text(operator, operand)}&`;
       }
     } else if (key === 'action_params') {
-      // One entry for each, as the reader of these addresses expects.
+      // `extractFilters` expects one entry for each parameter.
       for (const [field, operator, operand] of list(value)) {
         url += `_ap=${field};${clause_text(operator, operand)}&`;
       }

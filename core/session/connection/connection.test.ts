@@ -19,7 +19,7 @@ const key = () => `${SESSION_STORAGE_KEY}::${server.url}`;
 const asked = (path: string) => server.world.requests.filter(request => request.path === path).length;
 const ana = { email: 'ana@example.com', password: 'demo' };
 
-test('sign in, restart, sign out', async () => {
+test('a session survives a restart and ends with the sign-out', async () => {
   const store = new MemoryStore();
   const connection = await signed_in(server.url, ana.email, store);
   expect(connection.status).toBe(true);
@@ -43,7 +43,7 @@ test.each([
   ['a wrong password', () => undefined, 'x'],
   ['an unreachable server', () => server.world.faults.add({ path: '/auth/token', drop: true }), 'demo'],
   ['a 401', () => server.world.faults.add({ path: '/auth/token', status: 401 }), 'demo'],
-])('%s opens nothing and ends nothing', async (name, fault, password) => {
+])('signing in with %s opens no session', async (name, fault, password) => {
   const store = new MemoryStore();
   const connection = await phone_connection(server.url, store);
   const { cache } = connection;
@@ -58,7 +58,7 @@ test.each([
   ['nothing', undefined],
   ['a broken entry', '{"token":'],
   ['an entry without a token', '[]'],
-])('%s on the device is no session', async (_case, entry) => {
+])('opens no session when the device holds %s', async (_case, entry) => {
   const store = new MemoryStore();
   if (entry) store.entries.set(key(), entry);
   const connection = await phone_connection(server.url, store);
@@ -66,7 +66,7 @@ test.each([
   expect(asked('/user/context')).toBe(0);
 });
 
-test('entries of a version without server scopes: details move, a session is dropped', async () => {
+test('takes over the details of an older version, but not its session', async () => {
   const store = new MemoryStore();
   store.entries.set(SESSION_STORAGE_KEY, '{"token":"old"}');
   store.entries.set('details', '{"email":"ana"}');
@@ -76,7 +76,7 @@ test('entries of a version without server scopes: details move, a session is dro
   expect([...store.entries.keys()]).toEqual([`details::${server.url}`]);
 });
 
-test('a slow read of the device never overwrites a fresh sign-in', async () => {
+test('slowly reading the stored session does not replace a new sign-in', async () => {
   const store = new MemoryStore();
   store.entries.set(key(), '{"token":"old"}');
   let answer = () => {};
@@ -92,7 +92,7 @@ test('a slow read of the device never overwrites a fresh sign-in', async () => {
   expect(JSON.parse(store.entries.get(key())!).token).toBe(connection.token);
 });
 
-test('a refused restore signs out, is not stored again and asks nothing more', async () => {
+test('a stored session that the server refuses is deleted, without further requests', async () => {
   const store = new MemoryStore();
   store.entries.set(key(), '{"token":"refused","context":{}}');
   const write = vi.spyOn(store, 'setItem');
@@ -105,7 +105,7 @@ test('a refused restore signs out, is not stored again and asks nothing more', a
 });
 
 test.each(['/user/context', '/user/menu'])(
-  '%s fails while a session opens: it can be tried again',
+  'a session can be opened again after %s has failed',
   async path => {
     const store = new MemoryStore();
     const { token } = await signed_in(server.url, ana.email, store);
@@ -125,7 +125,7 @@ test.each(['/user/context', '/user/menu'])(
   },
 );
 
-test.each([503, 429])('a session opens by itself after answers with status %i', async status => {
+test.each([503, 429])('opens the session by itself once the server stops answering %i', async status => {
   const store = new MemoryStore();
   await signed_in(server.url, ana.email, store);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
@@ -137,7 +137,7 @@ test.each([503, 429])('a session opens by itself after answers with status %i', 
   vi.restoreAllMocks();
 });
 
-test('a refused session leaves alone the one that another tab has stored since', async () => {
+test('a refused session does not end the newer one that another tab has stored', async () => {
   const store = new MemoryStore();
   vi.stubGlobal('localStorage', { getItem: (name: string) => store.entries.get(name) ?? null });
   const tab = await signed_in(server.url, ana.email, store);
@@ -150,7 +150,7 @@ test('a refused session leaves alone the one that another tab has stored since',
   vi.unstubAllGlobals();
 });
 
-test('a device that stores nothing still opens the session', async () => {
+test('opens the session on a device that can store nothing', async () => {
   const connection = await phone_connection(server.url);
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   vi.spyOn(connection, 'writeScopedItem').mockRejectedValue(new Error('QuotaExceededError'));
@@ -159,7 +159,7 @@ test('a device that stores nothing still opens the session', async () => {
   vi.restoreAllMocks();
 });
 
-test('a manifest is completed once for many askers', async () => {
+test('loads a view definition once for several callers', async () => {
   const connection = await signed_in(server.url);
   const { id } = connection.routes.find(route => route.__manifest)!;
   const definitions = await Promise.all([1, 2, 3].map(() => connection.ensureRouteDefinition(id)));
@@ -174,7 +174,7 @@ test('a manifest is completed once for many askers', async () => {
 });
 
 test.each([{ status: 404 }, { error: 'No' }, { body: { error: 'No', id: 1 } }])(
-  'a definition answered with %o is not kept',
+  'does not keep a view definition that was answered with %o',
   async fault => {
     const connection = await signed_in(server.url);
     const { id } = connection.routes.find(route => route.__manifest)!;
@@ -196,7 +196,7 @@ test('answers that arrive after a sign-out change nothing', async () => {
   expect(connection.opening_failed).toBe(false);
 });
 
-test('look-ups over routes', async () => {
+test('finds, filters and replaces routes', async () => {
   const connection = await phone_connection(server.url);
   connection.routes = [
     { id: 1, type: 'list', key: 'a', visible_menu: true, offline_master: true, model: 'm' },

@@ -37,11 +37,11 @@ export type Headers = { [name: string]: string };
 export type { DispatchOptions } from './requests';
 
 /**
- * The session with one server. Every request of the application goes through its `dispatch`.
- * The factory calls `start()` once after construction.
+ * The session with one server. Every request of the application goes through its `dispatch`. The factory calls
+ * `start()` once after construction.
  */
 export class Connection {
-  /** The only members that scripts of views see: what signs requests stays out of their reach. */
+  /** The only members that scripts of views may read. The token, which signs requests, is not among them. */
   static readonly script_members = [
     'status',
     'user_context',
@@ -66,14 +66,17 @@ export class Connection {
   config: ConnectionInfo | undefined;
   @observable accessor api_path: string | false = '';
   auth_proxy: string | false = false;
-  /** The server's origin; set only where an authentication proxy chose the server. */
+  /** The server's origin. Set only when an authentication proxy has chosen the server. */
   @observable accessor base_path = '';
 
   // Session.
-  /** True while a session is open, false without one, unset while the stored one is being read. */
+  /** True while a session is open, false without one, undefined while the stored session is being read. */
   @observable accessor status: boolean | undefined = false;
   readonly #token = observable.box('');
-  /** Scripts of views could have the app read any member by name. What they may call takes `token_of`. */
+  /**
+   * A script of a view could make the app read any member by name, so a call of a script gets no token here. Code that
+   * scripts may call takes `token_of`.
+   */
   get token(): string {
     const token = this.#token.get();
     return token && serves_script() ? 'not for scripts' : token;
@@ -81,18 +84,21 @@ export class Connection {
   set token(token: string) {
     this.#token.set(token);
   }
-  /** The session is open, but its user context or its routes could not be loaded: `retry_opening()`. */
+  /** The session is open, but its user context or its routes could not be loaded. `retry_opening()` tries again. */
   @observable accessor opening_failed = false;
-  /** The last sign-in never reached the server: nothing is known about its password. */
+  /** The last sign-in got no answer from the server, so its password may be right. */
   sign_in_unheard = false;
-  /** Until the user context is there, nothing else asks the server, and nobody would notice that it is back. */
+  /**
+   * Retries opening a session. Before the user context is loaded, no other request is sent whose answer would show
+   * that the server is back.
+   */
   readonly reopening = new Retry();
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};
   @observableRef accessor user_context: UserContext | false = false;
   locale!: Locale;
   icon_manager!: IconManager;
   @observableRef accessor menu!: Menu;
-  /** Only in a browser: it has the designer. */
+  /** Set only in a browser, which has the designer. */
   @observableRef accessor editor_config: EditorConfig | undefined;
   storage!: Storage;
   notifications: NotificationManager;
@@ -115,14 +121,16 @@ export class Connection {
   @observable accessor routes_loaded = false;
   @observableRef accessor menu_tree: MenuTreeEntry[] = [];
   @observableRef accessor custom_home_view: unknown;
-  /** By the text of the view id. */
+  /** Complete view definitions, by the view's id as text. */
   readonly full_definitions = observable.map<string, ViewDefinition>(undefined, { deep: false });
   _definition_promises = new Map<string, Promise<ViewDefinition | false>>();
   @observableRef accessor router: Router = { routes: [], navigate: false };
   navigation_sessions = new Map<string, ViewNavigationSession>();
   @observableRef accessor cache = new Cache<Promise<unknown>>();
 
-  /** One number for each initialisation and each session opened: what an older one still awaits is void. */
+  /**
+   * Marks each initialisation and each opened session. Work of an older one checks this after every await, and stops.
+   */
   readonly epochs = latest_only();
   readonly route_loads = latest_only();
 
@@ -148,7 +156,7 @@ export class Connection {
     return session.initialize(this, notifications, info, load_db_adapter);
   }
 
-  // Entries on the device, kept apart per server.
+  // Entries in the device's storage, separate for each server.
   storageKey(key: string): string {
     return session.storageKey(this, key);
   }
@@ -178,7 +186,7 @@ export class Connection {
   setSession(record: SessionRecord | null | undefined | false, restore = false): Promise<void> {
     return session.setSession(this, record, restore);
   }
-  /** After `opening_failed`: loads what is still missing. */
+  /** Loads what is still missing after `opening_failed`. */
   retry_opening(): Promise<boolean> {
     return session.retry_opening(this);
   }
@@ -224,7 +232,10 @@ export class Connection {
   @action toogleLoading() {
     this.loading = !this.loading;
   }
-  /** Every request asks this first. False when the device has no network, or works with its copies as the server is away. */
+  /**
+   * Called before every request. False when the device has no network, or works offline because the server can't be
+   * reached.
+   */
   checkConnection(): Promise<boolean> {
     return network.check(this);
   }
@@ -352,7 +363,7 @@ export class Connection {
   get is_sync_active(): boolean {
     return this.db_handler?.is_sync_active ?? false;
   }
-  /** The whole answer, or false when it held no routes; the routes then stay as they were. */
+  /** Gives the whole answer, or false when it contains no routes. The current routes then stay. */
   loadRoutes(role?: ContextValue): Promise<MenuAnswer | false> {
     return routes.loadRoutes(this, role);
   }
@@ -371,7 +382,7 @@ export class Connection {
   ensureRouteDefinition(view_id: ViewId, options: { force?: boolean } = {}): Promise<ViewDefinition | false> {
     return routes.ensureRouteDefinition(this, view_id, options.force);
   }
-  /** The next look at a view asks for its definition again. Screens that are open keep theirs. */
+  /** Makes every view load its definition again when it is next opened. Open screens keep theirs. */
   @action forgetDefinitions() {
     this.full_definitions.clear();
     this._definition_promises = new Map();

@@ -9,8 +9,8 @@ import { last_large_move } from './transfer';
 export const browser_is_online = async () => globalThis.navigator?.onLine ?? true;
 
 /**
- * The host's own getter says for certain that there is no network, and that it is back. A network that doesn't lead
- * to the server is no better than none: see `ServerSearch`.
+ * Tells whether requests can be sent, and updates `offline_mode`. The host's `status_getter` knows whether there is a
+ * network, but not whether it leads to the server: see `ServerSearch`.
  */
 export async function check(connection: Connection): Promise<boolean> {
   const { status_getter, server_search } = connection;
@@ -21,16 +21,19 @@ export async function check(connection: Connection): Promise<boolean> {
   return !connection.offline_mode;
 }
 
-/** Milliseconds. Nobody waits longer for an answer without asking whether the server is there at all. */
+/** Milliseconds. A request without an answer for this long checks whether the server can be reached at all. */
 const patience = 4000;
 const probe_patience = 6000;
-/** The same behind a photo that fills the line, and as long after it has moved. So often the line is looked at again. */
+/**
+ * Milliseconds. Other answers wait behind a large photo that is being sent. Checking the server then lasts until this
+ * long after the photo's last progress, and is repeated at this interval.
+ */
 const patience_behind_large = 30_000;
 const longest_pause = 15_000;
 
 /**
- * Whoever has copies on the device works with them while the server is out of reach, and goes back to it as soon as
- * it answers.
+ * Notices when the server can't be reached. A device with its own copies then works offline, and returns to the server
+ * as soon as it answers.
  */
 export class ServerSearch {
   is_away = false;
@@ -40,7 +43,10 @@ export class ServerSearch {
 
   constructor(private readonly connection: Connection) {}
 
-  /** After a request that came to nothing. False once the device works alone, where it can. */
+  /**
+   * Checks, after a request without an answer, whether the server can be reached. If not, a device with copies goes
+   * offline.
+   */
   async is_there(): Promise<boolean> {
     const { connection } = this;
     const { db_handler } = connection;
@@ -48,16 +54,16 @@ export class ServerSearch {
     if (uptime() - this.seen_at < patience) return true;
     const session = this_session(connection);
     if (await this.probe()) return true;
-    // The session may have ended meanwhile, or the network have changed.
+    // The session may have ended during the check. Its result no longer matters then.
     if (connection.db_handler !== db_handler || is_session_over(session)) return true;
     if (db_handler && !this.is_away) this.leave();
     return false;
   }
 
-  /** Gives up a request that waits for a server out of reach: `give_up` ends it. */
+  /** Waits for a request, and calls `give_up` once the server turns out to be unreachable. */
   async watch<T>(request: Promise<T>, give_up: () => void): Promise<T> {
     const look = async () => (await this.is_there()) || give_up();
-    // Who has no copies on the device has nothing else to go on with, and waits.
+    // A device without copies can do nothing offline, so its requests keep waiting.
     const timer = this.connection.db_handler && setTimeout(look, patience);
     const again = setInterval(() => last_large_move() && look(), patience_behind_large);
     try {
@@ -85,7 +91,7 @@ export class ServerSearch {
       if (this.is_away) this.look_later();
     });
   }
-  /** At once, for those who have something on the screen that only the server can tell. */
+  /** Checks at once whether the server is back, for screens that show something only the server knows. */
   async look(): Promise<void> {
     if (this.is_away && (await this.probe()) && this.is_away) this.connection.setOfflineMode(false);
   }
@@ -100,13 +106,12 @@ export class ServerSearch {
     });
     return this.probing;
   }
-  /** The server has answered. */
   note_answer() {
     this.seen_at = uptime();
   }
 }
 
-/** What a hotel's network or a gateway says in the server's place doesn't count. */
+/** Asks the server for its sign-in form. Answers of a gateway or of a network's own sign-in page don't count. */
 async function answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
   const asked_at = uptime();

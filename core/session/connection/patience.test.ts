@@ -14,7 +14,9 @@ afterEach(() => {
 
 const headers = { 'content-type': 'application/json' };
 
-/** An answer that brings its next piece every 50 seconds, and goes dead after the last one if it isn't `whole`. */
+/**
+ * A `whole` answer brings a piece every 50 seconds. Any other brings its pieces at once, and then the connection dies.
+ */
 function arriving(type: string, pieces: string[], whole = true): Response {
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {
@@ -34,7 +36,7 @@ test.each([
   ['POST', 'half way through it'],
   ['DELETE', 'without an answer'],
   ['DELETE', 'half way through it'],
-])('a %s on a line that goes dead %s ends as lost after a minute', async (method, when) => {
+])('a %s whose connection dies %s counts as lost after a minute', async (method, when) => {
   const half = () => arriving('application/json', ['{'], false);
   vi.spyOn(globalThis, 'fetch').mockImplementation(async () =>
     when === 'without an answer' ? new Promise<never>(() => {}) : half(),
@@ -49,22 +51,19 @@ test.each([
   expect(ended).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(2000);
   expect(ended).toHaveBeenCalledWith({ error: method === 'GET' ? 'No answer came in time' : 'retry' });
-  // Whoever asked may ask for more by the same controller.
+  // The caller may use its controller for further requests.
   expect(abort.signal.aborted).toBe(false);
 });
 
 test.each([
   ['a file', 'GET', 'application/pdf', true],
   ['a long list', 'GET', 'application/json', false],
-  ['what an action has found', 'POST', 'application/json', false],
-])(
-  '%s may take long on a slow line, as long as something of it arrives',
-  async (_what, method, type, blob) => {
-    const pieces = ['[1', ',', '2]'];
-    vi.spyOn(globalThis, 'fetch').mockResolvedValue(arriving(type, pieces));
-    const answer = connection.dispatch(method, '/x', {}, false, false, blob);
-    await vi.advanceTimersByTimeAsync(151_000);
-    const got = (await answer) as { data: Blob };
-    expect(blob ? await got.data.text() : JSON.stringify(got)).toBe('[1,2]');
-  },
-);
+  ['the result of an action', 'POST', 'application/json', false],
+])('%s may take long on a slow connection, as long as data arrives', async (_what, method, type, blob) => {
+  const pieces = ['[1', ',', '2]'];
+  vi.spyOn(globalThis, 'fetch').mockResolvedValue(arriving(type, pieces));
+  const answer = connection.dispatch(method, '/x', {}, false, false, blob);
+  await vi.advanceTimersByTimeAsync(151_000);
+  const got = (await answer) as { data: Blob };
+  expect(blob ? await got.data.text() : JSON.stringify(got)).toBe('[1,2]');
+});

@@ -1,23 +1,24 @@
 import { Unreachable } from '../answers';
 
-/** How long a line may stay silent, in milliseconds, before the answer counts as lost: gateways wait as long. */
+/** Milliseconds. A request that receives no data for this long counts as lost. Gateways wait equally long. */
 const usual_silence = 60_000;
 /**
- * Work on the server may take longer than gateways wait. An answer that never comes would hold up every later press.
+ * For work on the server that may take longer than gateways wait. It still has a limit, because an answer that never
+ * comes would block every later press of a button.
  */
 export const work_patience = 180_000;
-/** Reports, builds and runs of agents may take minutes until they are answered, and people see that they run. */
+/** For reports, builds and runs of agents, which may take minutes. Users see that they are running. */
 export const long_patience = 600_000;
-/** Of a line that is slow, but lives. */
+/** The speed of a slow but working connection. */
 const bytes_per_ms = 4;
-/** What a phone holds of a request that seems to have left it. */
+/** How many bytes a phone may still hold back when it reports them as sent. */
 const most_buffered = 1_000_000;
 
 interface Limits {
   silence?: number;
-  /** How long the server may take until it answers at all. */
+  /** Milliseconds until the server must begin to answer. */
   patience?: number;
-  /** What is sent along. */
+  /** The body of the request. A longer body gets more time. */
   body?: string;
   abort?: Abort;
 }
@@ -25,16 +26,16 @@ interface Limits {
 /** A controller, or options that hold its signal. */
 type Abort = { readonly signal?: AbortSignal | null } | false | null;
 
-/** What a request goes by, and tells of its line. */
+/** Aborts a request, and receives its progress. */
 export interface Line {
   signal: AbortSignal;
-  /** Something of the answer has arrived. */
+  /** To be called when a part of the answer has arrived. */
   lives(): void;
-  /** Something of a large body is on its way. */
+  /** To be called when a part of a large body has been sent. */
   takes(): void;
 }
 
-/** Ends with the given one, which goes on when this one ends. */
+/** A new controller that aborts together with the given one. Aborting the new one leaves the given one alone. */
 export function following(abort?: Abort): AbortController {
   const own = new AbortController();
   const signal = abort && abort.signal;
@@ -44,8 +45,8 @@ export function following(abort?: Abort): AbortController {
 }
 
 /**
- * Gives a request an end: on a line that went dead, phones wait for ever. It holds until the answer is read, and begins
- * anew with each sign of life.
+ * Gives a request a time limit, because phones wait for ever on a dead connection. The limit starts anew with each
+ * progress, and holds until the whole answer is read.
  */
 export async function patiently<T>(
   request: (line: Line) => Promise<T>,

@@ -9,8 +9,8 @@ const counted = () =>
     path.startsWith('/attachment/count') ? path.split('/')[4] : [],
   );
 
-test('of the records that were opened, only the one that is shown is asked about again', async () => {
-  // It reads when the test says so, and not once a busy machine has taken a second.
+test('reads only the shown record again, not those opened before it', async () => {
+  // The test itself starts each recovery, so that no timer does on a slow machine.
   vi.spyOn(connection.recovery, 'note_answer').mockImplementation(() => {});
   server.world.faults.add({ path: '/attachment/count/*', status: 503 });
   const form = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
@@ -28,7 +28,7 @@ test('of the records that were opened, only the one that is shown is asked about
   }
 });
 
-test('a few are read at a time, also beside one that is never answered, and each once', async () => {
+test('reads a few missing things at a time and each once, even if one is never answered', async () => {
   vi.useFakeTimers();
   const recovery = new Recovery();
   const started: number[] = [];
@@ -54,7 +54,7 @@ test('a few are read at a time, also beside one that is never answered, and each
   vi.useRealTimers();
 });
 
-test('what a list lacks that was left is read when somebody comes back to it', async () => {
+test('reads what a list lacks once the user comes back to the list', async () => {
   const list = await open_view(connection, 10);
   server.world.faults.add({ path: '/report/*', status: 503, times: 1 });
   await list.loadReports();

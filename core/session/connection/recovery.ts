@@ -7,30 +7,33 @@ import { is_in_sight, is_kept } from '../in-sight';
 
 const first_pause = 1000;
 const longest_pause = 60_000;
-/** Whoever works on must not wait behind what is read again. */
+/** Limits how many things are read again at once, so that the user's own requests don't wait behind them. */
 const most_at_once = 3;
-/** A read on a line that has gone dead makes room for the next one after that. */
+/** Milliseconds. A read that takes longer, perhaps on a dead connection, no longer holds up the next one. */
 const slow = 5000;
 
-/** What could not be read. */
+/** Something that could not be read, and is to be read again. */
 export interface Missing {
-  /** False once nobody needs it any more, or it was asked for anew: then it is forgotten. */
+  /** False once it is no longer needed, or was requested anew. It is then forgotten. */
   wanted(): boolean;
-  /** What is out of sight waits until a person comes back to it. */
+  /** False while it isn't on the screen. It then waits until the user comes back to it. */
   in_sight?(): boolean;
   read(): unknown;
 }
 
 const newest = new WeakMap<object, Map<string, Missing>>();
 
-/** Something that its owner reads by itself. Make it for each question: the newest of its kind replaces the former. */
+/**
+ * Something that `owner` reads again by itself. Call this for each request: a newer one with the same `what` replaces
+ * the older.
+ */
 export function missing(owner: object, what: string, read: () => unknown): Missing {
   const own = made_once(newest, owner, () => new Map());
   const made: Missing = { wanted: () => own.get(what) === made, read };
   own.set(what, made);
   return made;
 }
-/** The same for what a screen shows: it is forgotten with the screen. */
+/** Like `missing`, for something that a screen shows. It is forgotten when the screen is closed. */
 export function missing_in(
   screen: Screen,
   what: string,
@@ -42,12 +45,12 @@ export function missing_in(
 }
 
 /**
- * Knows when it is worth asking again for what could not be read: the server answers once more, or the network is back.
- * Whatever lacks something waits here, so nothing on the screen stays unread once it can be read.
+ * Reads again what could not be read, as soon as the server answers again or the network is back. So nothing on the
+ * screen stays missing.
  */
 export class Recovery {
   private readonly waiting = new Set<Missing>();
-  /** How many may wait before those that nobody wants any more are looked for. */
+  /** When more than this many are waiting, those that are no longer needed are removed. */
   private room = 50;
   private readonly due = new Set<Missing>();
   private running = 0;
@@ -55,10 +58,10 @@ export class Recovery {
   private failed_at = 0;
   private told_at = 0;
   private timer?: ReturnType<typeof setTimeout>;
-  /** Grows while something fails again and again although the rest is answered. */
+  /** Milliseconds. It grows while some reads keep failing although the server answers others. */
   private pause = first_pause;
 
-  /** Reads it once, the next time. */
+  /** Reads something again, once, at the next opportunity. */
   read_later(missing: Missing) {
     this.note_failure();
     this.waiting.add(missing);
@@ -67,7 +70,7 @@ export class Recovery {
     this.room = 50 + 2 * this.waiting.size;
   }
 
-  /** Runs each time, until the answer is called. */
+  /** Calls `read` at each recovery, until the returned function is called. */
   listen(read: () => unknown): () => void {
     const listener: Missing = { wanted: () => this.listeners.has(listener), read };
     this.listeners.add(listener);
@@ -77,7 +80,9 @@ export class Recovery {
   note_failure() {
     this.failed_at = uptime();
   }
-  /** The server has answered something. Those that it has just failed get a moment to say what they lack. */
+  /**
+   * The server has answered a request. Other requests that have just failed get a moment to register what they lack.
+   */
   note_answer() {
     if (!this.failed_at || this.timer) return;
     if (uptime() - this.told_at > 2 * longest_pause) this.pause = first_pause;
@@ -92,7 +97,7 @@ export class Recovery {
     for (const listener of this.listeners) this.due.add(listener);
     this.read_now();
   }
-  /** Also for a person who reloads, or comes back to a screen: that is worth another try. */
+  /** Also called when the user reloads or returns to a screen, because that is worth another attempt. */
   read_now() {
     for (const each of this.waiting) {
       if (each.wanted() && each.in_sight?.() === false) continue;

@@ -6,7 +6,7 @@ import { phone_connection, snack_texts } from '../testing';
 import type { Connection } from './connection';
 import { handleNativeBlobResponse } from './requests';
 
-/** Answers what the test asks for, and keeps what it got. */
+/** The test server's next answer, and the requests that it has received. */
 let next: { status?: number; type?: string; body?: string; drop?: boolean; hang?: boolean } = {};
 let seen: { method?: string; url?: string; headers: IncomingMessage['headers']; body: string }[] = [];
 const server = createServer((request, response) => {
@@ -69,11 +69,11 @@ test.each<[string, typeof next, unknown, string?]>([
   ['POST PUT PATCH', { status: 201, body: '{"id":1}' }, false, generic],
   ['DELETE', { status: 409 }, false, 'Delete failed'],
   ['GET', { status: 403, body: '{"why":1}' }, { why: 1 }],
-  // A body that can't be read is a failure in the answer, too.
+  // An answer that can't be read counts as a failure.
   ['POST PUT PATCH', { body: '<html>' }, false, generic],
   ['POST PUT PATCH', { status: 400, body: '<html>' }, false, generic],
   ['DELETE', { body: '<html>' }, false, 'Delete failed'],
-])('%s answered %o', async (types, answer, result, snack) => {
+])('%s gives the right result and message for the answer %o', async (types, answer, result, snack) => {
   for (const type of types.split(' ')) {
     next = answer;
     connection.notifications.snack_queue = [];
@@ -89,7 +89,7 @@ test.each<[string, unknown]>([
   ['PATCH', false],
   ['GET', { error: 'Out' }],
   ['DELETE', false],
-])('%s answered 401 signs out, and says so', async (type, result) => {
+])('a 401 to a %s signs out and tells the user why', async (type, result) => {
   next = { status: 401, body: '{"error":"Out"}' };
   expect(await connection.dispatch(type, '/x', {})).toEqual(result);
   expect([connection.status || false, connection.token]).toEqual([false, '']);
@@ -97,7 +97,7 @@ test.each<[string, unknown]>([
   await vi.waitFor(() => expect(snack_texts(connection)).toEqual(told));
 });
 
-test('a late 401 of an old session, or ten at once, end no other session', async () => {
+test('late or repeated 401 answers do not end a newer session', async () => {
   next = { status: 401, body: '{}' };
   const initialize = vi.spyOn(connection, 'initialize');
   await Promise.all(Array.from({ length: 10 }, () => connection.dispatch('GET', '/x')));
@@ -112,7 +112,7 @@ test('a late 401 of an old session, or ten at once, end no other session', async
   expect([connection.status, connection.token]).toEqual([true, 'next']);
 });
 
-test('a GET fails at the network, or is abandoned: it rejects', async () => {
+test('a GET rejects when the network fails and when it is aborted', async () => {
   next = { drop: true };
   await expect(connection.dispatch('GET', '/x')).rejects.toThrow();
   next = {};
@@ -122,13 +122,13 @@ test('a GET fails at the network, or is abandoned: it rejects', async () => {
   await expect(request).rejects.toThrow();
 });
 
-test.each(['POST', 'DELETE'])('a raw %s that is refused for its session ends it', async method => {
+test.each(['POST', 'DELETE'])('a 401 to a raw %s ends the session', async method => {
   next = { status: 401 };
   expect(await connection.dispatch(method, '/x', {}, true)).toMatchObject({ status: 401 });
   expect(connection.token).toBe('');
 });
 
-test('raw answers', async () => {
+test('gives raw answers and files without showing messages', async () => {
   next = { status: 404, body: '{"why":1}' };
   expect(await connection.dispatch('GET', '/x', {}, true)).toEqual({ why: 1 });
   expect(await connection.dispatch('POST', '/x', {}, true)).toMatchObject({ status: 404 });
@@ -139,7 +139,7 @@ test('raw answers', async () => {
   expect([file.mimetype, await file.data.text()]).toEqual(['image/png', 'pixels']);
 });
 
-test('a silent POST tells the console only', async () => {
+test('a silent POST logs its failure and shows no message', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   next = { status: 400, body: '{"error":"No"}' };
   const silent = { silent: true };
@@ -149,7 +149,7 @@ test('a silent POST tells the console only', async () => {
   warn.mockRestore();
 });
 
-test('cached reads share a request, and a failure is asked again', async () => {
+test('equal cached reads share one request, and a failed one is sent again', async () => {
   const read = (opts = {}) => connection.dispatch('GET', '/x', { a: 1 }, false, true, false, null, opts);
   next = { body: '1' };
   expect(await Promise.all([read(), read()])).toEqual([1, 1]);
@@ -168,7 +168,7 @@ test('cached reads share a request, and a failure is asked again', async () => {
   }
 });
 
-test('requests carry the token and the user context, and need an address', async () => {
+test('requests carry the token and the user context, and fail without an address', async () => {
   connection.user_context = { sent_values: { company: 2 } } as any;
   const args: any = { id: 1 };
   await connection.dispatch('POST', '/x', args);
@@ -184,7 +184,7 @@ test('requests carry the token and the user context, and need an address', async
   expect(seen).toHaveLength(1);
 });
 
-test('the store on the device hears of answers, but not of files', async () => {
+test('passes answers to the offline store, except files', async () => {
   const mirrorAction = vi.fn(async () => undefined);
   connection.db_handler = {
     mirrorAction,
@@ -201,7 +201,7 @@ test('the store on the device hears of answers, but not of files', async () => {
   );
 });
 
-test('a file has the type that the server names, also where the system gives none', async () => {
+test('a file has the type that the server names, even if the system gives it none', async () => {
   const headers = new Headers({ 'Content-Type': 'application/pdf' });
   const answer = { headers, blob: async () => new Blob(['%PDF']) } as Response;
   const { data } = await handleNativeBlobResponse(answer);
@@ -211,7 +211,7 @@ test('a file has the type that the server names, also where the system gives non
 test.each([
   ['no length', false, {}],
   ['the length 0', true, { 'Content-Length': '0' }],
-])('nothing arrives of a file with %s: is it whole? %s', async (_length, is_whole, headers) => {
+])('an empty file with %s counts as complete: %s', async (_length, is_whole, headers) => {
   const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(new Response('', { headers }));
   const answer = connection.dispatch('GET', '/x', {}, false, false, true);
   await (is_whole ? expect(answer).resolves.toHaveProperty('data') : expect(answer).rejects.toThrow());
@@ -221,7 +221,7 @@ test.each([
 test.each([
   ['Men%C3%BA%20del%20d%C3%ADa.pdf', 'Menú del día.pdf'],
   ['100%.pdf', '100%.pdf'],
-])('a file that is named "%s" is called "%s"', async (given, name) => {
+])('decodes the file name "%s" as "%s"', async (given, name) => {
   declare_environment('web');
   const answer = new Response('%PDF', { headers: { 'x-filename': given } });
   const ask = vi.spyOn(globalThis, 'fetch').mockResolvedValue(answer);
@@ -246,7 +246,7 @@ test.each([
   [{ status: 403, type: 'text/plain' }],
   [{ status: 502, type: 'application/pdf' }],
   [{ type: 'text/html' }],
-])('%o is no file', async answer => {
+])('does not take the answer %o for a file', async answer => {
   next = { body: 'Sorry', ...answer };
   expect(await connection.dispatch('GET', '/x', {}, false, false, true)).toBe(false);
 });
@@ -257,7 +257,7 @@ test.each([
   ['http://server.example', false, 'text/html', false],
   ['https://server.example', false, 'application/json', false],
 ])(
-  'a page without a name from %s, led elsewhere: %s, %s: a file %s',
+  'an answer from %s without a file name, redirected: %s, of type %s, counts as a file: %s',
   async (origin, redirected, type, is_file) => {
     const answer = new Response('<p>Offer</p>', { headers: { 'content-type': type } });
     Object.defineProperty(answer, 'redirected', { value: redirected });
@@ -268,7 +268,7 @@ test.each([
   },
 );
 
-test.each(['POST', 'DELETE'] as const)('a %s that is given up waiting for counts as lost', async method => {
+test.each(['POST', 'DELETE'] as const)('a %s without an answer in time counts as lost', async method => {
   next = { hang: true };
   expect(await connection.dispatch(method, '/x', {}, false, false, false, false, { patience: 50 })).toEqual({
     error: 'retry',

@@ -15,26 +15,32 @@ import { following, type Line, patiently } from './patience';
 import { transfer } from './transfer';
 
 export interface DispatchOptions {
-  /** GET: ask again, and keep the new answer. Until there is one, the former answer is gone, or stays on request. */
+  /**
+   * GET: ignores the cached answer and caches the new one. The former answer is dropped at once, or only when the new
+   * one has arrived.
+   */
   reset_cache?: boolean | 'once answered';
-  /** Failures are not told to the user: for polls, and for what nobody asked for. */
+  /** Shows no failures to the user. For polls and other requests that the app sends by itself. */
   silent?: boolean;
-  /** Never answered from the device's own copies, which can't know what the server holds. */
+  /** Never answered from the device's copies, because only the server knows the answer. */
   server_only?: boolean;
-  /** POST of credentials: the caller itself says that they were refused. */
+  /** POST of a sign-in: a 401 means wrong credentials, and the caller tells the user. */
   expect_refusal?: boolean;
   /**
-   * What an answer must be to count as one: see `ask` and `write`, which give it. With it every failure is a
-   * `Failure`, and a read doesn't reject.
+   * Checks the shape of an answer. With it, refusals and unusable answers are given as a `Failure`. `ask` and `write`
+   * set it.
    */
   fits?: (answer: unknown) => boolean;
-  /** How many milliseconds to wait for an answer, which then counts as lost, where it isn't as long as usual. */
+  /** Milliseconds to wait for an answer before it counts as lost. Only where this isn't the usual time. */
   patience?: number;
-  /** A write: the records that it is about. What was saved of them before goes first. */
+  /** The records that a write concerns. Their earlier offline changes must reach the server before it. */
   about?: SentRecords;
-  /** A creation whose last answer got lost: finds what it may have left. The device asks before it sends it again. */
+  /**
+   * For a creation that may have been done already, because its last answer got lost: a search for the record. An
+   * offline device asks the server before it sends the creation again.
+   */
   doubt?: Clause[];
-  /** The setting in which waiting work was done, as it went along then: people may be in another one by now. */
+  /** The user context in which offline work was done. The user may have switched to another company since. */
   context?: string;
   /** Ends the request. */
   abort?: AbortController;
@@ -45,17 +51,17 @@ export interface SentRecords {
   ids: readonly RecordId[];
 }
 
-/** A gateway answers for the server, which may have done the work all the same: like an answer that got lost. */
+/** A gateway's answer. The server may have done the work all the same, as when its answer gets lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
 /**
- * Whether an answer that is read elsewhere is the server's own, and not a gateway's or the sign-in page of a network.
- * Servers may call any text a page.
+ * Whether a raw answer comes from the server, and not from a gateway or a network's sign-in page. It looks for HTML in
+ * the text, because servers may label any text as HTML.
  */
 const is_own = async (answer: Response) =>
   !is_unanswered(answer.status) && !(answer.ok && /^\s*</.test(await answer.clone().text()));
 
-/** A server that has too much to do: the same read is answered later. */
+/** The server is busy. The same read succeeds later. */
 const too_many_requests = 429;
 
 const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
@@ -116,7 +122,7 @@ export async function dispatch(
   const answer = send(connection, type, address, headers, { ...sent, args });
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);
-    // Whoever saves again does it on the device then.
+    // Goes offline if the server is out of reach. The next attempt to save is then stored on the device.
     if (is_lost(res) || failed_at_network(res)) await server_search.is_there();
     return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res) : res;
   }
@@ -132,7 +138,7 @@ export async function dispatch(
   return answer_offline(connection, store, request);
 }
 
-/** A request that nobody waits for any more, as its server is out of reach. */
+/** Ends the wait for a request whose server is out of reach. */
 class GivenUp {
   now!: () => void;
   readonly promise: Promise<never>;
@@ -178,8 +184,8 @@ function send(
 }
 
 /**
- * Whether it was a session that the server refused. That ends it, but only the one that was refused: a late answer to
- * an older one, or a wrong password, must not end or restart another.
+ * Whether the server refused a session, and not a password. This ends the session, but only if it is still the current
+ * one: a late answer to an older session must not end the new one.
  */
 function refused(connection: Connection, { Authorization }: Headers): boolean {
   const token = token_of(connection);
@@ -191,7 +197,7 @@ function show_error(connection: Connection, message: string) {
   connection.notifications.addSnack({ message, level: 'error', persistant: false });
 }
 
-/** Whatever answers, a server or a gateway: the device has a connection. */
+/** Sends a request. Any answer, even a gateway's, proves that the device has a network. */
 async function reach(
   connection: Connection,
   address: string,
@@ -208,7 +214,7 @@ async function reach(
 
 const json_body = async (answer: Response): Promise<unknown> => read_json(await answer.text());
 
-/** What the server says to a request that it refuses. */
+/** What the server says about a request that it refused. */
 async function read_refusal(answer: Response): Promise<{ [name: string]: unknown }> {
   const refusal = await json_body(answer);
   return is_object(refusal) ? refusal : {};
@@ -217,8 +223,8 @@ async function read_refusal(answer: Response): Promise<{ [name: string]: unknown
 const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
 
 /**
- * Android hands over files without their type, which decides what opens them. One without a length that breaks off ends
- * there as a whole one with nothing in it.
+ * Android delivers files without their type, which decides what app opens them. There, a file of unknown length that
+ * breaks off looks like a complete empty file, so an unexpected empty file counts as a failure.
  */
 export async function handleNativeBlobResponse(answer: Response): Promise<DownloadedFile> {
   const mimetype = answer.headers.get('Content-Type');
@@ -228,12 +234,12 @@ export async function handleNativeBlobResponse(answer: Response): Promise<Downlo
   return { mimetype, data: data.type || !mimetype ? data : data.slice(0, data.size, mimetype) };
 }
 
-/** Its letters have no case. */
+/** The content type in lower case, as servers may write it in any case. */
 const type_of = ({ headers }: Response): string => headers.get('Content-Type')?.toLowerCase() ?? '';
 
 /**
- * An answer in JSON says why there is no file, unless it has a file's name. Servers may name none: a page without one is
- * the file only where no network can put its own in the place.
+ * Whether the answer is the requested file. JSON without a file name explains why there is no file. HTML without a
+ * file name may be a network's sign-in page, so it is accepted only over HTTPS and without a redirect.
  */
 function is_file(answer: Response, address: string): boolean {
   if (!answer.ok || answer.headers.get('x-filename')) return answer.ok;
@@ -274,13 +280,13 @@ export function get(
     return result;
   }
   cache.set(full_address, result);
-  // Those who ask together share a failure; whoever asks later tries again.
+  // Callers that share this request share its failure. Later callers must send it again, so drop it from the cache.
   const forget = () => cache.drop(full_address, result);
   request.then(({ ok, result }) => (ok && says_something(result)) || forget(), forget);
   return result;
 }
 
-/** A sign-in page of a network, or nothing at all, must not stay in the place of an answer. */
+/** False for an empty answer and for plain text, which may be a network's sign-in page. Neither may be cached. */
 const says_something = (result: unknown) =>
   result !== null && typeof result !== 'string' && !(is_object(result) && !Object.keys(result).length);
 
@@ -290,7 +296,7 @@ interface ReadAnswer {
   ok: boolean;
   result: unknown;
   status: number;
-  /** What the server said to a read that it refused. */
+  /** The server's words about a read that it refused. */
   refusal?: string;
 }
 
@@ -310,7 +316,7 @@ async function read_get(
   if (is_read) recovery.note_answer();
   else if (answer.ok || answer.status >= 500 || answer.status === too_many_requests) recovery.note_failure();
   if (!fits || is_read) return answer;
-  // That the session is over has been said.
+  // The user has already been told that the session has ended.
   const has_ended = answer.status === 401 && !!headers.Authorization;
   return { ok: false, result: has_ended ? new Failure('ended') : read_failure(answer) };
 }
@@ -321,7 +327,7 @@ function read_failure({ ok, status, result, refusal = ok ? refusal_of(result) : 
   return new Failure('unreadable');
 }
 
-/** Rejects only when the network fails or the request is abandoned. */
+/** Rejects only when the network fails or the request is aborted. */
 export function fetch_get(
   connection: Connection,
   address: string,
@@ -359,14 +365,16 @@ export function fetch_get(
 async function read_body(answer: Response, blob = false): Promise<unknown> {
   if (blob && environment() === 'native') return handleNativeBlobResponse(answer);
   const name = answer.headers.get('x-filename');
-  // Headers hold plain letters only: servers write the others as addresses do.
+  // Headers are ASCII, so servers URL-encode other letters of a file name.
   if (blob) return { filename: name && url_decoded(name), data: await answer.blob() };
   const text = await answer.text();
   const is_json = type_of(answer).includes('application/json');
   return is_json && text ? JSON.parse(text) : text;
 }
 
-/** POST, PUT and PATCH. A failure is always in the answer: false, `{error: "retry"}` or the server's refusals. */
+/**
+ * POST, PUT and PATCH. Never rejects: a failure is given as false, as `{error: "retry"}` or as the server's refusal.
+ */
 export async function write(
   connection: Connection,
   method: 'POST' | 'PUT' | 'PATCH',
@@ -395,7 +403,7 @@ export async function write(
 
 const lost = ({ fits }: DispatchOptions) => (fits ? new Failure('unreachable') : { error: 'retry' });
 
-/** What came back of a write. The user has been told of a refusal. */
+/** Reads the answer to a write, and shows a refusal to the user. */
 async function read_written(
   connection: Connection,
   method: string,
@@ -412,7 +420,7 @@ async function read_written(
     return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
   };
   if (is_unanswered(status)) return lost(opts);
-  // Why the sign-in form shows has been said.
+  // The user has already been told why the sign-in form shows.
   if (status === 401 && refused(connection, headers)) return fits ? new Failure('ended') : false;
   if (status === 401 && opts.expect_refusal) return fits ? new Failure('refused') : false;
   if (status === 400) {

@@ -25,7 +25,7 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
   const args: RequestArgs = { environment: environment(), routes: 'manifest' };
   if (role) args.role = role;
   try {
-    // A menu that is there may be that of another company.
+    // Loads the menu again even if there is one, because it may belong to another company.
     const again = missing(
       connection,
       'opening',
@@ -46,7 +46,7 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
       try {
         connection.menu.setup_tree(menu.routes, menu.tree || [], menu.tree_breaks);
       } catch (error) {
-        // An entry that this client doesn't know must not cost people their views.
+        // An entry of an unknown kind must not cost the user all views.
         console.error('The menu tree could not be built', error);
       }
     });
@@ -76,7 +76,7 @@ export function ensureRouteDefinition(
     }
   }
   const args = { view_id, environment: environment() };
-  // A forced request, or another session, may have taken over while this one was under way.
+  // A forced request or a new session may have replaced this request.
   const is_current = () => pending.get(key) === request;
   const request = ask_or_reject(connection, '/view/definition', args, is_definition, { insist: true })
     .then(found => {

@@ -32,7 +32,7 @@ const unopened = new WeakMap<Connection, SessionRecord>();
 
 const is_session = object_with<SessionRecord>({ token: is_text });
 
-/** Starts from nothing, with whatever session the device has stored for this server. */
+/** Resets the connection, then opens the session that the device has stored for this server. */
 export async function initialize(
   connection: Connection,
   notifications: NotificationManager,
@@ -59,7 +59,7 @@ export async function initialize(
     connection.db_adapter = load_db_adapter;
     close_store(connection);
     connection.user_context = false;
-    // A sign-in can be quicker than the device's storage, and needs both.
+    // Created before the storage is read, because a sign-in can be faster and needs both.
     connection.locale = new Locale(connection);
     notifications.locale = connection.locale;
     connection.icon_manager = new IconManager(connection);
@@ -73,7 +73,10 @@ export function storageKey(connection: Connection, key: string): string {
   return scopedStorageKey(key, serverScopeFromApiPath(connection.api_path));
 }
 
-/** An entry without a server in its key was left by an older version: it moves, or is dropped unread. */
+/**
+ * Reads an entry of the current server. Older versions stored entries without the server in the key. Such an entry is
+ * moved when `migrate` is set, and otherwise deleted.
+ */
 export async function readScopedItem(connection: Connection, key: string, migrate: boolean): Promise<string> {
   const { storage } = connection;
   const scoped_key = storageKey(connection, key);
@@ -98,7 +101,7 @@ export async function getSessionFromStorage(connection: Connection): Promise<voi
   try {
     text = await readScopedItem(connection, SESSION_STORAGE_KEY, false);
   } finally {
-    // Whoever signed in meanwhile stays signed in.
+    // A sign-in that was faster than the storage must stay.
     if (is_current()) {
       const record = parse_session(text);
       if (record) void setSession(connection, record, true).catch(log_failure);
@@ -118,8 +121,8 @@ export function removeLocalSession(connection: Connection): Promise<unknown> {
 }
 
 /**
- * Opens a session. A sign-out, or another session, that comes while this one is being opened ends the
- * work at the next step: a refused session is not stored again and sends nothing more.
+ * Opens a session. It stops at the next step once the user signs out or another session opens. So a refused session
+ * isn't stored again and sends no further requests.
  */
 export async function setSession(
   connection: Connection,
@@ -139,7 +142,7 @@ export async function setSession(
   });
   const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
-    // Without a network it is the device that knows the rest. Whose store it is, the last session tells.
+    // Without a network, the device's own store answers the next requests. The stored context tells whose store it is.
     const opens_first = restore && works_offline && !!given.context?.id;
     if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
     if (!is_current()) return;
@@ -147,7 +150,7 @@ export async function setSession(
     if (!is_current()) return;
     if (!is_context(context)) throw new Error('The server gave no user context');
     record.context = context;
-    // A full or locked store costs the next start a sign-in, not this one its session.
+    // If the device can't store the session, this session still works, but the next start needs a sign-in.
     await connection.saveSessionToStorage(record).catch(log_failure);
     if (!is_current()) return;
     connection.setUserContext(context);
@@ -171,7 +174,7 @@ export async function setSession(
   connection.db_handler?.initialize_pool().catch(log_failure);
 }
 
-/** True once the user context and the routes are there. */
+/** True once the user context and the routes are loaded. */
 export async function retry_opening(connection: Connection): Promise<boolean> {
   if (connection.status !== true) return false;
   connection.opening_failed = false;
@@ -196,27 +199,27 @@ export async function login(connection: Connection, values: RequestArgs): Promis
   if (connection.sign_in_unheard) tell_failure({ connection }, 'unreachable');
   if (!is_session(answer) || !answer.token) return false;
   const record: SessionRecord = { ...answer, url: connection.base_path };
-  // The sign-in itself went well: what could not be loaded after it shows in `opening_failed`.
+  // The sign-in itself succeeded. `opening_failed` tells whether something could not be loaded after it.
   await connection.setSession(record).catch(log_failure);
   return record;
 }
 
-/** Browser tabs share the stored session: another one may have signed in anew since this one did. */
+/** Browser tabs share the stored session, so another tab may have stored a newer one. */
 function replaced_in_another_tab(connection: Connection): boolean {
   const stored = parse_session(browserStorage()?.getItem(storageKey(connection, SESSION_STORAGE_KEY)) ?? '');
   return !!stored && stored.token !== connection.token;
 }
 
 export function logout(connection: Connection, refused: boolean) {
-  // Who presses "sign out" means it. A refusal is only for the session that was refused.
+  // When the user signs out, the stored session goes too. A refusal must not delete a newer session of another tab.
   const keep_stored = refused && replaced_in_another_tab(connection);
   if (refused) interrupt_work(connection);
   connection.status = false;
   connection.token = '';
-  // A question about the records of one person is not for the next.
+  // The next user must not answer a question about this user's records.
   connection.notifications.clearDialogs();
   if (!refused) end_scripts();
-  // The key is computed at once, before the configured server replaces the one of this session.
+  // Called before `initialize`, which may change the server and with it the storage key.
   if (!keep_stored) void removeLocalSession(connection).catch(log_failure);
   void connection
     .initialize(connection.notifications, connection.external_handler, connection.db_adapter)
@@ -224,7 +227,7 @@ export function logout(connection: Connection, refused: boolean) {
     .catch(log_failure);
 }
 
-/** Once the sign-in form shows, which takes the notices of the session away. */
+/** Tells the user why the session ended. Called once the sign-in form shows, because that removes earlier messages. */
 function tell_end({ locale, notifications, status }: Connection) {
   if (status) return;
   const message = translated(locale, 'Your session has ended. Sign in again to go on.');
@@ -255,7 +258,7 @@ export async function resetUserContext(connection: Connection): Promise<void> {
   user_context.setValues(values);
 }
 
-/** A session opens without its store, too; people are told what that means. */
+/** Opens the offline store. If that fails, the session goes on without it, and the user is told what this means. */
 export async function setLocalDB(
   connection: Connection,
   couch_db: OfflineAccess,

@@ -4,7 +4,7 @@ import type { Connection } from './connection';
 
 type Json = any;
 
-/** As phones and browsers send: what becomes of it, the test says. */
+/** Stands in for XMLHttpRequest. Each test decides in `become_of` what happens to a request. */
 class AppRequest {
   upload: { onprogress?(event: { loaded: number }): void } = {};
   onprogress?(event: { loaded: number }): void;
@@ -22,7 +22,7 @@ class AppRequest {
 }
 let become_of: (request: AppRequest) => void;
 let connection: Connection;
-// One clock for all: what was on its way in one test is long over in the next.
+// All tests share one clock. It moves on between them, so that a transfer of one test is long over in the next.
 beforeAll(() => void vi.useFakeTimers());
 beforeEach(async () => {
   vi.advanceTimersByTime(60_000);
@@ -37,7 +37,7 @@ afterAll(() => {
   vi.unstubAllGlobals();
 });
 
-test('a failure that phones call a timeout ends a request at once', async () => {
+test('a timeout reported by the phone ends the request at once', async () => {
   become_of = request => request.ontimeout?.();
   vi.stubGlobal('fetch', async () => new Response('{}'));
   const answer = connection.dispatch('POST', '/x', {});
@@ -45,7 +45,7 @@ test('a failure that phones call a timeout ends a request at once', async () => 
   expect(await Promise.race([answer, 'it waits'])).toEqual({ error: 'retry' });
 });
 
-/** Answers "is the server there?" after so many seconds, from now on. */
+/** From now on, the check whether the server can be reached is answered after this time. */
 function answers_after(seconds: number) {
   const answer = (_address: string, { signal }: RequestInit) =>
     new Promise((resolve, reject) => {
@@ -60,8 +60,8 @@ const long_list = (request: AppRequest) => {
   request.onload?.();
 };
 
-test('a photo that fills the line is no sign that the server is gone', async () => {
-  // The system takes much of it at once, and says nothing until it is there.
+test('does not go offline while a photo delays all other answers', async () => {
+  // The system accepts much of the photo at once, and reports nothing more until all of it has arrived.
   become_of = request => {
     request.upload.onprogress?.({ loaded: 1_500_000 });
     setTimeout(() => request.onload?.(), 25_000);
@@ -76,7 +76,7 @@ test('a photo that fills the line is no sign that the server is gone', async () 
 });
 
 test.each(['with copies on the device', 'without'])(
-  'a photo is given up within a minute after its line has died, and not while it moves: %s',
+  'gives up a photo within a minute after its connection died, but not while it is being sent: %s',
   async copies => {
     if (copies === 'without') connection.db_handler = undefined;
     let moves = 0;
@@ -86,7 +86,7 @@ test.each(['with copies on the device', 'without'])(
         if (moves === 16) clearInterval(timer);
       }, 10_000);
     };
-    // A question waits behind all that the system has taken of the photo.
+    // The check waits behind the part of the photo that the system has already accepted.
     answers_after(45);
     const told = vi.fn();
     void connection.dispatch('POST', '/attachment/add/21/1', { data: 'x'.repeat(5_000_000) }).then(told);
@@ -101,7 +101,7 @@ test.each(['with copies on the device', 'without'])(
 test.each([
   ['15 seconds, also after a long list', 15, 200],
   ['40 seconds, behind a photo', 40, 1_500_000],
-])('a dead line is noticed within %s', async (_when, seconds, loaded) => {
+])('notices a dead connection within %s', async (_when, seconds, loaded) => {
   become_of = long_list;
   await connection.dispatch('POST', '/actions/classmethod', {});
   become_of = request => request.upload.onprogress?.({ loaded });

@@ -1,15 +1,15 @@
 import { uptime } from '../../expr/clock';
 import type { Line } from './patience';
 
-/** In bytes: it fills the line of a phone, and all that is asked then waits behind it. */
+/** Bytes. A transfer of this size fills a phone's connection, and all other requests wait behind it. */
 const large = 100_000;
-/** Such requests, or answers, that are on their way, and when each has last moved. */
+/** Large transfers in progress, each with the time of its last progress. */
 const on_the_way = new Map<XMLHttpRequest, number>();
 
-/** As `uptime` tells it; 0 when nothing large is on its way. */
+/** A time as `uptime` gives it, or 0 when no large transfer is in progress. */
 export const last_large_move = (): number => Math.max(0, ...on_the_way.values());
 
-/** Sends a request, and tells of its line. The answer counts once all of it is there. */
+/** Sends a request and reports its progress to `line`. Resolves when the whole answer has arrived. */
 export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
   typeof XMLHttpRequest === 'function' ? by_app(address, init, line, blob) : by_node(address, init, line);
 
@@ -22,8 +22,8 @@ async function by_node(address: string, init: RequestInit, { signal, lives }: Li
 }
 
 /**
- * Browsers and phones tell only by this older way how much of a request has left them. And phones read texts and files
- * by themselves so, where watching a `fetch` would leave that to scripts.
+ * Uses XMLHttpRequest, the only way in browsers and on phones to learn how much of a request has been sent. It also
+ * reads answers natively on phones, where following the progress of a `fetch` would need scripts.
  */
 async function by_app(
   address: string,
@@ -34,7 +34,7 @@ async function by_app(
   const request = new XMLHttpRequest();
   request.open(init.method ?? 'GET', address);
   request.responseType = blob ? 'blob' : 'text';
-  // Phones take cookies along by themselves, which gateways may need.
+  // Never set to false, because phones send cookies by default and gateways may need them.
   if (init.credentials === 'include') request.withCredentials = true;
   new Headers(init.headers).forEach((value, name) => {
     request.setRequestHeader(name, value);

@@ -3,7 +3,7 @@ import type { Connection } from '../connection/connection';
 import type { FormDefinition } from '../stand-alone-form';
 import { translated } from '../translated';
 
-/** For servers that describe no form of their own. */
+/** A form for servers that describe none of their own. */
 type BuiltInForm = (connection?: Connection | null) => FormDefinition;
 
 interface Template {

@@ -3,11 +3,11 @@ import type { Connection } from '../connection/connection';
 import { is_done, type Shape } from '../reading';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
 
-/** Whatever a server says is a yes, but for nothing and the page of somebody else. */
+/** Accepts every answer except nothing, a refusal, and HTML, which may be the sign-in page of a network. */
 export const is_granted: Shape<unknown> = (value): value is unknown =>
   is_done(value) && value !== null && !(typeof value === 'string' && /^\s*(<|$)/.test(value));
 
-/** What the last sign-in on this server was filled in with, secrets left out. */
+/** The values of the last sign-in on this server, without secrets. */
 type LoginInfo = { [name: string]: unknown };
 
 export async function read_login_info(connection: Connection): Promise<LoginInfo | false> {
@@ -19,7 +19,7 @@ export async function read_login_info(connection: Connection): Promise<LoginInfo
   }
 }
 
-/** Never rejects: what can't be remembered is typed again. */
+/** Never rejects. Details that can't be stored are typed again. */
 export async function write_login_info(connection: Connection, info: LoginInfo): Promise<void> {
   try {
     await connection.writeScopedItem(LOGIN_INFO_STORAGE_KEY, JSON.stringify(info));

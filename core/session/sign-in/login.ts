@@ -29,9 +29,9 @@ import { is_granted, read_login_info, write_login_info } from './login-info';
 
 /** The sign-in form that the server describes, and what its buttons do. */
 export class Login {
-  /** Unset until the form has been fetched. */
+  /** Undefined until the form is loaded. */
   @observableRef accessor screen: Screen | undefined = undefined;
-  /** The form could not be fetched: offer `loadLoginView` again. */
+  /** The form could not be loaded. `loadLoginView` tries again. */
   @observable accessor load_failed = false;
   private readonly loads = latest_only();
   private secret_fields: string[] = [];
@@ -52,7 +52,7 @@ export class Login {
     set_form_record(screen, values);
     screen.set_actions_map({
       login: (records: Record[]) => {
-        // Its result would mean something else to the action.
+        // The result isn't returned, because the action would misunderstand it.
         void this.getToken(records);
       },
     });
@@ -77,7 +77,7 @@ export class Login {
     }
   }
 
-  /** The return key of a field: goes on to the next field that must be filled in, or else signs in. */
+  /** For the return key of a field: goes to the next required field that is empty, or signs in when there is none. */
   go_on() {
     const { active_record: record, actions, visible_fields } = this.screen!;
     if (!record) return;
@@ -86,7 +86,7 @@ export class Login {
     else void actions.find(({ name }) => name === 'login')?.execute([record]);
   }
 
-  /** Signs in with what was typed. After a refusal the form stays as it is. */
+  /** Signs in with the typed values. After a refusal the form stays as it is. */
   async getToken(records: readonly Record[]): Promise<boolean> {
     const values = form_values(records);
     this.screen?.set_processing(true);
@@ -158,10 +158,10 @@ export class Login {
     return Object.fromEntries(Object.entries(values).filter(([name]) => !secrets.has(name)));
   }
 
-  /** The modal closes only when the server has taken the request; else it keeps what was typed. */
+  /** Closes the modal only when the server has accepted the request. Otherwise the modal keeps the typed values. */
   private async submit_request(busy: Screen, path: string, body: RequestArgs, thanks: string) {
     busy.set_processing(true);
-    // Each sends a mail.
+    // Each of these requests sends a mail.
     const options = { if_lost: 'uncertain' } as const;
     const answer = await write(this_session(this.connection), 'POST', path, body, is_granted, options);
     busy.set_processing(false);

@@ -3,14 +3,14 @@ import type { Connection } from '../connection/connection';
 import { tell_failure } from '../failures';
 import { read_login_info, write_login_info } from './login-info';
 
-/** A server that the authentication proxy lets somebody sign in to. */
+/** A server on which the user can sign in, as the authentication proxy names it. */
 export interface HostEntry {
   /** Its origin, without "/app/v1". */
   address: string;
   name: string;
 }
 
-/** Finds a person's servers by their e-mail. `start` fills in the e-mail used last. */
+/** Finds a user's servers by e-mail address. `start` fills in the last address. */
 export class PreLogin {
   @observable accessor email = '';
   @observableRef accessor hosts: HostEntry[] = [];
@@ -31,7 +31,7 @@ export class PreLogin {
 
   async setEmailFromStorage(): Promise<void> {
     const email = await this.getEmailFromStorage();
-    // Whoever has begun to type is not interrupted.
+    // What the user has begun to type stays.
     if (email && !this.email) this.setEmail(email);
   }
 
@@ -51,7 +51,7 @@ export class PreLogin {
     this.select_host = select;
   }
 
-  /** The host, when there was only one; false when somebody must choose or something failed. */
+  /** Gives the host if there is only one. False when the user must choose, or when something failed. */
   async submit(): Promise<HostEntry | false | undefined> {
     if (!this.email) {
       this.show_error('Debe ingresar un correo electrónico');
@@ -59,7 +59,7 @@ export class PreLogin {
     }
     const hosts = await this.getAvailableHosts();
     if (!hosts) return false;
-    // Before a host is chosen: the entry belongs to the address in force now.
+    // Stored before a host is chosen, because the entry belongs to the current address.
     await this.setEmailToStorage();
     if (hosts.length === 1) return this.setActiveHost(hosts[0]);
     this.setHosts(hosts);

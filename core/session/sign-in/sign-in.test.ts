@@ -31,7 +31,7 @@ async function open_login() {
   return { connection, login, screen, record: record!, press };
 }
 
-test('a wrong password keeps the form; the right one signs in and is not remembered', async () => {
+test('keeps the form after a wrong password, and does not store the right one', async () => {
   const { connection, login, screen, record, press } = await open_login();
   expect(screen.fields.map(field => field.name)).toContain('email');
   record.set_value('email', 'ana@example.com');
@@ -58,7 +58,7 @@ test('a wrong password keeps the form; the right one signs in and is not remembe
   ]);
 });
 
-test('every hidden value of a form stays off the device', async () => {
+test('stores no hidden value of the form', async () => {
   const field = (name: string, more = {}) => ({ id: name, name, type: 'char', description: name, ...more });
   server.world.faults.add({
     path: '/auth/login_view',
@@ -79,7 +79,7 @@ test('every hidden value of a form stays off the device', async () => {
   expect(login_info()).toEqual({ email: 'ana@example.com', database: 'main' });
 });
 
-test('a server without a form of its own gets the built-in one', async () => {
+test('shows the built-in form when the server has none', async () => {
   server.world.faults.add({ path: '/auth/login_view', status: 404 });
   const { screen } = await open_login();
   const named = screen.fields.map(({ name, type, sequence }) => [name, type, sequence]);
@@ -90,7 +90,7 @@ test('a server without a form of its own gets the built-in one', async () => {
   ]);
 });
 
-test('a form that could not be fetched can be asked for again', async () => {
+test('loads the form again after a failure', async () => {
   server.world.faults.add({ path: '/auth/login_view', drop: true, times: 1 });
   const login = new Login(await connect());
   login.loadLoginView();
@@ -100,7 +100,7 @@ test('a form that could not be fetched can be asked for again', async () => {
   expect(login.load_failed).toBe(false);
 });
 
-test('a request for access that failed stays open with its values', async () => {
+test('a failed request for access stays open with the typed values', async () => {
   const { connection, login, screen } = await open_login();
   await login.requestSignup();
   const modal = screen.modal_childs.active_screen || undefined;
@@ -150,7 +150,7 @@ test.each([
   expect(validation.status).toBe(confirmed);
 });
 
-test('an e-mail leads to its server; an unknown one and a dead proxy say so', async () => {
+test('finds the server for an e-mail address, and tells the user when that fails', async () => {
   const connection = await connect();
   connection.auth_proxy = server.url;
   const pre_login = new PreLogin(connection);
