@@ -9,7 +9,7 @@ export type Getter = (args: OfflineArgs, request: OfflineRequest) => Promise<unk
 /** The requests that the device can answer, by their path below the server's origin. */
 export function path_getters(store: Database): Map<string, Getter> {
   const menu: Getter = async (args, { path }) => {
-    // The latest is that of the company and role in which people work.
+    // The last answer is the menu of the company and role in which the user works.
     return (await store.answers.get(path, args)) ?? as_row(await store.getRoutes());
   };
   return new Map<string, Getter>([

@@ -45,24 +45,24 @@ type Part = false | 'syncing' | 'synced';
 
 const log_names = ['struct_last_sync', 'transaction_last_sync', 'records_last_sync', 'full_synced'];
 
-/** Milliseconds for which a refused synchronisation is nobody's business. */
+/** Milliseconds. The user isn't told about a refused synchronisation that is over sooner. */
 const brief = 8000;
 
-/** How long copies count as new when the network comes back, in milliseconds. */
+/** Milliseconds. Copies that are newer than this aren't loaded again when the network returns. */
 const fresh_for = 10 * 60_000;
 
-/** For the screen of the synchronisation, too. */
+/** Also shown on the synchronisation screen. */
 export const shut_out =
   "The server doesn't let this device synchronise now. What you save offline stays here until it does.";
 
-/** Databases that are being closed, by name: the same person may sign in again at once. */
+/** Databases that are being closed, by name. The same user may sign in again before that is done. */
 const closing = new Map<string, Promise<unknown>>();
 
 const id_of = (value: unknown): unknown => (is_object(value) ? value.id : value);
 
 /**
- * What one person can work with when there is no network: the description of their views, copies of records, and
- * the writes that the server has not seen yet.
+ * What one user can work with offline: the descriptions of their views, copies of records, and writes that the server
+ * has not received yet.
  */
 export class Database {
   readonly token: string;
@@ -72,7 +72,10 @@ export class Database {
   readonly allowed_log_values = log_names;
   readonly pool: Pool;
   readonly fields_handler: FieldsHandler;
-  /** What the server synchronises, and beside it, so that thousands of copies don't slow that down, the records. */
+  /**
+   * `local_db` is synchronised with the server. Records have a database of their own, because thousands of copies
+   * would slow that down.
+   */
   local_db: Documents | false = false;
   records_db: Documents | false = false;
   remote_db: Documents | false = false;
@@ -90,14 +93,14 @@ export class Database {
   );
   readonly answers = new KeptAnswers(() => this.structure);
   readonly refusals = new Refusals(this);
-  /** Creations that a person was asked about in this session. */
+  /** Creations about which the user was asked in this session, whether the server has them already. */
   private readonly asked = new Set<string>();
-  /** The server lets this person in, but has not let the device synchronise for a while. */
+  /** The server accepts the session, but has refused for a while to synchronise with this device. */
   @observable accessor is_shut_out = false;
-  /** When that began. */
+  /** When the server began to refuse. */
   private refused_at?: number;
   private readonly resuming = new Retry();
-  /** Somebody else's work waits on this device. */
+  /** Offline work of another user waits on this device. */
   @observable accessor others_wait = false;
   private readonly replications = new Replications(this);
   private readonly path_getters: Map<string, Getter>;
@@ -106,12 +109,17 @@ export class Database {
   private readonly reload = new Retry();
   private readonly clearing = new Retry();
   private stop_watching?: () => void;
-  /** Until it has ended, nobody knows what waits for the company that people work for now. */
+  /**
+   * Pending until the records of the company that the user has switched to are open. Before that, the waiting work of
+   * this company isn't known.
+   */
   following_company: Promise<unknown> = Promise.resolve();
   /** The company whose records are open. */
   private records_of = '';
   private readonly opened_records = new Map<string, Documents>();
-  /** Whether the descriptions have come, and the records since the last full synchronisation. */
+  /**
+   * Whether the view descriptions have arrived, and whether records were loaded since the last full synchronisation.
+   */
   private is_described = false;
   private has_loaded = false;
   private loaded_at = Number.NEGATIVE_INFINITY;
@@ -123,7 +131,7 @@ export class Database {
     readonly connection: Connection,
     couch_db: OfflineAccess,
     private readonly load_db_adapter: DocumentsLoader,
-    /** As the session's record has them: the context may not be loaded yet. */
+    /** The user context that was stored with the session. The current one may not be loaded yet. */
     private context: UserContextValues = {},
   ) {
     begin_in_session(this);
@@ -131,7 +139,7 @@ export class Database {
     this.remote_db_name = couch_db.database_name ?? '';
     const origin = connection.getBasePath() || String(connection.api_path || '').replace(/\/app\/v1\/?$/, '');
     this.remote_url = `${origin}/sync/${this.remote_db_name}`;
-    // Two servers may use the same names, and two people the same phone.
+    // Two servers may use the same database name, and two users the same phone.
     const parts = [this.remote_db_name, context.id, origin.replace(/^https?:\/\//, '')];
     this.local_db_name = `local_${parts.map(file_name).join('-')}`;
     this.pool = new Pool(this, connection);
@@ -159,7 +167,7 @@ export class Database {
   get role(): unknown {
     return id_of((this.user_context || this.context).role);
   }
-  /** Its records, and the work on them, are no other company's. */
+  /** The company in which the user works. Each company has its own records and waiting work. */
   private get company(): string {
     const { user_context } = this.connection;
     return String(id_of((user_context || this.context).portal_company) || '');
@@ -168,7 +176,7 @@ export class Database {
   // Opening and closing
 
   initialize(): Promise<void> {
-    // Asked for now: a sign-out that comes before the database is open waits for this opening in its turn.
+    // `closing` must be read now. A sign-out before the database is open adds an entry that waits for this opening.
     this.opening = this.open(closing.get(this.local_db_name));
     return this.opening;
   }
@@ -208,14 +216,14 @@ export class Database {
   async create_local_db(Database: DocumentsClass): Promise<Documents> {
     this.local_db = new Database(this.local_db_name, { auto_compaction: true });
     await this.local_db.info();
-    // Without network, the device knows best for which company people have worked since they signed in.
+    // Offline, the device knows best to which company the user has switched since signing in.
     this.context = await this.getUserContext();
     await this.open_records(Database);
     this.views = new DesignViews(this.local_db);
     return this.local_db;
   }
 
-  /** Those of other companies stay open: a search in them, or a change, may be under way. */
+  /** The databases of other companies stay open, because a search or a change may still be running there. */
   private async open_records(Database: DocumentsClass): Promise<void> {
     const { company } = this;
     const name = await this.records_name_of(company);
@@ -226,7 +234,10 @@ export class Database {
     this.records_db = records;
     this.records_of = company;
   }
-  /** The first company has the database that held the copies of all of them once: work may wait there. */
+  /**
+   * An older version kept the copies of all companies in one database, where work may still wait. The first company
+   * keeps using it.
+   */
   private async records_name_of(company: string): Promise<string> {
     const _id = 'first_company';
     const first = await this.getDocument(_id);
@@ -247,7 +258,7 @@ export class Database {
     });
     this.following_company = following.catch(() => {});
     await following;
-    // What is being loaded is the former company's, and comes to nothing.
+    // A load that is still running is for the former company, and its result is dropped.
     await this.populating?.catch(() => {});
     await this.populateModels();
   }
@@ -258,7 +269,7 @@ export class Database {
     return this.remote_db;
   }
 
-  /** The databases stay on the device: work that was not sent yet may lie there. */
+  /** The databases stay on the device, because they may hold work that was not sent yet. */
   async close(): Promise<void> {
     const done = this.end();
     closing.set(this.local_db_name, done);
@@ -274,7 +285,7 @@ export class Database {
     this.clearing.stop();
     this.resuming.stop();
     this.replications.stop();
-    // A save that is being stored is stored.
+    // Saves that are being stored are completed.
     await this.queue;
     this.closed = true;
     const { local_db, opened_records } = this;
@@ -284,7 +295,7 @@ export class Database {
     ]);
   }
 
-  /** One after another: copies are read, put together and written back. */
+  /** Runs work one after another, because it reads copies, changes them and writes them back. */
   exclusively<T>(work: () => Promise<T>): Promise<T> {
     const run = this.queue.then(work);
     this.queue = run.catch(() => {});
@@ -300,11 +311,11 @@ export class Database {
     this.start_live_sync();
     complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
-    // Not at each gap between two shelves.
+    // Not after every short gap in the network.
     if (uptime() - this.loaded_at > fresh_for) in_background(this.populateModels());
   }
 
-  /** The first pull brings the descriptions; what follows runs until the session ends. */
+  /** Loads the descriptions first. Then it synchronises until the session ends. */
   start_live_sync(): void {
     const go_on = () => {
       if (this.closed || this.connection.offline_mode) return;
@@ -312,20 +323,20 @@ export class Database {
       Promise.all(both).catch(error => this.resume_later(error));
     };
     this.replications.pull_structure(false, false, true).then(is_complete => {
-      // It was stopped: the next one goes on.
+      // It was cancelled. The next start continues it.
       if (!is_complete) return;
       in_background(this.note_described());
       go_on();
     }, go_on);
   }
-  /** After a cut they try again by themselves. Some refusals end them, and may be over in a moment. */
+  /** Replications retry by themselves after a lost connection. A refusal ends them, but may be over in a moment. */
   private resume_later(error: unknown) {
     if (this.closed || this.connection.offline_mode) return;
     this.note_refusal(error);
     this.replications.stop();
     this.resuming.later(() => this.start_live_sync());
   }
-  /** People only hear of one that lasts. */
+  /** Tells the user about a refusal, but only if it lasts. */
   note_refusal(error: unknown) {
     if (!is_object(error) || (error.status !== 401 && error.status !== 403)) return;
     this.refused_at ??= uptime();
@@ -334,13 +345,13 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
   }
-  /** What is saved here has a way to the server. */
+  /** The server accepts what was saved on this device. */
   note_exchange() {
     this.resuming.stop();
     this.refused_at = undefined;
     this.is_shut_out = false;
   }
-  /** The descriptions are as the server has them. Without them the records are of no use. */
+  /** The view descriptions match the server's. Records are of no use without them. */
   async note_described(): Promise<void> {
     this.is_described = true;
     await this.note_full_sync();
@@ -352,7 +363,7 @@ export class Database {
       await this.views.prepare();
       await this.registerSyncDate('full_synced');
     } catch (error) {
-      // The next exchange tries again.
+      // Try again after the next exchange.
       this.has_loaded = true;
       throw error;
     }
@@ -447,7 +458,7 @@ export class Database {
   get_record_id(model: string, id: unknown): string {
     return `${model}:${id}`;
   }
-  /** Copies, and what is noted beside them, by document id. */
+  /** Reads copies of records, or the notes about waiting work beside them, by document id. */
   async copies(ids: readonly string[]): Promise<RecordCopy[]> {
     if (!ids.length) return [];
     const { rows } = await this.records.allDocs<RecordCopy>({ include_docs: true, keys: [...ids] });
@@ -469,7 +480,7 @@ export class Database {
   async setUserContext(values: UserContextValues): Promise<Written> {
     return this.structure.put(await this.composeDocument(this.getUserContextId(), values, true));
   }
-  /** Without the server's own document, as the session was opened. */
+  /** The latest user context that the device knows. At least the one with which the session was opened. */
   async getUserContext(): Promise<UserContextValues> {
     const latest = await this.answers.get('/app/v1/user/context', {});
     const document = await this.getDocument<UserContextValues>(this.getUserContextId());
@@ -524,7 +535,7 @@ export class Database {
     );
     return run;
   }
-  /** Screens that show records made offline go on with those of the server. */
+  /** Screens that show a record made offline continue with the record that the server has made of it. */
   on_created() {
     take_over_created(this.connection.main_screen_group, this.pending.created);
   }
@@ -535,7 +546,7 @@ export class Database {
     return path.replace(/^https?:\/\/[^/]+/i, '');
   }
 
-  /** Records made offline by the ids that the server has given them since. */
+  /** Replaces the ids of records made offline by those that the server has given them since. */
   with_server_ids<Args extends RequestArgs | null | undefined>(args: Args): Args | RequestArgs {
     return this.pending.created.size && args ? members_with_ids(args, this.pending.created) : args;
   }
@@ -546,7 +557,7 @@ export class Database {
   has_sent(records: SentRecords): Promise<boolean> {
     return has_sent(this, records);
   }
-  /** Of what was saved here and the server has not taken. */
+  /** Tells whether a record has offline changes that wait for the server, or that the server has refused. */
   waiting_state(model: string, id: unknown): 'waiting' | 'refused' | undefined {
     const copy = this.get_record_id(model, id);
     if (!this.pending.waiting.has(copy)) return undefined;
@@ -566,7 +577,7 @@ export class Database {
   async dispatch(request: OfflineRequest): Promise<unknown> {
     const path = this.getPath(request.path);
     const getter = this.path_getters.get(path);
-    // What was saved until now shows.
+    // Wait until earlier saves are stored, so that the answer contains them.
     if (path === '/app/v1/data/get') await this.queue;
     const args = this.with_server_ids({ ...request.args });
     if (getter) return getter(args, { ...request, path, args });

@@ -10,22 +10,22 @@ import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
 
 /**
- * It was made here, the server has it, and nothing tells which one it is: another save would make a second one, and a
- * deletion would not reach it.
+ * For a record made on this device that the server has, but whose id there is unknown. Saving it again would make a
+ * second one, and deleting it here would not reach the server.
  */
 export const stored_since = 'This record has reached the server. Open it again from its list to change it.';
 
 const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
 
 /**
- * Deletes records that were made here and that the server doesn't have: what would make them is taken back. Others are
- * the server's: nothing, where it can't be asked.
+ * Deletes records that were made on this device and not sent yet, by withdrawing the work that would create them. The
+ * server deletes all others. Undefined when it is needed but can't be reached.
  */
 export async function delete_on_device(store: Database, { args }: OfflineRequest): Promise<unknown> {
   const model = store.model_of_route(args?.view);
   if (!model || !(model in store.pool.models)) return undefined;
   const others = await store.exclusively(async () => {
-    // Until now the device may have been busy with the news that the server has made one.
+    // The server may have created some of them while this deletion waited for its turn.
     const ids = (args?.ids ?? []).map(id => store.pending.created.get(id) ?? id);
     const known = ids.filter(id => !is_lasting(id));
     if (known.length && store.connection.offline_mode) return undefined;
@@ -34,7 +34,7 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
   });
   if (!others) return undefined;
   await store.updatePendingTransactionQty();
-  // The server may have made one of them, and have refused only what was changed in it later.
+  // The server may have created a record and refused only a later change to it.
   if (!store.connection.offline_mode) in_background(store.getDoneTransactions());
   if (!others.length) return { result: null };
   return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
@@ -53,7 +53,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 
   const notes = new Map((await store.copies([...own])).map(note => [note._id, note as Document]));
   const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
-  // First that they are gone: the server may carry them out meanwhile.
+  // Note the withdrawal first, because the server may carry out the work at any moment.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
   await drop_unsent(store);
   await store.pool.get(model).delete(await store.copies(copies));
@@ -61,8 +61,8 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 }
 
 /**
- * One that the server has carried out knows which record that has: it stays until that one is deleted. Others would wait
- * for ever where the app was ended before this: it is done again at the start.
+ * Deletes withdrawn work that the server has not carried out. Work that it has carried out names the record there, and
+ * stays until that record is deleted. Repeated at the start, in case the app ended too early.
  */
 export async function drop_unsent(store: Database) {
   const { pending } = store;
@@ -72,7 +72,7 @@ export async function drop_unsent(store: Database) {
   await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
 }
 
-/** What was taken back too late is on the server, and is deleted there. */
+/** Deletes records on the server that it had created before the work was withdrawn. */
 export async function delete_withdrawn(store: Database, done: readonly DoneTransaction[]) {
   for (const transaction of done) {
     const { ids = [], view } = transaction.update_records ?? {};
@@ -92,7 +92,7 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
           fits: is_done,
         },
       );
-      // A refusal has no next try: somebody else may have deleted it, or need it.
+      // A refused deletion isn't repeated. The record may be deleted already, or be needed by others.
       if (answer instanceof Failure && answer.kind !== 'refused')
         throw new Error('A record that was deleted offline is still on the server');
     }

@@ -4,7 +4,7 @@ import type { ViewId } from '../../screens/types';
 import { is_object } from '../answers';
 import type { OfflineArgs } from '../services';
 
-/** What the store uses of the document database that the host brings along. */
+/** The part of the host's document database that the store uses. */
 export interface Documents {
   info(): Promise<{ db_name: string; update_seq: number | string }>;
   get<D = Document>(id: string): Promise<D>;
@@ -26,10 +26,10 @@ export interface Documents {
 
 export interface Document {
   _id: string;
-  /** Absent until it is stored. */
+  /** Undefined until the document is stored. */
   _rev?: string;
   _deleted?: boolean;
-  /** It stays on the device. */
+  /** The document stays on the device. */
   no_sync_?: boolean;
   [name: string]: unknown;
 }
@@ -42,12 +42,12 @@ export interface RecordCopy extends StoredRow {
   _id: string;
   _rev?: string;
   model_: string;
-  /** Writes that the server has not seen yet: all of them, and the one that made the record. */
+  /** The writes that the server has not received yet: all of them, and the one that creates the record. */
   related_transactions?: string[];
   origin_transaction?: string;
 }
 
-/** One write made offline, on its way to the server. */
+/** A write that was made offline and waits for the server. */
 export interface PendingTransaction extends Document {
   status: string;
   user: RecordId | undefined;
@@ -57,17 +57,20 @@ export interface PendingTransaction extends Document {
   type: string;
   path: string;
   args: OfflineArgs;
-  /** From records made offline to the transactions that make them on the server. */
+  /** Maps the records made offline that it refers to, to the transactions that create them on the server. */
   dependencies?: { [record_id: string]: string };
-  /** It stays here until the server has been asked whether it has the record already, by this search. */
+  /**
+   * A search for the record, which the server may have already. The transaction stays on the device until that is
+   * known.
+   */
   doubt?: Clause[];
-  /** Why the server refused it, in its words. */
+  /** The server's words when it refused the transaction. */
   error?: unknown;
-  /** Which records it has changed, once the server has carried it out. */
+  /** The records that it has changed, once the server has carried it out. */
   update_records?: { view?: ViewId; ids?: RecordId[] };
 }
 
-/** The answer to one write. In a bulk write a refused document has an `error` in its place. */
+/** The answer to one write. In a bulk write, a refused document has an `error` instead. */
 export interface Written {
   ok?: boolean;
   id?: string;
@@ -79,7 +82,7 @@ export interface Written {
 export interface ReplicationOptions {
   live: boolean;
   retry: boolean;
-  /** The name of a filter of the server's, or one of our own for what leaves the device. */
+  /** The name of a filter on the server, or a function that selects what leaves the device. */
   filter: string | ((document: Document) => boolean);
   query_params: { [name: string]: unknown };
   back_off_function?: (delay: number) => number;
@@ -98,16 +101,16 @@ export type DocumentsClass = new (
   options?: { fetch?: typeof fetch; skip_setup?: boolean; revs_limit?: number; auto_compaction?: boolean },
 ) => Documents;
 
-/** The host's: it brings its database along when the first session needs one. */
+/** Loads the host's document database when the first session needs it. */
 export type DocumentsLoader = () => DocumentsClass | Promise<DocumentsClass>;
 
-/** Any text as part of a database's name; different texts stay different. */
+/** A text as part of a database name. Different texts stay different. */
 export const file_name = (text: unknown) =>
   String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
 
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });
 
-/** A browser stands still while it unpacks the documents of one answer. */
+/** Limits how many documents are read at once, because a browser freezes while it unpacks them. */
 const documents_at_once = 1000;
 
 /** All documents whose id begins with the prefix and a colon. */
@@ -122,14 +125,14 @@ export async function documents_of<D = Document>(db: Documents, prefix: string):
       limit: documents_at_once,
     };
     const { rows } = await db.allDocs<D>(options);
-    // Each portion begins with the last document of the former one, unless that was deleted meanwhile.
+    // Each portion begins with the last document of the previous one, unless that was deleted meanwhile.
     for (const { id, doc } of rows) if (doc && id !== last) documents.push(doc);
     if (rows.length < documents_at_once) return documents;
     last = rows[rows.length - 1].id;
   }
 }
 
-/** An empty record for a document that is missing. */
+/** An empty object when the document doesn't exist. */
 export async function read_document<D = Document>(db: Documents, id: string): Promise<Partial<D>> {
   try {
     return await db.get<D>(id);

@@ -6,8 +6,8 @@ import type { Database } from './database';
 import { NoModel, NotOffline } from './selectors';
 
 /**
- * The device's answer in the server's place: nothing for a read that it doesn't know. A write that it can't take
- * fails as it does when the network is gone.
+ * Answers a request from the device's store. Undefined for a read that the device can't answer. A write that the
+ * device can't take fails as it does without a network.
  */
 export async function answer_offline(
   { notifications, locale }: Connection,
@@ -35,15 +35,15 @@ export async function answer_offline(
 const descriptions = /\/app\/v1\/(user\/(context|menu)|view\/(definition|fields|actions)|theme\/host_theme)$/;
 
 /**
- * What the device knows of views and menus when the server can't be reached. Records are no part of it: without word
- * that there is no network, nobody would tell old ones from new.
+ * Answers requests for views and menus from the device when the server can't be reached. Not for records: as long as
+ * the app isn't offline, users would take old records for current ones.
  */
 export async function described_offline(
   store: Database,
   request: OfflineRequest,
   error: unknown,
 ): Promise<unknown> {
-  // A menu is asked for again as it has changed: the last one is shown already.
+  // The menu is only loaded again in case it has changed. The last one is shown already.
   const is_shown = request.path.endsWith('/user/menu') && store.connection.routes.length > 0;
   const answer =
     !is_shown && descriptions.test(request.path) && (await store.dispatch(request).catch(() => undefined));
@@ -52,8 +52,8 @@ export async function described_offline(
 }
 
 /**
- * Copies on the device follow what the server has answered: those of the person who asked, whoever uses the phone by
- * then. Nobody waits for that.
+ * Updates the device's copies in the background with an answer of the server. They belong to the user who sent the
+ * request, even if another one has signed in since.
  */
 export function mirrored(
   store: Database | undefined,

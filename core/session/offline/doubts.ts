@@ -8,8 +8,8 @@ import { type Document, documents_of, is_row, type PendingTransaction, read_docu
 import { is_lasting, members_with_ids } from './pending';
 
 /**
- * A record whose first save got no answer may be on the server. It waits on the device until the server has said so,
- * and a person whether it is the same one.
+ * A new record whose first save got no answer may be on the server. It waits on the device until the server was
+ * searched for it. If a similar record was found, the user says whether it is the same.
  */
 export async function settle_doubts(store: Database, asked: Set<string>): Promise<void> {
   const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
@@ -17,17 +17,17 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     const { _id, doubt, args } = transaction;
     if (!doubt || asked.has(_id) || !store.pending.has(_id)) continue;
     const model = store.pool.models[args.model ?? ''];
-    // It waits until people have such records here again.
+    // The user has no such records offline now. This one waits until they do.
     if (!model) continue;
     const { master_view: view_id } = model;
     const context = is_text(args._user_context) ? args._user_context : undefined;
     const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
     const options = { server_only: true, context };
     const found = await ask(store.connection, '/data/get', search, list_of(is_row), options);
-    // Of what the next person may see, nothing follows.
+    // If another user has signed in since, the search has only seen what that user may see.
     if (is_session_over(store) || (found instanceof Failure && found.kind !== 'refused'))
       throw new Error('The server could not be asked');
-    // People work for another company by now. They are asked when they are back.
+    // The user may have switched to another company. The question is asked when they return.
     await store.following_company;
     if (!store.pending.has(_id)) continue;
     const twin = found instanceof Failure ? undefined : found[0];
@@ -39,7 +39,7 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
   }
 }
 
-/** It goes out with the next synchronisation, which the change sets off. */
+/** Removes the doubt. The change starts a synchronisation, which sends the record. */
 async function release(store: Database, id: string) {
   await store.exclusively(async () => {
     const { doubt: _, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
@@ -62,7 +62,7 @@ function ask_about(
   ask_about_twin(store.connection, twin?.id ? twin : undefined, () => release(store, _id), take_twin);
 }
 
-/** The record that waits here is that one of the server. What was typed into it since goes there. */
+/** Treats the waiting record as the record `id` of the server. Later changes to it are sent there. */
 async function take_as(store: Database, origin: string, name: string, made: number, id: number) {
   const { pending } = store;
   const model = store.pool.get(name);

@@ -9,17 +9,17 @@ import type { Database } from './database';
 import { as_row } from './rows';
 import type { ViewRow } from './views';
 
-/** The view's id, and what follows it where the key is a list. */
+/** The key of a row as a list. The view's id comes first. */
 const parts_of = ({ key }: ViewRow): unknown[] => (Array.isArray(key) ? key : [key]);
 
-/** By what follows: numbers by size, texts by letters. */
+/** Orders rows by the second part of their key: numbers by size, texts by letters. */
 function by_key(one: ViewRow, other: ViewRow): number {
   const [left, right] = [parts_of(one)[1], parts_of(other)[1]];
   if (typeof left === 'number' && typeof right === 'number') return left - right;
   return String(left ?? '') < String(right ?? '') ? -1 : left === right ? 0 : 1;
 }
 
-/** Answers what screens ask about views and fields, from the structure that the server sent to the device. */
+/** Answers requests about views and fields from the descriptions that the server has sent to the device. */
 export class FieldsHandler {
   constructor(
     readonly db: Database,
@@ -53,7 +53,7 @@ export class FieldsHandler {
     return Promise.all(rows.sort(by_key).map(async ({ id }) => as_row(await this.db.getDocument(id))));
   }
 
-  /** Of the fields that a view brings along. */
+  /** The names of a view's fields. */
   async names_of(view_id: ViewId): Promise<ReadonlySet<string>> {
     const rows = await this.db.views.query('fields/field_by_name');
     const own = rows.filter(row => same_id(parts_of(row)[0], view_id));

@@ -28,7 +28,7 @@ const named = (reference: string) =>
   server.world.db.all('movement').filter(row => row.reference === reference);
 const read = (...search: unknown[]): Promise<any> =>
   phone.connection.dispatch('GET', '/data/get', { view_id: 50, model: 'movement', search, order: [] });
-/** Nothing that the app still gets back counts once it has ended. */
+/** What the app still receives after it has ended doesn't count. */
 const save = async (values: { id: number; [name: string]: unknown }): Promise<any> => {
   const args = { values: { [values.id]: values }, model: 'movement' };
   const answer = await phone.connection.dispatch('POST', '/data/save', args).catch(() => undefined);
@@ -40,7 +40,7 @@ async function restart(connected: boolean) {
   await phone.open_app();
   await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
 }
-/** The server and the phone hold the same, and neither waits for the other. */
+/** Checks that the server and the phone hold the same, and that nothing waits. */
 async function all_settled() {
   await vi.waitFor(async () => {
     const left = await server.sync.documents(eva, 'pending_transactions:');
@@ -56,7 +56,7 @@ async function all_settled() {
 }
 
 test.each([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10])(
-  'an app that ends at write %i of its work keeps what it said was saved',
+  'keeps what it reported as saved when the app ends at write %i',
   async at => {
     phone.end_after(at);
     const edited = await save({ id: 1, remark: 'typed' });
@@ -72,7 +72,7 @@ test.each([0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10])(
 );
 
 test.each([4, 5, 6, 7, 8, 9, 10, 11])(
-  'an app that ends at write %i while it synchronises loses and doubles nothing',
+  'loses and doubles nothing when the app ends at write %i of a synchronisation',
   async at => {
     await save({ id: 1, remark: 'typed' });
     const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
@@ -87,7 +87,7 @@ test.each([4, 5, 6, 7, 8, 9, 10, 11])(
 );
 
 test.each([4, 5, 6, 7, 8])(
-  'an app that ends at write %i while it deletes what the server has made leaves nothing behind that waits',
+  'leaves no waiting work when the app ends at write %i of deleting a new record',
   async at => {
     const { id } = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
     server.world.faults.add({ path: '/data/get', drop: true });
@@ -110,7 +110,7 @@ test.each([4, 5, 6, 7, 8])(
   },
 );
 
-test('work of a version that kept the copies of all companies together is still there', async () => {
+test('keeps waiting work of a version that stored the copies of all companies together', async () => {
   await save({ id: 1, remark: 'typed' });
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
   const { store } = phone;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Documents } from './documents';
 import { KeptAnswers } from './kept-answers';
 
-test('an answer that could not be kept is kept the next time', async () => {
+test('stores an answer at the next attempt when the first one failed', async () => {
   const stored = new Map<string, unknown>();
   let is_full = true;
   const db = {

@@ -4,7 +4,10 @@ import type { Connection } from '../connection/connection';
 import type { OfflineArgs } from '../services';
 import { type Documents, read_document } from './documents';
 
-/** What screens also ask for and the synchronised structure does not hold: the last good answer does. */
+/**
+ * The last good answer of these paths is stored. Screens need it offline, and the synchronised descriptions don't
+ * contain it.
+ */
 const kept =
   /^\/app\/v1\/(view\/definition|user\/context|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
 
@@ -12,7 +15,7 @@ const key_of = (path: string, args: OfflineArgs | null | undefined) =>
   `answers:${path}${args?.view_id ? `?${args.view_id}` : ''}`;
 
 export class KeptAnswers {
-  /** Written or read since the start, as text: most answers never change. */
+  /** What was written since the start, as text. Most answers never change, and need no second write. */
   private readonly known = new Map<string, string>();
 
   constructor(private readonly db: () => Documents) {}
@@ -33,13 +36,13 @@ export class KeptAnswers {
       if (JSON.stringify(former.answer) !== text)
         await this.db().put({ ...former, _id, no_sync_: true, answer });
     } catch (error) {
-      // The next one is stored, though it says the same.
+      // The answer isn't stored, so the next one must be written even if it is the same.
       this.known.delete(_id);
       throw error;
     }
   }
 
-  /** What a session asks before its store is open. The next one may begin without network. */
+  /** Repeats the requests that a session sends before its store is open. The next start may be without a network. */
   async load_first_answers(connection: Connection): Promise<void> {
     const args = { environment: environment() };
     const terms = `/public/lang/${encodeURIComponent(connection.locale.lang)}/terms`;
@@ -47,7 +50,7 @@ export class KeptAnswers {
       await connection.dispatch('GET', path, { ...args }, false, true).catch(() => false);
   }
 
-  /** A view that nobody opened yet must open offline all the same. */
+  /** Loads the views that were not opened yet, so that they open offline too. */
   async load_definitions(connection: Connection): Promise<void> {
     for (const route of connection.offline_routes) {
       if (route.__manifest) await connection.ensureRouteDefinition(route.id).catch(() => false);

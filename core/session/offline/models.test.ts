@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Database } from './database';
 import { Model, type Pool } from './models';
 
-test('a list that could not be read from the device once can be read again', async () => {
+test('reads a list from the device again after the first attempt failed', async () => {
   let is_locked = true;
   const records = {
     allDocs: async () => ({ rows: [] }),

@@ -37,10 +37,10 @@ import { mark_copy } from './unread';
 
 export type Found = { docs: RecordValues[] };
 
-/** Copies that are missing from a list are deleted: it must have been read well. */
+/** Copies that are missing in an answer are deleted, so every row of it is checked. */
 const are_rows = list_of(is_row);
 
-/** Conditions, or the text of a domain with the values that fill it. */
+/** Conditions, or a domain text with the values that fill it. */
 interface Search {
   search_selector?: Selector;
   domain?: { values?: Domain; expr: string | Domain };
@@ -52,18 +52,18 @@ interface Save {
   pending_transaction?: Written;
 }
 
-/** The ids of a model's records as the server orders them. */
+/** The ids of a model's records, in the server's order. */
 interface Order extends Document {
   ids?: RecordId[];
 }
 
-/** Copies written in one go. Work on other records gets its turn in between. */
+/** How many copies are written at once. In between, other work gets its turn. */
 const chunk = 500;
 
 /** The models whose records are kept on the device, by name. */
 export class Pool {
   models: { [name: string]: Model } = Object.create(null);
-  /** Counts the writes of single records: rows that were on their way meanwhile must not overwrite these. */
+  /** Counts the saves of single records. Rows that were requested before a save must not overwrite it. */
   writes = 0;
 
   constructor(
@@ -82,7 +82,7 @@ export class Pool {
     return model;
   }
 
-  /** Also copies of a model that people no longer have offline: work on it may still come to its end. */
+  /** Also writes copies of models that the user no longer has offline, because work on them may still be finishing. */
   async write_copies(copies: readonly (RecordCopy & { _deleted?: true })[]): Promise<void> {
     for (const copy of copies) {
       const model = this.models[copy.model_];
@@ -103,7 +103,7 @@ export class Pool {
     return Promise.all(Object.values(this.models).map(model => model.loadRecords()));
   }
 
-  /** Reads records again that the server has changed, given by the routes that show them. */
+  /** Reads records again that the server has changed. They are given by the route that shows them. */
   async getUpdatedRecords(ids_by_route: { [route: string]: RecordId[] }): Promise<void> {
     const requests = Object.entries(ids_by_route).map(([route_id, ids]) => {
       const route = this.connection.offline_routes.find(({ id }) => same_id(id, route_id));
@@ -113,10 +113,13 @@ export class Pool {
   }
 }
 
-/** One model's copies on the device. */
+/** The copies of one model on the device. */
 export class Model {
   readonly local_db: Documents;
-  /** All copies, while they are being read: a list of thousands is too slow to fetch for each search. */
+  /**
+   * All copies in memory, because reading thousands from the database for each search is too slow. `release` frees
+   * them.
+   */
   private copies?: Promise<Map<string, RecordCopy>>;
   private order?: Promise<Map<RecordId, number>>;
   private readonly written = new Map<string, number>();
@@ -141,7 +144,7 @@ export class Model {
     return clause_selector(clause, type);
   }
 
-  /** The clauses are joined as they are headed; one that can't be expressed rejects the whole. */
+  /** Joins the clauses as the domain's heads say. Throws when one of them can't be expressed. */
   async domain_to_selector(domain: readonly unknown[], view_id?: ViewId): Promise<Selector> {
     const [head] = domain;
     const headed = head === 'OR' || head === 'AND';
@@ -156,7 +159,7 @@ export class Model {
     return head === 'OR' && parts.length ? { $or: parts } : all_of(parts);
   }
 
-  /** The text of a domain, filled; one that comes as a list has nothing to fill. */
+  /** Fills the templates of a domain text. A domain that comes as a list has none. */
   eval_domain(values: Domain, text: string | Domain): Domain {
     if (Array.isArray(text)) return text;
     return filled_domain(domain_to_object(values), text);
@@ -180,7 +183,7 @@ export class Model {
     });
   }
 
-  /** Answers a request for rows with every argument that narrows, orders or groups them. */
+  /** Answers a request for rows, with all arguments that filter, order, group or page them. */
   async get_data(args: OfflineArgs): Promise<number | { [name: string]: unknown }[]> {
     const context = args._view_context ?? {};
     const domains = [
@@ -204,16 +207,16 @@ export class Model {
     return names.length ? found : this.marked(found as RecordValues[]);
   }
 
-  /** The copies hold what the master view shows, and what else has come along. */
+  /** Marks rows as copies, which hold only the fields of the master view and some that came along. */
   async marked<Row extends { id?: unknown }>(rows: Row[]): Promise<Row[]> {
     const known = await this.pool.db.fields_handler.names_of(this.master_view);
-    // Of a record that was made here everything is known.
+    // Records made on this device are complete.
     return rows.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
   }
 
   /**
-   * A member that no copy has can't be searched by: everything, or nothing, would seem to fit. One that the master view
-   * lacks came along with a few.
+   * Refuses a search by a member that the copies lack, because everything or nothing would seem to match. Some copies
+   * must have a member of the master view, and all copies any other member.
    */
   private async check_searchable(paths: readonly string[], copies: readonly RecordCopy[]): Promise<void> {
     const known = await this.pool.db.fields_handler.names_of(this.master_view);
@@ -230,7 +233,7 @@ export class Model {
     const paths = paths_of(wanted).filter(path => path !== 'id');
     if (paths.length) await this.check_searchable(paths, copies);
     const places = await this.places();
-    // What was made since the last load stands first.
+    // Records created since the last load come first.
     const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;
     const docs = copies.filter(compile(wanted)).sort((a, b) => place(a) - place(b) || b.id - a.id);
     if (!fields) return { docs };
@@ -276,7 +279,7 @@ export class Model {
     this.order = undefined;
   }
 
-  /** Gives the memory back: online, lists come from the server. */
+  /** Frees the memory. Online, lists come from the server. */
   release() {
     this.order = undefined;
     this.copies = undefined;
@@ -288,7 +291,10 @@ export class Model {
     return new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc] as const] : [])));
   }
 
-  /** The values over what is stored. Names beginning with "_" belong to the database and to answers. */
+  /**
+   * Puts values over the stored copy. Names that begin with "_" belong to the database or to answers, and are left
+   * out.
+   */
   compose(values: StoredRow, stored?: RecordCopy): RecordCopy {
     const own = Object.entries(values).filter(([name]) => !name.startsWith('_'));
     const { id } = values;
@@ -300,10 +306,10 @@ export class Model {
     return document.model_ === this.name;
   }
 
-  /** Call it within `exclusively`. Other documents of the same moment may go along. */
+  /** Call this within `exclusively`. It also takes documents other than copies, to write them at the same moment. */
   async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
     if (!documents.length) return [];
-    // A late answer to the former company is none for this one.
+    // A late answer for the former company must not be stored among the records of the current one.
     if (this.local_db !== this.pool.db.records) throw new Error('People work for another company by now');
     const answers = await this.local_db.bulkDocs(documents);
     const copies = this.copies && (await this.copies);
@@ -318,7 +324,10 @@ export class Model {
     return answers;
   }
 
-  /** Stores rows of the server. Of what is newer here they only bring what is missing, and typed values stay. */
+  /**
+   * Stores rows of the server. A copy that was saved after `asked_at` only gets the values that it lacks. Changes that
+   * wait for the server stay.
+   */
   async bulk_write(
     rows: readonly StoredRow[],
     asked_at = this.pool.writes,
@@ -349,7 +358,7 @@ export class Model {
     return ids;
   }
 
-  /** What was typed here, and the server has not taken, over its row. */
+  /** Puts changes that the server has not taken yet over its row. */
   private async with_typed(row: StoredRow, copy: RecordCopy | undefined): Promise<StoredRow> {
     const { db } = this.pool;
     return copy && this.waits(copy)
@@ -378,7 +387,7 @@ export class Model {
     return answer;
   }
 
-  /** Makes the copies what the server has now. Without a good answer they stay as they are. */
+  /** Updates the copies to what the server has now. If that fails, they stay as they are. */
   loadRecords(): Promise<string> {
     this.load ??= this.load_all().finally(() => {
       this.load = undefined;
@@ -402,14 +411,14 @@ export class Model {
     return this.name;
   }
 
-  /** The rows as the server has them now. Those that it doesn't send are gone. */
+  /** Reads records from the server. Those that are missing in the answer no longer exist. */
   async fetch(ids: readonly RecordId[]): Promise<StoredRow[]> {
     const rows: StoredRow[][] = [];
     for (const asked of portions_of(ids)) rows.push(await this.request([['id', 'in', asked]]));
     return rows.flat();
   }
 
-  /** The greatest id that the server has given, as far as the device knows. */
+  /** The highest id among the copies, which belongs to the newest record of the server that the device knows. */
   async newest(): Promise<number> {
     const { rows } = await this.local_db.allDocs(ids_of(this.name));
     return rows.reduce((id, row) => Math.max(id, Number(row.id.slice(this.name.length + 1))), 0);
@@ -431,7 +440,7 @@ export class Model {
   }
 
   /**
-   * Writes the records of a save into their copies, and answers these by record id. Those of an offline save name
+   * Writes the records of a save into their copies, and gives these by record id. The copies of an offline save name
    * its transaction.
    */
   async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
@@ -455,7 +464,7 @@ export class Model {
   }
 }
 
-/** A domain argument: a list, its text, or nothing. */
+/** A domain argument, which may be a list, the text of a list, or missing. */
 function read_domain(value: unknown): unknown[] {
   if (!value) return [];
   if (Array.isArray(value)) return value;
@@ -463,7 +472,7 @@ function read_domain(value: unknown): unknown[] {
     const domain = parse_literal(String(value));
     if (Array.isArray(domain)) return domain;
   } catch {
-    // Said below.
+    // reported below
   }
   throw not_searchable(value);
 }

@@ -37,14 +37,14 @@ const remove = (id: number) =>
   phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }) as Promise<unknown>;
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 
-/** Signed in, with all that is needed offline on the device. */
+/** Signs in, and waits until everything needed offline is on the device. */
 async function ready(email = 'eva@example.com') {
   await phone.sign_in(email);
   await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
 }
 const all_sent = () => vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(0), patience);
 
-test('what is written offline survives a restart and reaches the server once, in order', async () => {
+test('offline work survives a restart and reaches the server once and in order', async () => {
   await ready();
   phone.network(false);
   await save({ id: 1, remark: 'one' });
@@ -80,7 +80,7 @@ test('what is written offline survives a restart and reaches the server once, in
   expect(ids).toEqual([named('NEW-2')[0]!.id, named('NEW-1')[0]!.id]);
 });
 
-test('a first synchronisation that is cut off is none, and goes on once', async () => {
+test('an interrupted first synchronisation does not count, and is continued once', async () => {
   server.world.faults.add({ path: '/sync/*', delay: 2000 });
   await phone.sign_in('eva@example.com');
   await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
@@ -97,13 +97,13 @@ test('a first synchronisation that is cut off is none, and goes on once', async 
 });
 
 test.each([
-  ['what leaves the device is cut off', { path: '*/_bulk_docs', drop: 'before' }],
-  ['the server has it, but its answer is lost', { path: '*/_bulk_docs', drop: 'after' }],
-  ['the server is asked what it lacks', { path: '*/_revs_diff', drop: 'after' }],
-  ['the result is cut off', { path: '*/_bulk_get', drop: 'before' }],
-  ['progress can not be noted', { path: '*/_local/*', method: 'PUT', drop: 'after' }],
+  ['the upload breaks off', { path: '*/_bulk_docs', drop: 'before' }],
+  ['the answer to the upload is lost', { path: '*/_bulk_docs', drop: 'after' }],
+  ['the comparison with the server breaks off', { path: '*/_revs_diff', drop: 'after' }],
+  ['the download of the result breaks off', { path: '*/_bulk_get', drop: 'before' }],
+  ['progress can not be stored', { path: '*/_local/*', method: 'PUT', drop: 'after' }],
   ['the changed records can not be read', { path: '/data/get', status: 500 }],
-] as const)('a cut where %s loses and doubles nothing', async (_case, fault) => {
+] as const)('loses and doubles nothing when %s', async (_case, fault) => {
   await ready();
   phone.network(false);
   await save({ id: 1, remark: 'typed' });
@@ -120,7 +120,7 @@ test.each([
   });
 });
 
-test('a write never overtakes one that waits, and what the server refuses stays', async () => {
+test('a write does not overtake an earlier one that waits, and a refused one stays on the device', async () => {
   await ready();
   phone.network(false);
   await save({ id: 1, remark: 'older', quantity: 7 });
@@ -149,7 +149,7 @@ test('a write never overtakes one that waits, and what the server refuses stays'
   expect(JSON.stringify(kept)).not.toContain(phone.connection.token);
 });
 
-test('what the server refuses is told with what was typed, and the next save corrects it', async () => {
+test('tells the user what the server refused, and the next save corrects it', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, quantity: 3, remark: 'first' }))['-1'];
@@ -176,7 +176,7 @@ test('what the server refuses is told with what was typed, and the next save cor
   expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]);
 });
 
-test('what a later save has corrected is refused no more, and the rest holds nothing up', async () => {
+test('drops a refusal that a later save has corrected, and other refusals hold nothing up', async () => {
   await ready();
   phone.network(false);
   await save({ id: 2, reference: '' });
@@ -204,7 +204,7 @@ test('what a later save has corrected is refused no more, and the rest holds not
   ]);
 });
 
-test('once the refused field is corrected the others go out, by whatever save that was', async () => {
+test('correcting the refused field also sends the other fields of that save', async () => {
   await ready();
   phone.network(false);
   await save({ id: 2, reference: '', remark: 'typed', quantity: 7 });
@@ -221,7 +221,7 @@ test('once the refused field is corrected the others go out, by whatever save th
   ]);
 });
 
-test('what was refused can be given up, with all that builds on it', async () => {
+test('discards a refused save together with all that builds on it', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, quantity: 3 }))['-1'];
@@ -241,11 +241,11 @@ test('what was refused can be given up, with all that builds on it', async () =>
 });
 
 test.each([
-  ['refused', { status: 400, error: 'Not now' }],
-  ['failed', { status: 500 }],
-  ['no list', { body: {} }],
-  ['cut', { drop: 'before' }],
-] as const)('a load that is %s takes no copy away', async (_case, fault) => {
+  ['a refusal', { status: 400, error: 'Not now' }],
+  ['a server error', { status: 500 }],
+  ['an object in place of a list', { body: {} }],
+  ['a broken connection', { drop: 'before' }],
+] as const)('keeps the copies when loading them ends with %s', async (_case, fault) => {
   await ready();
   server.world.faults.add({ path: '/data/get', ...fault });
   await phone.store.populateModels().catch(() => {});
@@ -254,7 +254,7 @@ test.each([
   expect(await read()).toHaveLength(120);
 });
 
-test('a form that is open on a record made offline goes on with the one of the server', async () => {
+test('an open form on a record made offline continues with the record of the server', async () => {
   await ready();
   phone.network(false);
   const { connection } = phone;
@@ -277,15 +277,15 @@ test('a form that is open on a record made offline goes on with the one of the s
 });
 
 test.each([
-  ['names what it has made', 51, { reference: 'OPEN', quantity: 1 }, { remark: 'typed since' }],
+  ['names the record', 51, { reference: 'OPEN', quantity: 1 }, { remark: 'typed since' }],
   [
-    'does not',
+    'does not name it',
     41,
     { title: 'OPEN', state: 'open', start: '2026-03-10 08:00:00' },
     { description: 'typed since' },
   ],
 ])(
-  'a server that keeps of done work no more than that, and %s, is no reason to type it again',
+  'an open form finds its created record on a server that keeps only the ids of done work, and %s',
   async (_case, view, values, later) => {
     await ready('rita@example.com');
     phone.network(false);
@@ -312,7 +312,7 @@ test.each([
   },
 );
 
-test('what was saved a moment ago shows, however busy the device is', async () => {
+test('shows a value that was saved a moment ago, even if the device is slow', async () => {
   await ready();
   const { records } = phone.store;
   const write = records.bulkDocs.bind(records);
@@ -325,7 +325,7 @@ test('what was saved a moment ago shows, however busy the device is', async () =
   expect(await read(['id', '=', 1])).toMatchObject([{ remark: 'typed' }]);
 });
 
-test('a save that meets the news that its record was made belongs to that record', async () => {
+test('a save that meets the news that its record was created goes to the created record', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
@@ -348,29 +348,26 @@ test('a save that meets the news that its record was made belongs to that record
 test.each([
   ['can not be read yet', { drop: true }],
   ['is being read', { delay: 500 }],
-])(
-  'a record that was made offline, and is deleted while what the server has of it %s, is deleted there, too',
-  async (_when, fault) => {
-    await ready();
-    phone.network(false);
-    const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
-    const asked = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
-    const before = asked();
-    server.world.faults.add({ path: '/data/get', ...fault });
-    phone.network(true);
-    await vi.waitFor(() => expect([named('NEW').length, asked() > before]).toEqual([1, true]), patience);
-    phone.network(false);
-    expect(await remove(made.id)).toEqual({ result: null });
-    server.world.faults.clear();
-    await new Promise(resolve => setTimeout(resolve, 1000));
-    phone.network(true);
-    await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
-    phone.network(false);
-    expect(await read(['reference', '=', 'NEW'])).toEqual([]);
-  },
-);
+])('a record made offline is also deleted on the server when its data there %s', async (_when, fault) => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  const asked = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
+  const before = asked();
+  server.world.faults.add({ path: '/data/get', ...fault });
+  phone.network(true);
+  await vi.waitFor(() => expect([named('NEW').length, asked() > before]).toEqual([1, true]), patience);
+  phone.network(false);
+  expect(await remove(made.id)).toEqual({ result: null });
+  server.world.faults.clear();
+  await new Promise(resolve => setTimeout(resolve, 1000));
+  phone.network(true);
+  await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
+  phone.network(false);
+  expect(await read(['reference', '=', 'NEW'])).toEqual([]);
+});
 
-test('a record that the server has, and nobody can name yet, is not said to be deleted', async () => {
+test('does not report a record as deleted that the server has created under an unknown id', async () => {
   await ready('rita@example.com');
   phone.network(false);
   const values = { '-1': { id: -1, title: 'NEW', state: 'open', start: '2026-03-10 08:00:00' } };
@@ -388,7 +385,7 @@ test('a record that the server has, and nobody can name yet, is not said to be d
   expect(snack_texts(phone.connection).at(-1)).toMatch(/^This record has reached the server/);
 });
 
-test('a record that was made offline, and whose later change was refused, is deleted on the server, too', async () => {
+test('a record made offline is also deleted on the server when a later change to it was refused', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
@@ -399,7 +396,7 @@ test('a record that was made offline, and whose later change was refused, is del
   await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
 });
 
-test('who deletes a record without network in the moment in which the server turns out to have it is told', async () => {
+test('an offline deletion fails when the server turns out to have just created the record', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
@@ -418,7 +415,7 @@ test('who deletes a record without network in the moment in which the server tur
   expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
 });
 
-test('what was made offline stays on the device while the menu can not be read', async () => {
+test('records made offline stay on the device until the menu can be read', async () => {
   await ready();
   phone.network(false);
   await save({ id: -1, reference: 'NEW', quantity: 3 });
@@ -436,7 +433,7 @@ test('what was made offline stays on the device while the menu can not be read',
   expect(await read(['reference', '=', 'NEW'])).toMatchObject([{ id: named('NEW')[0]!.id }]);
 });
 
-test('a synchronisation that is refused goes on when the server lets it, and people hear when that lasts', async () => {
+test('tells the user about a lasting refusal to synchronise, and continues once the server allows it', async () => {
   await ready();
   server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });
   phone.network(false);
@@ -449,7 +446,7 @@ test('a synchronisation that is refused goes on when the server lets it, and peo
   await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(false));
 });
 
-test('a record whose answer got lost is kept on the device, and asked for before it is sent again', async () => {
+test('a new record whose answer got lost stays on the device until the server was searched for it', async () => {
   await ready();
   const screen = new ScreenGroup(phone.connection).addScreen(
     (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition,
@@ -474,7 +471,7 @@ test('a record whose answer got lost is kept on the device, and asked for before
   await vi.waitFor(() => expect(record().id).toBe(named('LOST')[0]!.id), patience);
 });
 
-test('what was given up while a save was on its way is not kept on the device when the network goes', async () => {
+test('discarded changes are not kept on the device when the network fails during the save', async () => {
   await ready();
   const view = (await phone.connection.ensureRouteDefinition(51)) as ViewDefinition;
   const screen = new ScreenGroup(phone.connection).addScreen(view, false, {
@@ -495,7 +492,7 @@ test('what was given up while a save was on its way is not kept on the device wh
   expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 0]);
 });
 
-test('rows of a list that come with a save are no copies of such records', async () => {
+test('list rows in the answer to a save are not taken for copies of records', async () => {
   await ready();
   const before = movement(2).quantity;
   const answer = { 1: { ...movement(1), remark: 'saved' }, 2: { id: 2, quantity: 999 } };
@@ -506,7 +503,7 @@ test('rows of a list that come with a save are no copies of such records', async
   expect((await read(['id', '=', 2]))[0].quantity).toBe(before);
 });
 
-test('what the server refuses to delete stays on the device, too', async () => {
+test('a record that the server refuses to delete stays on the device', async () => {
   await ready();
   server.world.faults.add({ path: '/data/delete', body: { result: 'It was counted' }, times: 1 });
   await remove(1);
@@ -516,7 +513,7 @@ test('what the server refuses to delete stays on the device, too', async () => {
   expect(await read(['id', '=', 1])).toHaveLength(1);
 });
 
-test('a load brings what the server has, but for what waits on the device', async () => {
+test('a load brings the records of the server, except for changes that wait on the device', async () => {
   await ready();
   phone.network(false);
   await save({ id: 2, remark: 'typed' });
@@ -535,7 +532,7 @@ test('a load brings what the server has, but for what waits on the device', asyn
   ]);
 });
 
-test('people who share a phone see their own work, and signing out keeps what was not sent', async () => {
+test('users who share a phone see only their own work, and signing out keeps what was not sent', async () => {
   await ready();
   phone.network(false);
   await save({ id: 1, remark: 'by Eva' });
@@ -560,7 +557,7 @@ test('people who share a phone see their own work, and signing out keeps what wa
   await all_sent();
 });
 
-test('a late answer does not reach the next person on the phone', async () => {
+test('a late answer does not reach the next user of the phone', async () => {
   await ready();
   let arrive = () => {};
   const delay = new Promise<void>(resolve => {
@@ -579,7 +576,7 @@ test('a late answer does not reach the next person on the phone', async () => {
   expect((await read(['id', '=', 1]))[0].remark).toBe(before);
 });
 
-test('lists offline are those that the server gives', async () => {
+test('lists are the same offline as from the server', async () => {
   await ready();
   const requests = [
     { search: [['quantity', '>', 20]], order: [['quantity', 'DESC']], limit: 7, offset: 3 },
@@ -645,7 +642,7 @@ test('lists offline are those that the server gives', async () => {
   ]);
 });
 
-test('a network that leads nowhere is no network, and the server is found again', async () => {
+test('goes offline in a network that leads nowhere, and finds the server again', async () => {
   await ready();
   await phone.close_app();
   server.world.faults.add({ path: '*', drop: 'before' });
@@ -662,7 +659,7 @@ test('a network that leads nowhere is no network, and the server is found again'
   expect(phone.connection.offline_mode).toBe(false);
 });
 
-test('a clock that is set back by an hour does not hide that the server is gone', async () => {
+test('notices that the server is gone even after the clock was set back by an hour', async () => {
   await ready();
   const { connection } = phone;
   const now = Date.now.bind(Date);
@@ -681,7 +678,7 @@ test('a clock that is set back by an hour does not hide that the server is gone'
   vi.restoreAllMocks();
 });
 
-test('who signs out before the store is open can sign in again', async () => {
+test('a user who signs out before the store is open can sign in again', async () => {
   let open = () => {};
   phone.gate = new Promise<void>(done => {
     open = done;
@@ -695,7 +692,7 @@ test('who signs out before the store is open can sign in again', async () => {
   await ready();
 });
 
-test('a device without a working database has a session all the same', async () => {
+test('a device without a working database still opens a session', async () => {
   phone.is_broken = true;
   await phone.sign_in('eva@example.com');
   expect(phone.connection.routes.length).toBeGreaterThan(0);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { is_lasting, with_lasting_ids } from './pending';
 
-test('records and the rows of their lists get lasting ids, objects inside a value keep their own', () => {
+test('records and the rows of their lists get lasting ids, objects inside a value keep theirs', () => {
   const choices = [{ id: 'red' }, { id: 'blue' }];
   const { values, sent_as } = with_lasting_ids({ '-1': { id: -1, lines: [{ id: -2 }, { id: 5 }], choices } });
   const [record] = Object.values(values) as any[];

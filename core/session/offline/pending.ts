@@ -12,19 +12,22 @@ import {
   read_document,
 } from './documents';
 
-/** Ids that screens give to new records are small and meet in the next screen. */
+/**
+ * Screens give small negative ids to new records, and the next screen uses the same ones again. Lasting ids lie far
+ * below.
+ */
 const lasting_from = -1e12;
 let last_id = Number.MIN_SAFE_INTEGER;
 
 export const is_lasting = (id: unknown): id is number => typeof id === 'number' && id < lasting_from;
 
-/** A provisional id that no other record made on a device has. Later ones are greater, as the server's are. */
+/** An id for a record made offline that no other record on any device has. Later ids are greater, as on the server. */
 function lasting_id(): number {
   last_id = Math.max(last_id + 1, -9e15 + Date.now() * 1000 + Math.floor(Math.random() * 1000));
   return last_id;
 }
 
-/** A copy in which each number found in the map has its other value, in keys as well. */
+/** A copy of the value in which all numbers and keys found in `ids` are replaced. */
 export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
@@ -49,7 +52,7 @@ export function lasting_ids_in(value: unknown, found = new Set<number>()): Set<n
   return found;
 }
 
-/** New records of a save, and new rows of their lists, get lasting ids. */
+/** Gives lasting ids to the new records of a save, and to new rows in their lists. */
 export function with_lasting_ids(values: { [key: string]: StoredRow }) {
   const sent_as = new Map<string, string>();
   const named = (record: StoredRow): StoredRow => {
@@ -69,22 +72,25 @@ export function with_lasting_ids(values: { [key: string]: StoredRow }) {
   return { values: Object.fromEntries(records) as { [id: string]: StoredRow }, sent_as };
 }
 
-/** From lasting ids to those of the server. */
+/** Pairs of a lasting id and the id that the server has given to the record. */
 interface Created extends Document {
   ids: [number, number][];
 }
 
-/** What the device remembers of a transaction: of one that is done the server may keep no more than its id. */
+/** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */
 interface Note {
   copies: string[];
-  /** Lasting ids that the transaction has given out. */
+  /** The lasting ids of the records that the transaction creates. */
   made: number[];
-  /** The fields that it has written, and when. Absent in those of older versions. */
+  /** The fields that the transaction writes, and its time. Missing in notes of older versions. */
   names?: string[];
   created_at?: string;
-  /** Of one that makes records: the newest one of the server's then. Absent in those of older versions. */
+  /**
+   * For a transaction that creates records: the highest id on the server at that time. Missing in notes of older
+   * versions.
+   */
   newest?: number;
-  /** Taken back, as its record was deleted. The server may have been faster. */
+  /** Withdrawn, because its record was deleted. The server may have carried it out before. */
   withdrawn?: true;
 }
 
@@ -93,13 +99,13 @@ type Sent = Omit<Note, 'withdrawn'>;
 const notes = 'pending_transactions';
 const created = 'created_records';
 
-/** Which copies wait for which transactions, and what became of the records that were made offline. */
+/** Knows which copies wait for which transactions, and which ids the server has given to records made offline. */
 export class PendingWork {
   private readonly notes = observable.map<string, Note>(undefined, { deep: false });
-  /** From lasting ids to those of the server. */
+  /** Maps lasting ids to the server's ids. */
   readonly created = new Map<number, number>();
 
-  /** Of the latest transaction, in milliseconds. */
+  /** The time of the latest transaction, in milliseconds. */
   private last_time = 0;
 
   constructor(
@@ -121,15 +127,15 @@ export class PendingWork {
       for (const [made, id] of ids) this.created.set(made, id);
   }
 
-  /** The server works in the order of these times, which tell whole seconds only: no two may be the same. */
+  /** The server works in the order of these times. They only tell whole seconds, so no two may be equal. */
   next_time(): string {
     this.last_time = Math.max(this.last_time + 1000, Date.now());
     return new Date(this.last_time).toUTCString();
   }
 
   /**
-   * Call it before the transaction is stored: one without a note is taken for another device's, and nobody would clear
-   * up after it.
+   * Must be called before the transaction is stored. A transaction without a note is taken for another device's, and
+   * is never cleared away.
    */
   async note(transaction: string, { copies, made, names, created_at, newest }: Sent): Promise<void> {
     const former = this.notes.get(transaction);
@@ -147,7 +153,7 @@ export class PendingWork {
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);
   }
-  /** Of this device, for the company that people work in. Others look after theirs. */
+  /** The transactions of this device for the user's current company. Other devices look after theirs. */
   get own(): string[] {
     return [...this.notes.keys()];
   }
@@ -162,11 +168,13 @@ export class PendingWork {
     this.notes.set(transaction, note);
     return note;
   }
-  /** Copies that the server has not seen as they are. */
+  /** The copies with changes that the server has not taken yet. */
   @computed get waiting(): ReadonlySet<string> {
     return new Set([...this.notes.values()].flatMap(({ copies }) => copies));
   }
-  /** A record that was made here turns out to be on the server: what waits for it waits for that one. */
+  /**
+   * For a record made offline that turns out to be on the server: its transactions now belong to the server's record.
+   */
   rename(former: string, copy: string): ReadonlyMap<string, Note> {
     const renamed = new Map(
       this.transactions_of(former).map(id => {
@@ -177,7 +185,7 @@ export class PendingWork {
     for (const [id, note] of renamed) this.notes.set(id, note);
     return renamed;
   }
-  /** The last step of clearing up: as long as there is a note, the next start goes on with it. */
+  /** The last step of clearing up. As long as a note exists, the next start continues the work. */
   async clear(transactions: readonly string[]): Promise<void> {
     const { rows } = await this.records().allDocs({ include_docs: true, keys: [...transactions] });
     const stored = rows.flatMap(({ doc }) => doc ?? []);
@@ -188,12 +196,15 @@ export class PendingWork {
     this.notes.delete(transaction);
   }
 
-  /** The transaction that made a record. */
+  /** The transaction that creates a record. */
   origin_of(id: number): string | undefined {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
   }
-  /** What a copy still waits for. Marks of transactions that are gone were left by an app that was ended. */
+  /**
+   * The transactions for which a copy still waits. The copy may also name transactions that are gone, if the app ended
+   * too early.
+   */
   left_of({ related_transactions: names = [] }: Partial<RecordCopy>): string[] {
     return names.filter(id => this.has(id) && !this.is_withdrawn(id));
   }

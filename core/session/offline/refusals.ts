@@ -22,18 +22,18 @@ const is_refused = ({ status, error }: PendingTransaction) =>
   status !== 'done' && !!error && typeof error === 'string';
 
 /**
- * Writes that the server has refused stay on the device until a person corrects them or gives them up. Each is told
- * once in a session, with what was typed; the screen of the synchronisation lists them for as long as they are there.
+ * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
+ * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
   private readonly told = new Set<string>();
   private readonly refused = observable.set<string>();
-  /** What a form is to be opened with, by the copy's id. */
+  /** The values with which a form is opened for a correction, by the copy's id. */
   private readonly to_correct = new Map<string, RecordValues>();
 
   constructor(private readonly store: Database) {}
 
-  /** Says everything again that still is refused. */
+  /** Tells the user again about everything that is still refused. */
   repeat() {
     this.told.clear();
   }
@@ -44,7 +44,7 @@ export class Refusals {
     return this.refused.has(transaction);
   }
 
-  /** It is on its way again. */
+  /** To be called when the transaction is being sent again. */
   note_corrected(transaction: string) {
     runInAction(() => this.refused.delete(transaction));
   }
@@ -53,14 +53,14 @@ export class Refusals {
     const { store } = this;
     await this.drop_corrected();
     const all = await read_transactions(store);
-    // Of another device, or another company: there is the copy to correct.
+    // Refusals of another device or another company are corrected where their copies are.
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
     const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
     const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
     for (const transaction of refused) {
       const { _id, created_at } = transaction;
-      // A later save may correct it. Those of a record that was never made wait for this one.
+      // A later save may correct this one. But if the record was never created, its later saves wait for this one.
       const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
       if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
       const refusal = `${_id} ${created_at} ${transaction.error}`;
@@ -83,7 +83,7 @@ export class Refusals {
     ask_person(connection, message, choices, { once: true });
   }
 
-  /** Opens the record with what was typed. */
+  /** Opens the record with the refused values. */
   async correct(id: string): Promise<void> {
     const { store } = this;
     const transaction = await read_document<PendingTransaction>(store.structure, id);
@@ -92,14 +92,15 @@ export class Refusals {
     if (!record || !model) return;
     const copy = store.get_record_id(model, record.id);
     const [stored] = await store.copies([copy]);
-    // The device answers for a record that was never made, and for all of them without network.
+    // The device's own copy contains the refused values. It is what the user sees offline, and of a record that was
+    // never created.
     if (!is_lasting(record.id) && !store.connection.offline_mode) {
       const typed = { ...stored, ...record } as RecordCopy;
       this.to_correct.set(copy, picked(typed, Object.keys(record)));
     }
     open_record(store, model, record.id);
   }
-  /** What was typed into a record that is being opened to be corrected, once. */
+  /** Gives the refused values to a record that is being opened for a correction, once. */
   take_typed(model: string, id: number): RecordValues | undefined {
     const copy = this.store.get_record_id(model, id);
     const typed = this.to_correct.get(copy);
@@ -107,13 +108,15 @@ export class Refusals {
     return typed;
   }
 
-  /** A save that the server has taken corrects what it had refused of these fields. Call it within `exclusively`. */
+  /**
+   * A save that the server has accepted corrects earlier refusals of the same fields. Call this within `exclusively`.
+   */
   async note_saved(copy: string, names: readonly string[]): Promise<void> {
     const refused = this.store.pending.transactions_of(copy).filter(id => this.has(id));
     for (const id of refused) await this.drop_fields(id, names);
   }
 
-  /** The same for saves that were made offline after the refused one. */
+  /** Like `note_saved`, for saves that were made offline after the refused one. */
   async drop_corrected(): Promise<void> {
     const { store } = this;
     const all = await read_transactions(store);
@@ -122,15 +125,16 @@ export class Refusals {
   }
 
   /**
-   * Leaves out what was saved again since. The rest had to wait for that, and goes out. Without any the transaction
-   * goes.
+   * Removes fields from a refused transaction that were saved again since, and sends the rest. Deletes the transaction
+   * when nothing is left.
    */
   private async drop_fields(id: string, names: readonly string[]): Promise<void> {
     const { store } = this;
     const all = await read_transactions(store);
     const transaction = all.find(({ _id }) => _id === id);
     const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
-    // One that was corrected meanwhile is on its way again. Later saves of a record that was never made wait for this one.
+    // A transaction that was corrected meanwhile is being sent again. If its record was never created, later saves
+    // wait for it.
     if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
     const { error: _, created_at, ...others } = transaction;
     const [copy] = store.pending.copies_of([id]);
@@ -159,7 +163,10 @@ export class Refusals {
     store.views.forget('pending_transactions');
   }
 
-  /** Nothing shows a record that was never made. One of the server's shows as it is there. */
+  /**
+   * Updates the screens after a change was discarded. A record that was never created disappears, and others show what
+   * the server has.
+   */
   private async take_back(discarded: Discarded): Promise<void> {
     const { store } = this;
     const { connection } = store;
@@ -178,12 +185,12 @@ export class Refusals {
     }
   }
 
-  /** Those that can only follow them go as well, and the records that were never made. */
+  /** Discards refused transactions, all that depend on them, and records that were never created. */
   async give_up(given: readonly string[]): Promise<void> {
     const { store } = this;
     const changed = await store.exclusively(async () => {
       const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-      // One that was corrected meanwhile is on its way again.
+      // A transaction that was corrected meanwhile is being sent again, and stays.
       const gone = new Set(all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : [])));
       for (let size = -1; size < gone.size; ) {
         size = gone.size;
@@ -206,7 +213,8 @@ export class Refusals {
       const sent = all
         .filter(({ _id }) => gone.has(_id))
         .flatMap(({ args }) => Object.values(args?.values ?? {}));
-      // One that was made, and whose change was refused, becomes the server's when that is read again.
+      // A record that the server has created may still have its lasting id here. It is updated when the server's
+      // record is read.
       const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
       return shown.map(({ model_, id }): Discarded => {
         const values = Object.assign({}, ...sent.filter(record => record.id === id));
@@ -215,12 +223,12 @@ export class Refusals {
     });
     await store.updatePendingTransactionQty();
     for (const discarded of changed) await this.take_back(discarded);
-    // What was done already may have waited for these.
+    // Transactions that are done may have waited for the discarded ones.
     await store.getDoneTransactions();
   }
 }
 
-/** Later values over earlier ones. The rows of a list carry only what was changed in them. */
+/** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */
 function joined(earlier: unknown, later: unknown): unknown {
   if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
   return later.map(row => {
@@ -237,8 +245,8 @@ function joined_records(all: readonly RecordValues[]): RecordValues {
 }
 
 /**
- * A save of a record whose former save was refused corrects that one: alone it would lack what was refused, or wait
- * for ever for a record that is never made. Answers nothing where there is nothing to correct.
+ * Merges a save into an earlier save of the same record that was refused. By itself it would lack the refused values,
+ * or wait for ever for a record that is never created. Undefined when there is nothing to correct.
  */
 export async function correct_refused(
   store: Database,
@@ -246,7 +254,7 @@ export async function correct_refused(
 ): Promise<{ written: Written; former: PendingTransaction } | undefined> {
   const [record, ...others] = Object.values(args?.values ?? {});
   if (!record || others.length) return undefined;
-  // With a network people see, and correct, what the server holds.
+  // Online, the user sees and corrects the values of the server.
   if (!store.connection.offline_mode && !is_lasting(record.id)) return undefined;
   const copy = store.get_record_id(args?.model ?? '', record.id);
   const names = store.pending.transactions_of(copy);
@@ -257,9 +265,9 @@ export async function correct_refused(
   if (!former) return undefined;
 
   const sent = (transaction: PendingTransaction): RecordValues => transaction.args.values?.[record.id] ?? {};
-  // What else was typed for a record that was never made waits for it, and must not bring older values back.
+  // Later saves of a record that was never created wait for the refused one. They must not bring older values back.
   const waiting = all.filter(each => each !== former && each.status !== 'done');
-  // What a later save has brought to the server is there, and may have been changed again.
+  // Fields that a later save has brought to the server are left out, because they may have been changed there again.
   const last = new Map(all.flatMap(each => Object.keys(sent(each)).map(name => [name, each] as const)));
   const latest = joined_records([...all.map(sent), record]);
   const values = Object.fromEntries(
@@ -273,7 +281,7 @@ export async function correct_refused(
     if (!origin) made.push(id);
     else if (!names.includes(origin)) dependencies[id] = origin;
   }
-  // They go out before the one that they wait for, which sets them off.
+  // These must reach the server before the transaction that they wait for, because that one starts them.
   for (const each of waiting) {
     const own = Object.keys(sent(each)).map(name => [name, latest[name]]);
     const changed = { ...each.args.values, [record.id]: Object.fromEntries(own) };

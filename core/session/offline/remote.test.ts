@@ -19,13 +19,13 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('where a gateway holds back the signs of life, silence is no news', async () => {
+test('silence counts as no changes, because a gateway may hold back heartbeats', async () => {
   const answer = request('http://server.example/sync/one/_changes?feed=longpoll&heartbeat=10000&since=7');
   await vi.advanceTimersByTimeAsync(90_000);
   expect(await (await answer).json()).toEqual({ results: [] });
 });
 
-test('the work of a shift with its photos may take long to leave a slow line', async () => {
+test('a shift of work with photos gets enough time on a slow connection', async () => {
   const body = 'x'.repeat(5_000_000);
   const ended = vi.fn();
   request('http://server.example/sync/one/_bulk_docs', { method: 'POST', body }).catch(ended);

@@ -4,15 +4,15 @@ import { patiently } from '../connection/patience';
 import { transfer } from '../connection/transfer';
 import type { Documents, DocumentsClass } from './documents';
 
-/** Milliseconds between two equal questions for news. */
+/** Milliseconds between two equal requests for changes. */
 const shortest_pause = 1000;
-/** Servers hold a question for news as long as a minute. */
+/** Milliseconds. Servers hold a request for changes open for up to a minute. */
 const news_silence = 90_000;
 const no_news = () => new Response('{"results":[]}');
 
 /**
- * Who follows a database asks for changes, and again as soon as there is an answer. One that comes at once with nothing
- * in it, as from a gateway that holds no request open, must not set off hundreds a second.
+ * A database is followed by requesting its changes again after each answer. A gateway that holds no request open
+ * answers at once with nothing. The pause before an equal request prevents hundreds a second.
  */
 export function unhurried(request: typeof fetch): typeof fetch {
   const asked = new Map<string, { address: string; at: number }>();
@@ -43,13 +43,13 @@ export function open_remote(
     try {
       return await patiently(line => transfer(address, options, line), limits);
     } catch (error) {
-      // The signs of life that its server sends meanwhile may be held back by a gateway.
+      // A gateway may hold back the server's heartbeats, so silence only means that nothing has changed.
       if (error instanceof Unreachable && address.includes('feed=longpoll')) return no_news();
       throw error;
     }
   });
   const remote = new Database(url, {
-    // The server makes its databases itself.
+    // The server creates its databases itself.
     skip_setup: true,
     fetch: (address, options) => {
       const all = new Headers(options?.headers);
@@ -57,7 +57,7 @@ export function open_remote(
       return request(address, { ...options, headers: all });
     },
   });
-  // Replications ask for it to tell how far they are, and forget to mind a failure.
+  // Replications call this to note their progress, and don't handle its failure.
   const info = remote.info.bind(remote);
   remote.info = () => info().catch(() => ({ db_name, update_seq: 0 }));
   return remote;

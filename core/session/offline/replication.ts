@@ -3,16 +3,21 @@ import type { Database } from './database';
 import type { Document, Documents, Replication, ReplicationOptions } from './documents';
 
 const longest_pause = 30_000;
-/** People wait for this after a cut: never longer than half a minute between two tries. */
+/**
+ * Doubles the pause between two attempts, up to half a minute, because the user waits for this after a lost
+ * connection.
+ */
 const back_off_function = (delay: number) => Math.min(longest_pause, delay ? delay * 2 : 1000);
 
-/** What runs between the device and the server's database, and all of it ends together. */
+/** The running replications between the device and the server's database. They all stop together. */
 export class Replications {
   private readonly running = new Set<Replication>();
 
   constructor(private readonly store: Database) {}
 
-  /** True when it has come to its end: one that was stopped is no failure, but has not brought everything. */
+  /**
+   * True when the replication has finished. One that was stopped is no failure, but has not transferred everything.
+   */
   private async follow(replication: Replication, part: 'structure' | 'transactions'): Promise<boolean> {
     this.running.add(replication);
     try {
@@ -23,7 +28,7 @@ export class Replications {
       return false;
     } finally {
       this.running.delete(replication);
-      // It was cut off in the middle.
+      // It ended in the middle of a transfer.
       if (this.store.status[part] === 'syncing') this.store.setStatus({ [part]: false });
     }
   }
@@ -92,5 +97,5 @@ export class Replications {
   }
 }
 
-/** What leaves the device: the person's own transactions, and that they were cleared away. */
+/** Selects what leaves the device: the user's transactions and their deletions, except for those in doubt. */
 const is_transaction = ({ _id, doubt }: Document) => _id.startsWith('pending_transactions:') && !doubt;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Database } from './database';
 import { with_typed } from './requests';
 
-test('a long list is not compared with all that waits for each of its rows', async () => {
+test('reads the waiting changes once for a long list, not for each row', async () => {
   let made = 0;
   const store = {
     getPath: (path: string) => path,

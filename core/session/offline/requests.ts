@@ -7,24 +7,24 @@ import type { Database } from './database';
 import { is_row, type PendingTransaction } from './documents';
 import { is_lasting } from './pending';
 
-/** Milliseconds that a command waits for what was saved before it. */
+/** Milliseconds that a command waits for earlier saves to reach the server. */
 const longest_wait = 15_000;
 
-/** What the server has answered. */
+/** An answer of the server, and its request. */
 export interface Mirrored {
   type: string;
   path: string;
   original_args: OfflineArgs | null | undefined;
   res: unknown;
-  /** How many writes the copies had seen when the server was asked. */
+  /** The value of `Pool.writes` when the request was sent. */
   asked_at?: number;
 }
 
-/** Made here, and the server has given it no id yet. */
+/** True for a record made on this device to which the server has given no id yet. */
 const is_unmade = (store: Database, id: unknown): id is RecordId =>
   is_lasting(id) && !store.pending.created.has(id);
 
-/** The one record that a search asks for. */
+/** The id in a search for one record. */
 function searched_id({ search }: OfflineArgs): unknown {
   const [clause, ...others] = search ?? [];
   return !others.length && Array.isArray(clause) && clause[0] === 'id' && clause[1] === '='
@@ -33,8 +33,8 @@ function searched_id({ search }: OfflineArgs): unknown {
 }
 
 /**
- * Requests that the device answers although there is a network: the server knows nothing of records that were made
- * here, and a save must not overtake an earlier one that waits.
+ * Tells whether the device answers a request although there is a network. The server doesn't know records that were
+ * made here, and a save must not overtake an earlier one that waits.
  */
 export function answers_itself(
   store: Database,
@@ -59,7 +59,7 @@ export function answers_itself(
   );
 }
 
-/** Waits until the server has what was saved of these records. False while it doesn't. */
+/** Waits until earlier saves of these records have reached the server. False if they don't. */
 export async function has_sent(store: Database, { model, ids }: SentRecords): Promise<boolean> {
   if (!(model in store.pool.models)) return true;
   const { pending, refusals } = store;
@@ -73,8 +73,8 @@ export async function has_sent(store: Database, { model, ids }: SentRecords): Pr
 }
 
 /**
- * What was typed here and is on its way shows in the server's rows already: nobody should think it lost, and type it
- * again. What the server has refused shows as it has it.
+ * Puts waiting changes over the server's rows, so that the user doesn't think them lost and type them again. Refused
+ * changes are left out.
  */
 export async function with_typed(
   store: Database,
@@ -82,7 +82,7 @@ export async function with_typed(
   answer: unknown,
 ): Promise<unknown> {
   const model = (store.getPath(path) === '/app/v1/data/get' && args?.model) || '';
-  // Read once: outside of what observes it, it is made anew each time.
+  // Read once, because outside of an observer this value is computed anew each time.
   const { waiting } = store.pending;
   const is_typed = (row: unknown) =>
     is_row(row) &&
@@ -100,7 +100,7 @@ async function typed_into(store: Database, model: string, id: RecordId): Promise
   const typed: RecordValues = {};
   for (const transaction of store.pending.transactions_of(key)) {
     const { args } = await store.getDocument<PendingTransaction>(transaction);
-    // The rows of a list went out with what was changed in them alone.
+    // Lists of rows are left out, because the copy holds only what was changed in each row.
     for (const name of Object.keys(args?.values?.[id] ?? {}))
       for (const each of [name, `${name}.`])
         if (copy && each in copy && !lists_rows(copy[each])) typed[each] = copy[each];
@@ -109,7 +109,7 @@ async function typed_into(store: Database, model: string, id: RecordId): Promise
 }
 const lists_rows = (value: unknown) => Array.isArray(value) && value.some(is_object);
 
-/** Keeps what a good answer of the server tells about this device's records and views. */
+/** Updates the copies and the stored answers with a successful answer of the server. */
 export async function mirror(
   store: Database,
   { type, path: address, original_args: args, res, asked_at }: Mirrored,
@@ -122,7 +122,7 @@ export async function mirror(
   if (!succeeded(res)) return;
   if (path === '/app/v1/user/context/update') {
     const context = '/app/v1/user/context';
-    // Some answer no more than what has changed.
+    // Some servers answer only what has changed.
     const former = await store.answers.get(context, {});
     return store.answers.keep(
       context,
@@ -134,7 +134,7 @@ export async function mirror(
     const model = store.pool.models[args?.model ?? ''];
     if (!model || !is_object(res)) return;
     const answers = Object.entries(res);
-    // The answer may hold the rows of a record's lists, too, which are of other models.
+    // The answer may also contain rows of the record's lists, which belong to other models.
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
     const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
@@ -147,11 +147,11 @@ export async function mirror(
     });
     if (!is_refused) return;
     await store.updatePendingTransactionQty();
-    // What is left without a document is cleared away there.
+    // Clears away the refused transactions that this save has corrected completely.
     await store.getDoneTransactions();
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
-    // Words in the place of null say why it was not done.
+    // A text in place of null says why nothing was deleted.
     if (!model || !args?.ids || (is_object(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
     await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
@@ -159,7 +159,7 @@ export async function mirror(
   }
 }
 
-/** A form shows more of a record than its list, which brings the copies: what people have opened is there as a whole. */
+/** Stores a record that was opened in a form. The form shows more of it than the list from which the copy was made. */
 async function keep_whole(store: Database, args: Mirrored['original_args'], res: unknown, asked_at?: number) {
   const model = store.pool.models[args?.model ?? ''];
   const [row, ...others] = Array.isArray(res) ? res : [];

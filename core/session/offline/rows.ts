@@ -3,7 +3,7 @@ import type { RecordValues, StoredRow } from '../../records/types';
 import type { OfflineArgs } from '../services';
 import { folded, not_searchable, shown } from './selectors';
 
-/** Members of a copy that are the store's own business. */
+/** Members of a copy that only the store uses. */
 const own_members = ['_id', '_rev', 'model_', 'no_sync_', 'origin_transaction', 'related_transactions'];
 
 export function as_row(copy: RecordValues): RecordValues {
@@ -12,10 +12,10 @@ export function as_row(copy: RecordValues): RecordValues {
   return row;
 }
 
-/** False where the field is not known. */
+/** False for an unknown field. */
 type FieldType = string | false | undefined;
 
-/** Every word must stand somewhere in what a person sees of the record. */
+/** The rows in which the user sees every word of the text. */
 export function with_text(rows: readonly StoredRow[], text: unknown): readonly StoredRow[] {
   const words = folded(text).split(/\s+/).filter(Boolean);
   if (!words.length) return rows;
@@ -42,7 +42,10 @@ const collator =
 
 const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
-/** By what is seen, empty values last either way. Equal rows follow by their ids; without a wish all stay in place. */
+/**
+ * Sorts by what the user sees, with empty values last in both directions, and equal rows by id. Without an order the
+ * rows stay in place.
+ */
 export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
   const wanted = Array.isArray(order) ? order : [];
   if (!wanted.length) return [...rows];
@@ -69,13 +72,13 @@ function page_of<T>(rows: readonly T[], { limit, offset }: OfflineArgs): T[] {
   return is_empty(limit) ? rows.slice(from) : rows.slice(from, from + Number(limit));
 }
 
-/** The rows of a list: its records, or below `group_by` one row for each group of the next level. */
+/** The rows of a list. With `group_by`, there is one row for each group of the next level. */
 export function listed(found: readonly StoredRow[], args: OfflineArgs, type_of: (name: string) => FieldType) {
   const rows = in_order(found, args.order);
   const names = Array.isArray(args.group_by) ? args.group_by : [];
   const opened = args.current_grouping ? names.indexOf(args.current_grouping) : -1;
   const grouping = names[opened + 1];
-  // The rows of an opened group come whole: the page counts the groups, not what is in them.
+  // An opened group is given as a whole. `limit` and `offset` count groups, not the rows inside them.
   const page = opened < 0 ? args : {};
   if (!grouping) return page_of(rows, page).map(as_row);
   if (found.length && !found.some(row => Object.hasOwn(row, grouping))) throw not_searchable(grouping);
@@ -83,7 +86,7 @@ export function listed(found: readonly StoredRow[], args: OfflineArgs, type_of: 
   return page_of(groups(rows, grouping, type_of(grouping), scope), page);
 }
 
-/** Its id is text, so that it never meets a record's, and different below each parent. */
+/** The row of a group. Its id is a text that no record has, and that differs below each parent group. */
 interface GroupRow {
   id: string;
   _group_count: number;

@@ -9,17 +9,17 @@ export interface Selector {
   [path: string]: Conditions | Selector[] | undefined;
 }
 
-/** By the names of the operators. */
+/** The values to compare with, by the name of the operator. */
 interface Conditions {
   [operator: string]: unknown;
 }
 
 export type Test = (values: RecordValues) => boolean;
 
-/** A search that the copies on the device can't answer. People are told instead of being shown too much. */
+/** A request that the device can't carry out by itself. The user is told why. */
 export class NotOffline extends Error {
   constructor(
-    /** In the words of the source, "{name}" standing for the detail. */
+    /** The message before translation. "{name}" stands for the detail. */
     readonly source: string,
     readonly detail = '',
   ) {
@@ -27,7 +27,7 @@ export class NotOffline extends Error {
   }
 }
 
-/** Its records are on the server alone. */
+/** The records of a model are on the server alone. */
 export class NoModel extends Error {
   constructor(name: unknown) {
     super(`The Model ${name} is not defined or not available for offline use`);
@@ -62,7 +62,7 @@ export function clause_selector([path, operator, value]: readonly unknown[], typ
   return { [path]: { [name]: cast(type, name, value) } };
 }
 
-/** Names and empty values are no whole numbers; everything else of a whole-number field becomes one. */
+/** Converts values to whole numbers for whole-number fields. Names and empty values stay as they are. */
 function cast(type: string | false, name: string, value: unknown): unknown {
   const listed = name === '$in' || name === '$nin';
   if (!type || name.endsWith('like')) return value;
@@ -74,7 +74,7 @@ function cast(type: string | false, name: string, value: unknown): unknown {
   return listed ? [whole(value)] : whole(value);
 }
 
-/** One selector in which every part holds. Parts that speak of the same member stand side by side. */
+/** One selector in which every part holds. Parts with conditions on the same member are joined by `$and`. */
 export function all_of(parts: Selector[]): Selector {
   const whole: Selector = {};
   const others: Selector[] = [];
@@ -89,7 +89,7 @@ export function all_of(parts: Selector[]): Selector {
 const plain = (value: unknown) => (value === undefined || value === '' ? null : value);
 const truth = (value: unknown) => value === true || value === 1 || value === '1' || value === 'true';
 
-/** As the server compares: an empty text is no value, a flag may be sent as "1", an id as text. */
+/** Compares as the server does: an empty text is no value, a flag may be sent as "1", and an id as text. */
 function same(value: unknown, wanted: unknown): boolean {
   const [one, other] = [plain(value), plain(wanted)];
   if (Array.isArray(one)) {
@@ -108,14 +108,14 @@ function compare(value: unknown, wanted: unknown, holds: (difference: number) =>
   return holds(left < right ? -1 : left === right ? 0 : 1);
 }
 
-/** Text without case and accents, as people search. */
+/** Text without case and accents, for searches. */
 export const folded = (value: unknown) =>
   String(value ?? '')
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase();
 
-/** "%" stands for anything; a text without it is looked for anywhere. */
+/** "%" stands for any text. A text without it is searched anywhere in the value. */
 function pattern(wanted: unknown, fold: (text: unknown) => string): (value: unknown) => boolean {
   const text = fold(wanted);
   if (!text.includes('%')) return value => fold(value).includes(text);
@@ -142,7 +142,7 @@ const tests: { [name: string]: (wanted: unknown) => (value: unknown) => boolean 
 };
 const negated = (test: (value: unknown) => boolean) => (value: unknown) => !test(value);
 
-/** What a person sees of a value: the name of a linked record. */
+/** A value as the user sees it: a linked record by its name. */
 export function shown(values: RecordValues, path: string): unknown {
   const linked = values[`${path}.`];
   if (!linked) return read_path(values, path);
@@ -150,7 +150,7 @@ export function shown(values: RecordValues, path: string): unknown {
   return Array.isArray(linked) ? linked.map(name).join(', ') : name(linked);
 }
 
-/** Through a relation, a path reads the linked record that came along. */
+/** The value at a path. A dotted path reads the linked record that is stored beside its id. */
 export function read_path(values: RecordValues, path: string): unknown {
   if (Object.hasOwn(values, path)) return values[path];
   const dot = path.indexOf('.');
@@ -161,7 +161,7 @@ export function read_path(values: RecordValues, path: string): unknown {
   return is_object(linked) ? read_path(linked, rest) : undefined;
 }
 
-/** A linked record that is missing everywhere tells nothing about its members. */
+/** Whether the value at a path is known. The members of a linked record are unknown without that record. */
 export function has_path(values: RecordValues, path: string): boolean {
   return Object.hasOwn(values, path) || read_path(values, path) !== undefined;
 }
@@ -183,7 +183,7 @@ export function compile(selector: Selector): Test {
   return values => parts.every(part => part(values));
 }
 
-/** The members that a selector speaks of. */
+/** The paths that a selector tests. */
 export function paths_of(selector: Selector): string[] {
   return Object.entries(selector).flatMap(([path, condition]) =>
     Array.isArray(condition) ? condition.flatMap(paths_of) : [path],

@@ -4,13 +4,16 @@ import type { Database } from './database';
 import { type Document, documents_of, type PendingTransaction, type RecordCopy } from './documents';
 import { is_lasting } from './pending';
 
-/** The named values of a copy, and what the device knows of the records that they lead to. */
+/** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
   const all = names.flatMap(name => (name === 'id' ? [] : [name, `${name}.`]));
   return Object.fromEntries(all.filter(name => name in copy).map(name => [name, copy[name]]));
 }
 
-/** Of a transaction that is done some servers keep the id alone: then the device's own copy tells what it has sent. */
+/**
+ * Adds the sent values to a transaction. Some servers keep only the id of a transaction that is done, and then the
+ * device's copies tell what it has sent.
+ */
 export async function with_args<T extends Document>(
   store: Database,
   transaction: T,
@@ -30,7 +33,7 @@ export async function with_args<T extends Document>(
   };
 }
 
-/** What the copy holds of these transactions. The rest of it is the server's. */
+/** The values of a copy that these transactions have written. Its other values are the server's. */
 export async function typed_values(
   store: Database,
   copy: RecordCopy,
@@ -51,7 +54,7 @@ export async function read_transactions(store: Database): Promise<PendingTransac
   return Promise.all(all.map(transaction => with_args(store, transaction)));
 }
 
-/** Whether a row of the server's may be what it has made of these values. */
+/** Whether a row of the server may be the record that was created from these values. */
 function is_like(sent: RecordValues, row: RecordValues): boolean {
   const plain = Object.entries(sent).filter(
     ([name, value]) =>
@@ -67,15 +70,15 @@ function is_like(sent: RecordValues, row: RecordValues): boolean {
   return plain.length > 0 && plain.every(is_equal);
 }
 
-/** The one row that can be the record. Where several can, nobody knows, and none is taken for it. */
+/** The only row that can be the created record. Undefined when several can. */
 function find_made(sent: RecordValues, rows: readonly StoredRow[]): number | undefined {
   const [found, ...others] = rows.filter(row => is_like(sent, row));
   return others.length ? undefined : found?.id;
 }
 
 /**
- * The server's ids of the records that a transaction has made. The rows of a record's lists were made in the order in
- * which they were sent.
+ * Pairs the lasting ids in a transaction with the server's ids. The server creates the rows of a record's lists in the
+ * order in which they were sent.
  */
 export function ids_given(
   { args, update_records }: Pick<PendingTransaction, 'args' | 'update_records'>,

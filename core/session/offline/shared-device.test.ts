@@ -3,7 +3,7 @@ import type { Connection } from '../connection/connection';
 import { MemoryStore } from '../testing';
 import { note_waiting, others_wait } from './shared-device';
 
-test('a device that was full once notes what waits the next time', async () => {
+test('notes waiting work the next time after the device was full', async () => {
   const storage = new MemoryStore();
   const connection = { storage, storageKey: (key: string) => key } as unknown as Connection;
   vi.spyOn(storage, 'setItem').mockRejectedValueOnce(new Error('The disk is full'));

@@ -2,7 +2,7 @@ import { read_json } from '../../expr/common/json';
 import { is_object } from '../answers';
 import type { Connection } from '../connection/connection';
 
-/** How much work waits on this device, by person: the next one to use it is told that there is some, not what. */
+/** How much work waits on this device, by user. The next user is told that there is some, but not what. */
 const entry = 'brimora_waiting_work';
 let writing: Promise<unknown> = Promise.resolve();
 
@@ -18,7 +18,7 @@ export function note_waiting(connection: Connection, person: unknown, count: num
     if ((counts[String(person)] ?? 0) === count) return;
     await connection.storage.setItem(key, JSON.stringify({ ...counts, [String(person)]: count }));
   });
-  // One that failed must not keep the next from being written.
+  // A failed write must not prevent the next one.
   writing = written.catch(error => console.warn('The device could not note what waits', String(error)));
   return writing;
 }

@@ -52,7 +52,7 @@ const all_sent = ({ store }: Phone) =>
   vi.waitFor(() => expect(store.pending_transaction_qty).toBe(0), patience);
 const messages = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
 
-/** A change of company takes until the answer is called. */
+/** Holds a change of company back until the returned function is called. */
 function hold_change() {
   let end = () => {};
   phone.gate = new Promise<void>(resolve => {
@@ -81,14 +81,14 @@ async function open_view(id: number, search: SearchState['current_search'] = [])
 }
 const shown = ({ active_record }: Screen) => active_record as Record;
 
-test('a shift without network: at its end the server holds each thing once', async () => {
+test('after a shift without network, the server has each record once', async () => {
   phone.network(false);
   const made = (await save(phone, { id: -1, reference: 'MADE', quantity: 1 }))[-1];
   const dropped = (await save(phone, { id: -1, reference: 'DROPPED', quantity: 1 }))[-1];
   await save(phone, { id: 1, remark: 'Damp' });
   await save(phone, { id: 2, reference: '', date: '2026-03-09', direction: 'out', checked: true });
 
-  // A record made here opens from its list, can be changed, and be deleted.
+  // A record made offline can be opened from its list, changed and deleted.
   const form = await open_view(51, [['id', '=', made.id]]);
   expect([shown(form).id, shown(form).get_value('reference')]).toEqual([made.id, 'MADE']);
   shown(form).set_value('quantity', 5);
@@ -97,7 +97,7 @@ test('a shift without network: at its end the server holds each thing once', asy
   const row = (id: number) => list.data.get_record_by_id(id)!;
   const remove = list.actions.find(({ type }) => type === 'delete_record')!;
   await remove.execute([row(dropped.id)]);
-  // Forms have no titles to call it by.
+  // The form defines no title for its records, so the question calls this one by its reference.
   const remove_shown = form.actions.find(({ type }) => type === 'delete_record')!;
   await remove_shown.execute([shown(form)]);
   expect(messages()).toEqual([
@@ -107,14 +107,14 @@ test('a shift without network: at its end the server holds each thing once', asy
   phone.connection.notifications.dialog_queue.splice(0);
   await remove.execute([row(dropped.id)], false, true);
   expect(row(dropped.id)).toBe(undefined);
-  // One that the server has waits for the network, and says so.
+  // A record that the server has is only deleted online, and the user is told so.
   await remove.execute([row(3)], false, true);
   expect(row(3)).toBeTruthy();
   const check = list.actions.find(({ name }) => name === 'check')!;
   await check.execute([row(1)]);
   expect(snack_texts(phone.connection)).toEqual(['Saved', expect.stringContaining('this needs the network')]);
 
-  // The signal returns, and a command is pressed at once: it doesn't overtake what was saved.
+  // The network returns and an action is pressed at once. It must not overtake the earlier saves.
   phone.network(true);
   await check.execute([row(made.id)]);
   expect(named('MADE')).toMatchObject([{ quantity: 5, checked: true }]);
@@ -122,7 +122,7 @@ test('a shift without network: at its end the server holds each thing once', asy
   expect(named('DROPPED')).toEqual([]);
   await vi.waitFor(() => expect(form.current_search).toEqual([['id', '=', named('MADE')[0]!.id]]), patience);
 
-  // The refused one is told in the words of a form, and corrected with what was typed.
+  // The refusal is told in the words of the form, and the form opens with what was typed.
   const opened = vi.fn();
   phone.connection.linkOpener = opened;
   await press('reference is required', 'Correct');
@@ -138,7 +138,7 @@ test('a shift without network: at its end the server holds each thing once', asy
   await all_sent(phone);
 });
 
-test('what is discarded is nowhere any more, and the next record can be saved', async () => {
+test('a discarded record disappears everywhere, and the next one can be saved', async () => {
   phone.network(false);
   const made = (await save(phone, { id: -1, quantity: 3 }))[-1];
   await save(phone, { id: 2, reference: '', remark: 'typed' });
@@ -158,7 +158,7 @@ test('what is discarded is nowhere any more, and the next record can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
-test('a change that is discarded without network shows as the server has it once that answers', async () => {
+test('a change that was discarded offline gives way to the values of the server once it answers', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '', remark: 'refused', quantity: 77 });
   phone.network(true);
@@ -177,7 +177,7 @@ test('a change that is discarded without network shows as the server has it once
   expect(await phone.connection.dispatch('GET', '/data/get', search)).toMatchObject([{ quantity }]);
 });
 
-test('a record that the device has read with its list is found all the same, where nobody names what was made', async () => {
+test('finds a created record that the server does not name, even if it was loaded with its list before', async () => {
   phone = await another_phone('rita@example.com');
   phone.network(false);
   const form = await open_view(41);
@@ -193,7 +193,7 @@ test('a record that the device has read with its list is found all the same, whe
   await vi.waitFor(() => expect(shown(form).id).toBe(made()[0]!.id), patience);
 });
 
-test('a new record whose later change is discarded stays open, as the server has it', async () => {
+test('a new record stays open with the values of the server after a later change was discarded', async () => {
   phone.network(false);
   const form = await open_view(51);
   shown(form).set_values({ reference: 'MADE', quantity: 3 });
@@ -205,7 +205,7 @@ test('a new record whose later change is discarded stays open, as the server has
   await vi.waitFor(() => expect(shown(form).get_value('quantity')).toBe(3), patience);
 });
 
-test('where one kind of records can not be read, work on others comes to its end', async () => {
+test('records that can not be read do not hold up work on others', async () => {
   phone.network(false);
   const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };
   await phone.connection.dispatch('POST', '/data/save', args);
@@ -216,7 +216,7 @@ test('where one kind of records can not be read, work on others comes to its end
   expect(phone.store.pending.waiting.has('product:1')).toBe(true);
 });
 
-test('beside what was refused, and kept, the device has the record as it is on the server', async () => {
+test('a copy with a refused change still gets the other values of the server', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '' });
   phone.network(true);
@@ -228,7 +228,7 @@ test('beside what was refused, and kept, the device has the record as it is on t
   expect(await read(2)).toMatchObject([{ reference: '', quantity: 123, remark: 'since' }]);
 });
 
-test('a save that comes while its record is read again is newer', async () => {
+test('a save that comes while its record is being read again is kept', async () => {
   phone.network(false);
   await save(phone, { id: -1, reference: 'MADE', quantity: 1 });
   const model = phone.store.pool.get('movement');
@@ -244,7 +244,7 @@ test('a save that comes while its record is read again is newer', async () => {
   expect(await read(named('MADE')[0]!.id)).toMatchObject([{ remark: 'since' }]);
 });
 
-test('work comes to its end where people no longer have such records offline', async () => {
+test('finishes work on records that the user no longer has offline', async () => {
   phone.network(false);
   await save(phone, { id: 1, remark: 'typed' });
   await save(phone, { id: -1, reference: 'MADE', quantity: 1 });
@@ -254,14 +254,14 @@ test('work comes to its end where people no longer have such records offline', a
   expect([named('MADE').length, server.world.db.get('movement', 1)!.remark]).toEqual([1, 'typed']);
 });
 
-test('what corrects a refusal does so, too, when the server takes it after people were told', async () => {
+test('a save corrects a refusal even if the server accepts it after the user was told', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '' });
   await save(phone, { id: 2, reference: 'FIXED' });
   const { refusals } = phone.store;
   const told = refusals.tell.bind(refusals);
   const tell = vi.spyOn(refusals, 'tell').mockImplementation(() => {
-    // At this moment the server has only refused.
+    // At this moment the server has refused the first save, and not accepted the second yet.
     vi.spyOn(refusals, 'drop_corrected').mockResolvedValueOnce();
     return told();
   });
@@ -284,7 +284,7 @@ test('an action that needs the network leaves no empty save behind', async () =>
   expect(phone.store.pending_transaction_qty).toBe(0);
 });
 
-test('pickers offer the same without network, and what was made here', async () => {
+test('pickers offer the same records offline, and those made offline', async () => {
   const { connection } = phone;
   const form = await open_view(51);
   const { id } = form.get_field_by_name('product')!;
@@ -299,14 +299,14 @@ test('pickers offer the same without network, and what was made here', async () 
   expect(await names()).toEqual([...online, 'Oat bran'].sort());
 });
 
-test('an app that starts without network works for the company of its last run, and has the rest when it is back', async () => {
+test('an app started offline works for the company of its last run, and loads the rest when the network is back', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;
   eva.companies = [1, 2];
   try {
     const context = () => phone.connection.user_context || undefined;
     await context()!.updateUserContext({ portal_company: 2 });
-    // Some servers answer what has changed alone.
+    // Some servers answer only what has changed.
     server.world.faults.add({ path: '/user/context/update', body: { lang: 'en' }, times: 1 });
     await context()!.updateUserContext({ lang: 'en' });
     await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
@@ -323,7 +323,7 @@ test('an app that starts without network works for the company of its last run, 
     await save(phone, { id: -1, reference: 'SECOND', quantity: 1 });
     phone.network(true);
     await vi.waitFor(() => expect(named('SECOND')).toMatchObject([{ company: 2 }]), patience);
-    // Without the form, too.
+    // The company is also known when the form of the user context can't be loaded.
     await phone.close_app();
     server.world.faults.add({ path: '/user/context_view', drop: 'before' });
     await phone.open_app();
@@ -338,7 +338,7 @@ test('an app that starts without network works for the company of its last run, 
   }
 });
 
-test('what was refused is told with labels and values as people write them', async () => {
+test('tells a refusal with labels and with values as users write them', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '', date: '2026-03-09', direction: 'out', checked: true });
   phone.network(true);
@@ -347,7 +347,7 @@ test('what was refused is told with labels and values as people write them', asy
   expect(messages()[0]).toMatch(new RegExp(`Date: ${date}\nDirection: Out\nChecked: Yes$`));
 });
 
-test('what the device has no copy of is unknown, not empty', async () => {
+test('a value that the device has no copy of is unknown, not empty', async () => {
   const task = server.world.db.all('task').find(row => row.description) ?? server.world.db.all('task')[0]!;
   task.description = 'Kept';
   phone.network(false);
@@ -366,7 +366,7 @@ test('what the device has no copy of is unknown, not empty', async () => {
   await all_sent(phone);
   expect(server.world.db.get('task', task.id)).toMatchObject({ title: 'Changed', description: 'Kept' });
 
-  // With the network the open form has the rest.
+  // When the network is back, the open form loads the rest.
   await vi.waitFor(() => expect(field.is_unread(shown(form))).toBe(false), patience);
   expect(shown(form).get_value('description')).toBe('Kept');
   const copy = `task:${task.id}`;
@@ -374,14 +374,14 @@ test('what the device has no copy of is unknown, not empty', async () => {
   phone.network(false);
   await form.do_search({ current_search: [['id', '=', task.id]] });
   expect(shown(form).get_value('description')).toBe('Kept');
-  // What a few copies have tells nothing about the others.
+  // A few copies have this value, which tells nothing about the others. So the search is refused.
   const search = [['description', '=', 'Kept']];
   expect(await phone.connection.dispatch('GET', '/data/get', { view_id: 40, model: 'task', search })).toBe(
     false,
   );
 });
 
-test('what waits shows in rows that are read from the server meanwhile', async () => {
+test('rows that are read from the server show the changes that still wait', async () => {
   phone.network(false);
   await save(phone, { id: 1, remark: 'typed' });
   server.world.faults.add({ path: '/sync/*', drop: 'before' });
@@ -392,7 +392,7 @@ test('what waits shows in rows that are read from the server meanwhile', async (
   expect(rows.find(({ id }) => id === 1)).toMatchObject({ remark: 'typed', quantity: 77 });
 });
 
-test('two devices of one person clear away only what is theirs', async () => {
+test('two devices of one user clear away only their own work', async () => {
   const other = await another_phone();
   for (const [at, each] of [phone, other].entries()) {
     each.network(false);
@@ -419,7 +419,7 @@ test('two devices of one person clear away only what is theirs', async () => {
   }
 });
 
-test('a lost save is looked for in the company it was made for', async () => {
+test('a record whose answer got lost is searched for in the company it was made for', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;
   eva.companies = [1, 2];
@@ -434,7 +434,7 @@ test('a lost save is looked for in the company it was made for', async () => {
     expect([connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
     await expect(phone.store.getDoneTransactions()).rejects.toThrow('could not be asked');
     server.world.faults.clear();
-    // The person has chosen the other company before anybody could ask the server, whose answer overtakes the change.
+    // The user switches to the other company before the server was searched, and the answer arrives during the switch.
     const change = connection.dispatch.bind(connection);
     let change_ends = hold_change();
     vi.spyOn(connection, 'dispatch').mockImplementation(async (type, path, args, ...more) => {
@@ -451,7 +451,7 @@ test('a lost save is looked for in the company it was made for', async () => {
     await context!.updateUserContext({ portal_company: 1 });
     await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
     await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
-    // Who answers while the company changes is asked again, too.
+    // An answer that is given while the company changes doesn't count, and the question is asked again.
     change_ends = hold_change();
     await context!.updateUserContext({ portal_company: 2 });
     setTimeout(change_ends, 100);
@@ -466,7 +466,7 @@ test('a lost save is looked for in the company it was made for', async () => {
   }
 });
 
-test('copies, and the work on them, belong to a company', async () => {
+test('keeps copies and waiting work apart by company', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;
   eva.companies = [1, 2];
@@ -494,7 +494,7 @@ test('copies, and the work on them, belong to a company', async () => {
     expect([await count(), online === first]).toEqual([online, false]);
     expect(await phone.store.waiting_records()).toMatchObject([{ elsewhere: true }, { elsewhere: true }]);
     await save(phone, { id: -1, reference: 'SECOND', quantity: 1 });
-    // Also an app that is started without network knows for whom people work.
+    // An app that is started offline also knows the user's company.
     await phone.close_app();
     await phone.open_app();
     await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
@@ -521,29 +521,32 @@ test('copies, and the work on them, belong to a company', async () => {
 test.each([
   ['lost', { drop: 'before' as const }],
   ['refused by a server that is busy', { status: 503 }],
-])('a menu that was %s at a change of company comes, and corrections count there', async (_case, fault) => {
-  phone = await another_phone('rita@example.com');
-  const { connection, store } = phone;
-  const work_for = async (company: number) => {
-    const context = connection.user_context || undefined;
-    await vi.waitFor(() => expect(context!.initialized).toBe(true), patience);
-    shown(context!.screen as Screen).set_value('portal_company', company);
-    await vi.waitFor(() => expect([context!.company, connection.loading]).toEqual([`${company}`, false]));
-  };
-  phone.network(false);
-  await save(phone, { id: 2, reference: '' });
-  phone.network(true);
-  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
-  await work_for(2);
-  expect(connection.offlineAvailable(50)).toBe(false);
-  server.world.faults.add({ path: '/user/menu', times: 1, ...fault });
-  await work_for(1);
-  await vi.waitFor(() => expect(connection.offlineAvailable(50)).toBe(true), patience);
-  await save(phone, { id: 2, reference: 'FIXED' });
-  await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
-});
+])(
+  'loads a menu again that was %s at a change of company, so that corrections count there',
+  async (_case, fault) => {
+    phone = await another_phone('rita@example.com');
+    const { connection, store } = phone;
+    const work_for = async (company: number) => {
+      const context = connection.user_context || undefined;
+      await vi.waitFor(() => expect(context!.initialized).toBe(true), patience);
+      shown(context!.screen as Screen).set_value('portal_company', company);
+      await vi.waitFor(() => expect([context!.company, connection.loading]).toEqual([`${company}`, false]));
+    };
+    phone.network(false);
+    await save(phone, { id: 2, reference: '' });
+    phone.network(true);
+    await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+    await work_for(2);
+    expect(connection.offlineAvailable(50)).toBe(false);
+    server.world.faults.add({ path: '/user/menu', times: 1, ...fault });
+    await work_for(1);
+    await vi.waitFor(() => expect(connection.offlineAvailable(50)).toBe(true), patience);
+    await save(phone, { id: 2, reference: 'FIXED' });
+    await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
+  },
+);
 
-test('who comes back to a company and saves at once does not overtake what waits there', async () => {
+test('a save right after returning to a company does not overtake the work that waits there', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;
   eva.companies = [1, 2];
@@ -566,14 +569,14 @@ test('who comes back to a company and saves at once does not overtake what waits
   }
 });
 
-test.each([[[null]], [[{}]]])('a list that answers %j takes no copy away', async body => {
+test.each([[[null]], [[{}]]])('keeps the copies when the list is answered with %j', async body => {
   server.world.faults.add({ path: '/data/get', body });
   await phone.store.populateModels().catch(() => {});
   server.world.faults.clear();
   expect(await phone.store.pool.get('movement').getCurrentDocs()).toHaveLength(40);
 });
 
-test('the same question for changes is asked once a second at most', async () => {
+test('sends an equal request for changes at most once a second', async () => {
   const request = vi.fn(async () => new Response('{}'));
   const ask = unhurried(request);
   vi.useFakeTimers();
@@ -591,7 +594,7 @@ test('the same question for changes is asked once a second at most', async () =>
   }
 });
 
-test('signing out says what happens to work that waits, and the next person hears that there is some', async () => {
+test('signing out says what happens to waiting work, and tells the next user that there is some', async () => {
   phone.network(false);
   await save(phone, { id: 1, remark: 'mine' });
   sign_out(phone.connection);
@@ -611,53 +614,49 @@ test('signing out says what happens to work that waits, and the next person hear
 test.each([
   ['with an offline store', 'rita@example.com', 51, 1],
   ['without one', 'luis@example.com', 21, 1],
-])(
-  'a photo that was put aside %s goes out once, also after a restart',
-  async (_case, email, view, record) => {
-    const person = new Phone(server.url);
-    phones.push(person);
-    phone = person;
-    await phone.sign_in(email);
-    phone.network(false);
-    const { connection } = phone;
-    const aside = () => files_aside(phone.connection).files;
-    const stored = () =>
-      server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
-    await files_aside(connection).add({
+])('a photo that was put aside %s is sent once, also after a restart', async (_case, email, view, record) => {
+  const person = new Phone(server.url);
+  phones.push(person);
+  phone = person;
+  await phone.sign_in(email);
+  phone.network(false);
+  const { connection } = phone;
+  const aside = () => files_aside(phone.connection).files;
+  const stored = () => server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
+  await files_aside(connection).add({
+    name: 'damage.jpg',
+    path: `/attachment/add/${view}/${record}`,
+    body: {
+      view,
+      related_field: false,
       name: 'damage.jpg',
-      path: `/attachment/add/${view}/${record}`,
-      body: {
-        view,
-        related_field: false,
-        name: 'damage.jpg',
-        type: 'image/jpeg',
-        data: 'data:image/jpeg;base64,AAAA',
-      },
-      list_path: `/attachment/list/${view}/[${record}]`,
-      is_lost: false,
-    });
-    // The session ends, and the app, before it could be sent.
-    server.world.faults.add({ path: '/attachment/*', status: 503 });
-    phone.network(true);
-    phone.connection.logout();
-    await vi.waitFor(() => expect(phone.connection.status).toBe(false));
-    await phone.close_app();
-    await phone.open_app();
-    await phone.sign_in(email);
-    await vi.waitFor(() => expect(aside()).toHaveLength(1), patience);
-    server.world.faults.clear();
+      type: 'image/jpeg',
+      data: 'data:image/jpeg;base64,AAAA',
+    },
+    list_path: `/attachment/list/${view}/[${record}]`,
+    is_lost: false,
+  });
+  // The session and the app end before the photo could be sent.
+  server.world.faults.add({ path: '/attachment/*', status: 503 });
+  phone.network(true);
+  phone.connection.logout();
+  await vi.waitFor(() => expect(phone.connection.status).toBe(false));
+  await phone.close_app();
+  await phone.open_app();
+  await phone.sign_in(email);
+  await vi.waitFor(() => expect(aside()).toHaveLength(1), patience);
+  server.world.faults.clear();
 
-    // What the server refuses stays, too, until somebody gives it up.
-    server.world.faults.add({ path: '/attachment/add/*', status: 400, error: 'Not now', times: 1 });
-    await vi.waitFor(
-      () => expect(messages().join()).toMatch(/refused the file damage\.jpg\..*Not now/),
-      patience,
-    );
-    await phone.close_app();
-    server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
-    await phone.open_app();
-    // Only where the server tells nothing but names somebody has to say it.
-    if (view === 51) await press('may have reached the server', "No, it's there");
-    await vi.waitFor(() => expect([stored().length, aside().length]).toEqual([1, 0]), patience);
-  },
-);
+  // A photo that the server refuses also stays, until the user gives it up.
+  server.world.faults.add({ path: '/attachment/add/*', status: 400, error: 'Not now', times: 1 });
+  await vi.waitFor(
+    () => expect(messages().join()).toMatch(/refused the file damage\.jpg\..*Not now/),
+    patience,
+  );
+  await phone.close_app();
+  server.world.faults.add({ path: '/attachment/add/*', drop: 'after', times: 1 });
+  await phone.open_app();
+  // Only where the server tells nothing but file names, the user has to say whether the photo is there.
+  if (view === 51) await press('may have reached the server', "No, it's there");
+  await vi.waitFor(() => expect([stored().length, aside().length]).toEqual([1, 0]), patience);
+});

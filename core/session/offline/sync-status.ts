@@ -4,11 +4,11 @@ import type { Connection } from '../connection/connection';
 import type { Database } from './database';
 import type { WaitingRecord } from './waiting-work';
 
-/** How far the device and the server are in step, for the screen that shows it. It needs an open store. */
+/** How far the device and the server are synchronised, for the screen that shows it. Needs an open store. */
 export class SyncStatus {
   @observable accessor initialized = false;
   @observable accessor pending_transactions = 0;
-  /** Absent until they are read. */
+  /** Undefined until they are read. */
   @observableRef accessor waiting: readonly WaitingRecord[] | undefined;
 
   constructor(readonly connection: Connection) {}
@@ -22,7 +22,7 @@ export class SyncStatus {
   get last_sync(): string | undefined {
     return this.store.last_sync;
   }
-  /** As people write it. */
+  /** In the user's own date format. */
   get last_sync_text(): string {
     const { last_sync } = this;
     const time = Date.parse(last_sync ?? '');

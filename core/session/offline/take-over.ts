@@ -8,8 +8,8 @@ import type { ScreenGroup } from '../screen-group';
 import { is_lasting, with_ids } from './pending';
 
 /**
- * Open records that were made offline become those that the server has made of them, and so do links to them and the
- * searches that have led there. Typed changes stay.
+ * Gives the server's ids to open records that were made offline, to links to them, and to the searches that led there.
+ * Typed changes stay.
  */
 export function take_over_created(group: ScreenGroup | false, created: ReadonlyMap<number, number>) {
   if (!group || !created.size) return;
@@ -34,11 +34,14 @@ export function take_over_created(group: ScreenGroup | false, created: ReadonlyM
 export interface Discarded {
   model: string;
   id: RecordId;
-  /** As they were sent. */
+  /** The values as they were sent. */
   values: RecordValues;
 }
 
-/** One that was never made leaves every list and form. Others are shown as the server has them. */
+/**
+ * Updates the screens after a change was discarded. A record that was never created leaves every list and form. Others
+ * show what the server has.
+ */
 export async function take_back_discarded(group: ScreenGroup | false, discarded: Discarded): Promise<void> {
   if (!group) return;
   const { model, id, values } = discarded;
@@ -47,7 +50,7 @@ export async function take_back_discarded(group: ScreenGroup | false, discarded:
     if (is_lasting(id)) take_out(screen, shown);
     else
       for (const record of shown) {
-        // What was typed since stays.
+        // Changes typed after the discarded save stay.
         const is_sent = (name: string) =>
           JSON.stringify(record.get_value(name)) === JSON.stringify(values[name]);
         const kept = Object.entries(record._changed).filter(([name]) => !(name in values && is_sent(name)));
@@ -64,14 +67,14 @@ function take_out(screen: Screen, records: readonly Record[]) {
   runInAction(() => {
     for (const record of records) screen.group_of(record).removeStored([record]);
     if (!screen.single_record) return;
-    // The search that has led there finds nothing now.
+    // The search that has led to the record finds nothing now.
     screen.current_search = [];
     screen.data.setChanged(false);
     screen.set_active_record(screen.data.addRecord());
   });
 }
 
-/** Open forms of records that the device knows in part are read as a whole. Typed changes stay. */
+/** Loads the complete records of open forms that show a partial copy. Typed changes stay. */
 export function complete_open_forms(group: ScreenGroup | false) {
   if (!group) return;
   for (const { active_record: record, single_record, fields, modal_childs } of group.screens.values()) {

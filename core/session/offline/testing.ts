@@ -15,7 +15,7 @@ import type { DocumentsClass } from './documents';
 const Documents = PouchDB.plugin(memory_adapter).plugin(http_adapter).plugin(replication);
 let phones = 0;
 
-/** Databases in memory that outlive the connections to them, apart from those of other phones. */
+/** The databases of one phone, in memory. They outlive the connections to them. */
 function databases_of(phone: Phone, prefix: string): DocumentsClass {
   return function open(name: string, options: object) {
     const db = new Documents(name.startsWith('http') ? name : prefix + name, options);
@@ -30,16 +30,16 @@ function databases_of(phone: Phone, prefix: string): DocumentsClass {
   } as unknown as DocumentsClass;
 }
 
-/** A phone with its storage, on which people sign in, lose the network, and close and open the app. */
+/** A phone with its own storage. Tests sign in on it, switch its network off, and close and open the app. */
 export class Phone {
   readonly storage = new MemoryStore();
   connected = true;
   is_broken = false;
-  /** What the code of the database waits for. */
+  /** Loading the database waits for this. */
   gate: Promise<unknown> = Promise.resolve();
   connection!: Connection;
   readonly Database = databases_of(this, `phone-${++phones}-`);
-  /** How many writes the app has left until it is ended. */
+  /** How many writes the app can still do before it ends. */
   private writes_left = Number.POSITIVE_INFINITY;
 
   constructor(private readonly url: string) {}
@@ -84,7 +84,10 @@ export class Phone {
   }
 }
 
-/** The server takes the save, and the line breaks before it says so. Broken earlier, it would keep the save here. */
+/**
+ * The server carries out the save, and the connection breaks before its answer. If it broke earlier, the device would
+ * keep the save itself.
+ */
 export async function lose_answer({ world }: DevServer, save: () => Promise<unknown>) {
   let line_breaks = () => {};
   const delay = new Promise<void>(resolve => {

@@ -13,7 +13,7 @@ import { NotOffline } from './selectors';
 import { ids_given, typed_values, with_args } from './sent';
 import { name_of } from './waiting-work';
 
-/** What the server tells of one that it has carried out: its revision at least. */
+/** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export interface DoneTransaction extends Document {
   args?: OfflineArgs;
   update_records?: PendingTransaction['update_records'];
@@ -48,11 +48,11 @@ export async function register(
     user: store.user,
     created_at,
     doc_type: 'pending_transaction',
-    // The server knows who synchronises. A token would lie here in the clear.
+    // The server knows who synchronises. A token would be stored here in clear text.
     headers: Object.fromEntries(Object.entries(headers).filter(([name]) => !secret.test(name))),
     type,
     path,
-    // As the request's body would carry them.
+    // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
     ...(doubt && { doubt }),
@@ -67,8 +67,8 @@ export async function register(
 }
 
 /**
- * Saves records on the device. The answer is keyed by the ids that the request gave them, as the server's is, and
- * holds the lasting ones.
+ * Saves records on the device. As in the server's answer, they are keyed by the ids in the request, and carry their
+ * new ids.
  */
 export function save_offline(
   store: Database,
@@ -77,13 +77,14 @@ export function save_offline(
   const { records } = store;
   return store.exclusively(async () => {
     if (store.records !== records) throw new Error('People work for another company by now');
-    // Meanwhile the server may have made what is saved here: sent as a new record it would be there twice.
+    // The server may have created the record while this save waited for its turn. Sent as a new record, it would exist
+    // twice.
     return save_now(store, { ...request, args: store.with_server_ids(request.args) });
   });
 }
 
 async function save_now(store: Database, request: OfflineRequest) {
-  // Found before anything is written: a save that fails must not be sent later.
+  // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
@@ -106,7 +107,7 @@ async function save_now(store: Database, request: OfflineRequest) {
   return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
 }
 
-/** Actions save their records first. Where nothing was changed there is nothing to send. */
+/** Actions save their records first. If nothing was changed, this gives the copies and there is nothing to send. */
 async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
   const records = Object.entries(values);
   const has_changes = ([, record]: [string, StoredRow]) => Object.keys(record).some(name => name !== 'id');
@@ -125,7 +126,7 @@ async function take_back(store: Database, { id, rev }: Written, former?: Pending
   await store.updatePendingTransactionQty();
 }
 
-/** A save sends the ids of linked records alone: their names come from their own copies, or from another record. */
+/** Adds the data of linked records. A save sends only their ids, but lists show their names. */
 async function with_links(store: Database, model: Model, values: { [id: string]: StoredRow }) {
   const result: { [id: string]: StoredRow } = {};
   for (const [id, record] of Object.entries(values)) {
@@ -138,7 +139,7 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
     }
     result[id] = { ...record, ...links };
     if (!is_lasting(record.id)) continue;
-    // The server names records. Until it has this one, pickers need a name, too.
+    // The server names its records. Pickers need a name before it has this one.
     const [copy] = await store.copies([store.get_record_id(model.name, record.id)]);
     const { rec_name: _, ...all }: RecordValues = { ...copy, ...result[id] };
     result[id].rec_name = name_of(store, model.name, all);
@@ -146,15 +147,15 @@ async function with_links(store: Database, model: Model, values: { [id: string]:
   return result;
 }
 
-/** Copies that only these transactions have written. */
+/** The copies that wait for none but these transactions. */
 export async function free_copies(store: Database, transactions: readonly string[]): Promise<RecordCopy[]> {
   const copies = await store.copies(store.pending.copies_of(transactions));
   return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
 }
 
 /**
- * Carried out by the server, and no copy waits for another one besides. What was refused waits for a person, maybe for
- * days: the rest goes on.
+ * Finds the done transactions whose copies wait for no other one. Refused transactions don't count, because the user
+ * may take days to correct them.
  */
 async function find_ready<T extends DoneTransaction>(store: Database, done: readonly T[]) {
   const ids = done.map(({ _id }) => _id);
@@ -172,15 +173,18 @@ async function find_ready<T extends DoneTransaction>(store: Database, done: read
   return { ready, copies: [...free.values()].filter(({ _id }) => named.has(_id)) };
 }
 
-/** Noted, and no longer there: the app was ended before it had cleared up. A save that is being stored isn't meant. */
+/**
+ * Finds transactions that have a note but no document, because the app ended while it cleared up. Call this within
+ * `exclusively`, or it also finds a save that is being stored.
+ */
 async function find_cleared({ pending, structure }: Database): Promise<DoneTransaction[]> {
   const known = new Set((await structure.allDocs(ids_of('pending_transactions'))).rows.map(({ id }) => id));
   return pending.own.filter(id => !known.has(id) && !pending.is_withdrawn(id)).map(_id => ({ _id }));
 }
 
 /**
- * Clears up after what the server has carried out: the copies become what it holds now. What it holds is read
- * first; while it can't be, everything stays as it is and the next synchronisation tries again.
+ * Clears up after the transactions that the server has carried out, and updates their copies. The records are read
+ * from the server first. If that fails, everything stays as it is until the next synchronisation.
  */
 export async function finish_done(store: Database): Promise<void> {
   const rows = await store.views.query('pending_transactions/done_ids');
@@ -189,15 +193,17 @@ export async function finish_done(store: Database): Promise<void> {
     store,
     all.filter(({ _id }) => store.pending.is_withdrawn(_id)),
   );
-  // Those of other devices are still needed there: only they know which of their copies are meant.
+  // Transactions of other devices stay, because only those devices know which copies they have changed.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
-  // They may have come after people were told of refusals, and nothing tells later what they have corrected.
+  // These may have arrived after the user was told of refusals. Once they are cleared away, nothing tells what they
+  // have corrected.
   await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
-  // The menu tells which records there are copies of. None would be read again, and all of these be gone.
+  // The menu tells which models have copies. Without it, no record would be read again and all these copies would be
+  // deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
   const sent = await Promise.all(done.map(each => with_args(store, each)));
-  // One kind of records that can't be read, as people may no longer see them, holds up no other.
+  // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
   const models = [...new Set(sent.map(({ args }) => args.model))];
   const ends = await Promise.allSettled(
     models.map(model =>
@@ -218,11 +224,12 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
   const fresh = await read_again(store, first.ready, first.copies);
 
   await store.exclusively(async () => {
-    // People work for another company by now.
+    // The user has switched to another company.
     if (store.records !== records) return;
-    // Without network one of these records was deleted: its return brings the next try, and deletes it there first.
+    // One of these records was deleted offline meanwhile. The next attempt, when the network is back, deletes it on
+    // the server first.
     if (first.ready.some(({ _id }) => store.pending.is_withdrawn(_id))) return;
-    // Another save may have come to a copy meanwhile.
+    // Another save may have changed a copy meanwhile.
     const { ready, copies } = await find_ready(store, first.ready);
     const is_ready = new Set(ready.map(({ _id }) => _id));
     const waiting = new Set(copies.map(({ _id }) => _id));
@@ -234,11 +241,11 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
         const copy = stored.get(model.get_record_id(row.id));
         const is_done = !!copy && waiting.delete(copy._id);
         const left = copy ? store.pending.left_of(copy).filter(id => !is_ready.has(id)) : [];
-        // It was saved while it was read.
+        // The record was saved while it was being read, so the copy is newer.
         if (copy && !is_done && model.is_newer(copy._id, asked_at)) continue;
         if (!left.length) documents.push(model.compose(row, copy && unmarked(copy)));
         else if (is_done) {
-          // Offline people see, and correct, what they have typed.
+          // Offline, the user sees and corrects what was typed.
           const typed = await typed_values(store, copy!, left);
           documents.push({
             ...model.compose({ ...row, ...typed }, unmarked(copy!)),
@@ -248,7 +255,7 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
       }
       await model.write(documents);
     }
-    // Made on the device, or deleted on the server.
+    // These records were made on the device, or deleted on the server.
     const gone = copies.filter(({ _id }) => waiting.has(_id));
     await store.pool.write_copies(gone.map(copy => ({ ...copy, _deleted: true })));
     await delete_done(store, ready, fresh);
@@ -277,14 +284,14 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   for (const { model_, id } of copies) if (!is_lasting(id)) want(model_, [id]);
   const fresh = new Map<string, StoredRow[]>();
   for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
-  // Where the server doesn't say what it has made, that is among what is new.
+  // If the server doesn't say which records it has created, they are among its newest ones.
   const is_unnamed = ({ args, update_records }: SentTransaction) =>
     !update_records?.ids?.length && Object.values(args.values ?? {}).some(({ id }) => is_lasting(id));
   const unnamed = done.filter(is_unnamed);
   for (const name of new Set(unnamed.map(({ args }) => args.model ?? ''))) {
     const model = store.pool.models[name];
     if (!model) continue;
-    // Since then the device may have read them with their list.
+    // The device may have loaded them with their list since, so the search starts at the id noted before.
     const known = unnamed.flatMap(({ _id, args }) =>
       args.model === name ? (store.pending.note_of(_id)?.newest ?? []) : [],
     );

@@ -14,7 +14,7 @@ const patience = 60_000;
 let server: DevServer;
 let phone: Phone;
 let former_tasks = 0;
-/** Each session has its own. */
+/** The screens of the current session. */
 let screens: ScreenGroup | undefined;
 beforeEach(async () => {
   server = await start_server({ today: '2026-03-10' });
@@ -29,7 +29,7 @@ afterEach(async () => {
   await server.close();
 });
 
-/** The same shift for the same seed. */
+/** A random number generator that gives the same shift for the same seed. */
 function dice(seed: number) {
   let state = seed;
   return (sides: number) => {
@@ -38,9 +38,9 @@ function dice(seed: number) {
   };
 }
 
-/** The server tells the second one less of what it has done. She works for two companies. */
+/** The server tells less about the work that it has carried out for Rita. She works for two companies. */
 const people = ['eva@example.com', 'rita@example.com'];
-// The warehouse has the same menu in both.
+// This role has the same menu in both companies.
 users.find(({ email }) => email === people[1])!.role = 2;
 
 async function sign_in(person: number) {
@@ -72,7 +72,7 @@ async function open_form(model: keyof typeof forms, id?: number): Promise<Screen
   const screen = group.addScreen(view, false, { current_search: id ? [['id', '=', id]] : [] }) as Screen;
   await vi.waitFor(() => expect(screen.initialized && !screen.data.loading).toBe(true), patience);
   await vi.waitFor(() => expect(screen.default_save_action).toBeTruthy(), patience);
-  // Who sees that it could not be read reads it again.
+  // A user who sees that the record could not be read tries again.
   for (let press = 0; press < 3 && !screen.active_record; press++) await screen.do_search().catch(() => {});
   return screen;
 }
@@ -92,7 +92,7 @@ async function save(
   throw new Error(`${JSON.stringify(values)} was not saved: ${snack_texts(phone.connection)}`);
 }
 
-/** What has arrived is known to have; what was refused is kept, to be corrected. */
+/** Confirms that a record whose answer got lost has arrived, and keeps refused work to correct it later. */
 async function answer_questions() {
   const { dialog_queue } = phone.connection.notifications;
   for (const dialog of [...dialog_queue]) {
@@ -104,9 +104,9 @@ async function answer_questions() {
   }
 }
 
-/** More of them by `SEEDS=4,5,6`: each is another shift. */
+/** `SEEDS=4,5,6` runs other shifts than these. */
 test.each<number>((process.env.SEEDS ?? '2,3').split(',').map(Number))(
-  'two people on one phone, with two companies, restarts, refusals and cuts: each thing is stored once (shift %i)',
+  'two users of a phone, two companies, restarts, refusals and cuts: everything is stored once (shift %i)',
   async seed => {
     const roll = dice(seed * 7919);
     const made = new Map<string, { [name: string]: unknown }>();
@@ -128,7 +128,7 @@ test.each<number>((process.env.SEEDS ?? '2,3').split(',').map(Number))(
           own[person]![values.reference] = await save(undefined, values);
           made.set(values.reference, { ...values, company: company() });
         } else if (act < 4 && company() === 1) {
-          // What was refused can only be saved with what it lacks.
+          // A refused record can only be saved with the value that it lacks.
           const more = refused[person]!.delete(edit) && { reference: `FIXED-${value}` };
           const values = { remark: value, ...more };
           await save(edit, values);
@@ -182,12 +182,12 @@ test.each<number>((process.env.SEEDS ?? '2,3').split(',').map(Number))(
           await sign_out();
           await sign_in(each);
         }
-        // What waits for the other company goes out there.
+        // Work that waits for the other company is sent once the user works there.
         for (const there of each === 1 ? [2, 1] : []) {
           if (company() !== there) await work_for(there);
           if (there === 2) await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
         }
-        // Everything but the refused has gone; then that is corrected.
+        // Everything has been sent except the refused work, which is corrected now.
         for (const id of refused[each]!) {
           await save(id, { reference: `FIXED-${id}` });
           edited.set(id, { ...edited.get(id), reference: `FIXED-${id}` });

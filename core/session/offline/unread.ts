@@ -1,6 +1,6 @@
 /**
- * A list brings less of a record than a form shows. What the device has no copy of is unknown, which isn't the same as
- * empty. The mark goes along with copies of the values, and neither scripts nor requests see it.
+ * A list loads fewer fields of a record than a form. A field that the device has no copy of is unknown, not empty.
+ * This mark names the known fields. It goes along with copies of the values, and neither scripts nor requests see it.
  */
 const fields = Symbol('fields that the device has');
 
@@ -8,12 +8,15 @@ interface Marked {
   [fields]?: ReadonlySet<string> | false;
 }
 
-/** The row comes from the device: of the fields that it doesn't name, only these are known to be empty. */
+/**
+ * Marks a row that comes from the device. A field that is missing in it is empty if `names` contains it, and unknown
+ * otherwise.
+ */
 export function mark_copy<Row extends object>(row: Row, names: ReadonlySet<string>): Row {
   (row as Marked)[fields] = names;
   return row;
 }
-/** Of a row of the server's, everything is known. */
+/** Passes the mark on to a copy of the values. Rows of the server have none, because everything in them is known. */
 export function copy_mark(from: object, to: object) {
   (to as Marked)[fields] = (from as Marked)[fields];
 }

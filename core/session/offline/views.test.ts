@@ -4,7 +4,7 @@ import { DesignViews } from './views';
 
 const by_status = 'function (doc) { emit(doc.status, doc._rev.slice(0, 1)); }';
 
-test('only documents that have changed go through the function of a view again', async () => {
+test('only changed documents go through the function of a view again', async () => {
   const db = new new Phone('').Database('views');
   const put = (id: string, more = {}) => db.put({ _id: `work:${id}`, status: 'new', ...more });
   await db.put({ _id: '_design/work', views: { all: { map: by_status } } });

@@ -7,19 +7,19 @@ export interface ViewRow {
   value: unknown;
 }
 
-/** How the server describes its views. */
+/** A design document, in which the server describes its views. */
 interface Design extends Document {
   views?: { [name: string]: { map: string } };
 }
 
-/** The rows of a view, and the revisions of what they were made of: the view's own, and each document's. */
+/** The stored rows of a view. `design` and `revisions` tell from which versions of the documents they were made. */
 interface KeptRows extends Document {
   design?: string;
   revisions?: { [id: string]: string };
   rows?: ViewRow[];
 }
 
-/** How many documents go into the script engine at once: it has little memory and a time limit. */
+/** How many documents the script engine gets at once. It has little memory and a time limit. */
 const at_once = 50;
 
 const map_script = (map: string) => `
@@ -34,15 +34,15 @@ const map_script = (map: string) => `
   return JSON.stringify(rows);`;
 
 /**
- * The server describes its views by functions. They run as scripts of the server do, apart from the app, over the
- * documents that each design document is about: those that carry its name in their ids.
+ * Runs the functions by which the server describes its views. Like all scripts of the server, they run apart from the
+ * app. Each goes over the documents whose ids begin with the name of its design document.
  */
 export class DesignViews {
   private readonly results = new Map<string, Promise<ViewRow[]>>();
 
   constructor(private readonly db: Documents) {}
 
-  /** All rows of a view such as "fields/by_view", as they were when it was last asked after a `forget`. */
+  /** All rows of a view such as "fields/by_view". They are kept until `forget` is called. */
   query(name: string): Promise<ViewRow[]> {
     let result = this.results.get(name);
     if (!result) {
@@ -53,19 +53,19 @@ export class DesignViews {
     return result;
   }
 
-  /** Makes ready what an app without network asks first. */
+  /** Runs the views that an app needs first when it starts offline. */
   async prepare(): Promise<void> {
     for (const name of ['fields/by_view', 'fields/field_by_name', 'actions/by_view']) await this.query(name);
   }
 
-  /** Documents have changed. */
+  /** To be called when documents have changed. */
   forget(design = '') {
     for (const name of [...this.results.keys()]) if (name.startsWith(design)) this.results.delete(name);
   }
 
   /**
-   * The engine is slow to start on a phone. It isn't needed where there are no documents, nor for those that it has
-   * been over before.
+   * The script engine starts slowly on a phone. So it only gets documents that have changed, and isn't started when
+   * there are none.
    */
   private async run(name: string): Promise<ViewRow[]> {
     const [design, view] = name.split('/') as [string, string];
@@ -73,7 +73,7 @@ export class DesignViews {
       read_document<Design>(this.db, `_design/${design}`),
       this.db.allDocs(ids_of(design)),
     ]);
-    // Without the function, the structure has not come yet.
+    // Without the function, the descriptions have not arrived yet.
     if (!views?.[view] || !found.length) return [];
     const revisions = Object.fromEntries(found.map(({ id, value }) => [id, value!.rev.slice(0, 12)]));
     const _id = `view_rows:${name}`;
@@ -88,7 +88,7 @@ export class DesignViews {
     const rows = [...same, ...(await this.map(changed, String(views[view].map)))].sort(
       (one, other) => places.get(one.id)! - places.get(other.id)!,
     );
-    // Another query may have been faster.
+    // This can fail because another query has stored the rows first.
     const { _rev: stored } = kept;
     const written = { _id, ...(stored && { _rev: stored }), no_sync_: true, design: _rev, revisions, rows };
     await this.db.put(written).catch(() => {});

@@ -16,14 +16,14 @@ import { as_row } from './rows';
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
   key: string;
-  /** Which record it is, and of what kind. */
+  /** The record's own name, and what such records are called. */
   name: string;
   kind: string;
-  /** When it was saved last. */
+  /** The time of its last save. */
   saved_at: Date;
-  /** What the server has against it. */
+  /** The server's words, if it has refused a change. */
   error?: string;
-  /** Its work was done on another device of this person, or for another company. */
+  /** True when the change was made on another device of this user, or for another company. */
   elsewhere: boolean;
   open(): void;
 }
@@ -31,10 +31,10 @@ export interface WaitingRecord {
 const route_of = (store: Database, model: string) =>
   store.connection.routes.find(({ id }) => same_id(id, store.pool.models[model]?.master_view));
 
-/** What names a record where its view has no title for it. */
+/** The fields that name a record whose view defines no title. */
 const naming_fields = ['name', 'number', 'code', 'reference'];
 
-/** As lists call it; an empty text where nothing in it is a name. */
+/** The title of a record in lists. An empty text when nothing in the record is a name. */
 export function title_of(store: Database, model: string, values: RecordValues): string {
   const route = route_of(store, model);
   const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
@@ -43,12 +43,12 @@ export function title_of(store: Database, model: string, values: RecordValues): 
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
   return String(title.trim() || values.rec_name || named || first() || '');
 }
-/** Never blank: in a picker nobody could tell it from "none". */
+/** The name of a record. It is never empty, because in a picker that would look like "none". */
 export const name_of = (store: Database, model: string, values: RecordValues) =>
   title_of(store, model, values) ||
   (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
 
-/** What the server says, and what was typed, with the labels and values of a form. */
+/** The server's refusal, and the typed values with the labels of a form. */
 export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {
   const { connection } = store;
   const model = args.model ?? '';
@@ -73,7 +73,7 @@ export async function describe(store: Database, { error, args }: PendingTransact
   return [name + error, ...lines].join('\n');
 }
 
-/** In the form that its list opens. */
+/** Opens a record in the form for its model. */
 export function open_record({ connection }: Database, model: string, id: RecordId) {
   const forms = connection.offline_routes.filter(route => route.model === model && route.type === 'form');
   const route = forms[0];
@@ -82,7 +82,7 @@ export function open_record({ connection }: Database, model: string, id: RecordI
   connection.linkOpener?.(address_of(connection.routes, route) + query);
 }
 
-/** The latest first, each record once. */
+/** The records with waiting changes, the latest first. */
 export async function waiting_records(store: Database): Promise<WaitingRecord[]> {
   const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
   const waiting = all
@@ -96,7 +96,7 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
     const words = typeof error === 'string' && error ? error : undefined;
-    // Its record may be gone from the server: then it can only be discarded.
+    // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(transaction));
     const known = found.get(key);
     if (known) {
