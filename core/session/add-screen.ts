@@ -15,7 +15,7 @@ interface ScreenOptions {
   search?: MaybeSearch;
   titles?: ActionTitles;
   set_active?: boolean;
-  /** True, or where it stands. */
+  /** True, or the side on which it opens. */
   modal?: boolean | 'left';
   parent?: Screen | false;
   initialize_fields?: boolean;
@@ -27,7 +27,7 @@ interface ScreenOptions {
   type_override?: string | false;
 }
 
-/** The group's `addScreen` with its arguments by name: it takes fifteen, most of them flags. */
+/** Calls the group's `addScreen` with named options, because it takes fifteen arguments, most of them flags. */
 export function add_screen(group: ScreenGroup, view: ViewDefinition, options: ScreenOptions): Screen | false {
   return group.addScreen(
     view,

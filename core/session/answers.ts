@@ -1,11 +1,11 @@
-/** An object with members of its own: no list, no null, no text. */
+/** True for an object with named members, but not for a list or null. */
 export function is_object(value: unknown): value is { [name: string]: unknown } {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
 
 /**
- * Did the server do it? A write that failed at the network answers `{error: "retry"}`, which is truthy and
- * a failure all the same; a write of several records answers a list with false for each one refused.
+ * Whether the server has done a write. Some failures are truthy: `{error: "retry"}` after a network failure, and a
+ * list with false for each refused record.
  */
 export function succeeded(answer: unknown): boolean {
   if (!answer) return false;
@@ -13,12 +13,12 @@ export function succeeded(answer: unknown): boolean {
   return !(is_object(answer) && answer.error);
 }
 
-/** True for a write without an answer of the server, which may have done it all the same: look before sending again. */
+/** True for a write that got no answer. The server may have done it, so look before you send it again. */
 export function failed_at_network(answer: unknown): boolean {
   return is_object(answer) && answer.error === 'retry';
 }
 
-/** The server's own words where it refused, else an empty text. */
+/** The server's words when it has refused, otherwise an empty text. */
 export function refusal_of(answer: unknown): string {
   return is_object(answer) && answer.error ? String(answer.error) : '';
 }
@@ -29,5 +29,5 @@ export function same_id(a: unknown, b: unknown): boolean {
   return a === b || String(a) === String(b);
 }
 
-/** What a read rejects with that got no answer. */
+/** What a read without an answer rejects with. */
 export class Unreachable extends Error {}

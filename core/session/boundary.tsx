@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from 'react';
 
 interface BoundaryProps {
-  /** What is drawn. Another one is tried again. */
+  /** What is drawn. After a failure, a new subject is tried again. */
   subject: unknown;
   instead(error: unknown, again: () => void): ReactNode;
   children?: ReactNode;
@@ -12,7 +12,7 @@ interface BoundaryState {
   fault?: { error: unknown };
 }
 
-/** What can't be drawn shows as something else, and takes nothing around it along. */
+/** Shows `instead` when its children can't be drawn, so that everything around them stays. */
 export class Boundary extends Component<BoundaryProps, BoundaryState> {
   override state: BoundaryState = {};
 

@@ -12,7 +12,7 @@ afterAll(() => server.close());
 
 const ids = (screen: Screen) => screen.data.records.map(record => record.id);
 
-test('a list comes back to its page and record after a form stepped past the page', async () => {
+test('a list returns to its page and record after a form has stepped past that page', async () => {
   const connection = await signed_in(server.url);
   const { id } = connection.routes.find(route => route.type === 'list' && route.name === 'Parties')!;
   const screen = await open_view(connection, id);

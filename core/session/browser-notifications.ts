@@ -8,9 +8,9 @@ export interface TabSync {
   reportNeedUnreadList(): void;
 }
 
-/** What a browser host adds to the notifications: one polling tab for all, and desktop notifications. */
+/** The notification features that only a browser has: one tab that polls for all, and desktop notifications. */
 interface BrowserNotifications {
-  /** Draw the queues where the host has no components of its own. */
+  /** Draw messages and dialogs for a host without components of its own. */
   SnackStack?: ComponentType<{ target: string }>;
   ConfirmationDialog?: ComponentType<DialogProps>;
   supportsNotificationTabSync(): boolean;
@@ -27,7 +27,7 @@ interface BrowserNotifications {
   showDesktopNotificationSummary(count: number): unknown;
 }
 
-/** A host without a browser page has none of it. `core/notifications` assigns its own functions here. */
+/** Without a browser page there are none of these features. `core/notifications` assigns its own functions here. */
 export const browser_notifications: BrowserNotifications = {
   supportsNotificationTabSync: () => false,
   startNotificationTabSync: () => null,

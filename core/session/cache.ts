@@ -1,8 +1,8 @@
 import { action, observable } from 'mobx';
 
 /**
- * Values under text keys, often promises, so that callers who ask at the same time share one request.
- * A component that reads a key redraws when its value arrives.
+ * Values under text keys, often promises, so that callers who ask at the same time share one request. A component that
+ * reads a key redraws when its value arrives.
  */
 export class Cache<V = unknown> {
   readonly store = observable.map<string, V>(undefined, { deep: false });
@@ -16,7 +16,7 @@ export class Cache<V = unknown> {
     return value;
   }
 
-  /** Drops a value that turned out to be a failure, unless a newer one has taken its place. */
+  /** Removes a value that turned out to be a failure, unless a newer one has replaced it. */
   @action drop(key: string | number, value: unknown) {
     if (this.store.get(String(key)) === value) this.store.delete(String(key));
   }

@@ -1,4 +1,4 @@
-/** The Spanish of texts that the server has no terms for. Texts in braces are filled in by the callers. */
+/** Spanish translations of texts for which the server has no terms. Callers fill in the names in braces. */
 export const spanish: { [english: string]: string } = {
   Email: 'Correo electrónico',
   "These cells can't be read and stay as they were:": 'Estas celdas no se pueden leer y quedan como estaban:',

@@ -43,8 +43,8 @@ export function contrast_to_white(channels: readonly number[]): number {
 const least_contrast = 3;
 
 /**
- * The app writes in a company's colours on white, and in white on them. A colour that is too light for that gets darker
- * and keeps its tone. Takes hexadecimal colours; another text is answered as it is.
+ * Company colours are used for text on white and behind white text. This darkens a colour that is too light for that,
+ * and keeps its tone. Takes hexadecimal colours, and gives any other text back as it is.
  */
 export function readable(colour: string): string {
   if (!/^#([\da-f]{3}|[\da-f]{6})$/i.test(colour)) return colour;

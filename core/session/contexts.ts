@@ -23,7 +23,7 @@ export const default_extensions: NotificationExtensions = {
   renderLoginFooter: () => null,
 };
 
-// Read only below their providers, so their values are typed as always there.
+// Components read these only below their providers, so the types don't include undefined.
 export const SessionContext = createContext<Connection>(undefined as unknown as Connection);
 export const NotificationContext = createContext<NotificationManager>(
   undefined as unknown as NotificationManager,

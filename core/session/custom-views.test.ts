@@ -4,7 +4,7 @@ import { CustomViewRegistry } from './custom-views';
 const pack = { id: 7, key: 'cards' };
 const Cards = () => null;
 
-/** A server that holds one bundle for both channels. */
+/** A registry whose server has one bundle for both channels. */
 function registry(bundle: any, meta: any = { published_hash: 'a', preview_hash: 'a' }) {
   const server = { bundle, meta, asked: [] as string[], exports: { default: Cards } as any };
   const connection: any = {
@@ -29,7 +29,7 @@ function registry(bundle: any, meta: any = { published_hash: 'a', preview_hash: 
 }
 const good = { status: 'ok', js: 'code', hash: 'a' };
 
-test('a bundle is loaded once, and again when the server announces another build', async () => {
+test('loads a bundle once, and again when the server announces another build', async () => {
   const { views, server, ran } = registry(good);
   const [first, second] = await Promise.all([views.ensure(pack), views.ensure(pack)]);
   expect([first === second, first.Component, server.asked]).toEqual([true, Cards, ['meta', 'published']]);
@@ -59,17 +59,20 @@ test.each<[string, any, any?]>([
   ['Custom view bundle unavailable (200)', {}],
   ['Bundle failed to evaluate: no such module', good, new Error('no such module')],
   ['Bundle has no default export (the CustomView component)', good, {}],
-])('a bundle that can’t be used is told, and asked for again: %s', async (message, bundle, exports) => {
-  const { views, server, ran } = registry(bundle);
-  if (exports) server.exports = exports;
-  await expect(views.ensure(pack)).rejects.toThrow(message);
-  expect(views.get('cards')).toMatchObject({ status: 'error', message });
-  expect(ran).toEqual(exports ? ['code'] : []);
-  Object.assign(server, { bundle: good, exports: { default: Cards } });
-  expect(await views.ensure(pack)).toMatchObject({ status: 'ok', Component: Cards });
-});
+])(
+  'tells why a bundle is unusable, and loads it again the next time: %s',
+  async (message, bundle, exports) => {
+    const { views, server, ran } = registry(bundle);
+    if (exports) server.exports = exports;
+    await expect(views.ensure(pack)).rejects.toThrow(message);
+    expect(views.get('cards')).toMatchObject({ status: 'error', message });
+    expect(ran).toEqual(exports ? ['code'] : []);
+    Object.assign(server, { bundle: good, exports: { default: Cards } });
+    expect(await views.ensure(pack)).toMatchObject({ status: 'ok', Component: Cards });
+  },
+);
 
-test('nothing is kept of a lost answer, of another session, nor of an older load', async () => {
+test('drops a lost answer, the bundle of another session and an older load', async () => {
   const { views, server, ran, connection } = registry(new Error('network'));
   await expect(views.ensure(pack)).rejects.toThrow('network');
   await expect(views.ensure({ key: 'cards' } as any)).rejects.toThrow('package {id, key} required');
@@ -93,7 +96,7 @@ test('nothing is kept of a lost answer, of another session, nor of an older load
   expect(views.get('cards')).toMatchObject({ hash: 'b', Component: Cards });
 });
 
-test('outside of a browser nothing runs', async () => {
+test('runs no bundle outside of a browser', async () => {
   const { connection } = registry(good);
   await expect(new CustomViewRegistry(connection).ensure(pack)).rejects.toThrow(
     'Bundle failed to evaluate: Custom view packages are only supported on web',

@@ -19,15 +19,15 @@ interface BuildError {
 
 export interface CustomViewEntry {
   status: 'ok' | 'error';
-  /** Of the build. */
+  /** The hash of the build. */
   hash: string | null;
   /** Draws the view. */
   Component?: ComponentType<{ screen: Screen }>;
-  /** Takes the place of the standard screens. */
+  /** Replaces the standard screen class. */
   ScreenClass?: ScreenClass | null;
   errors: BuildError[];
   message?: string;
-  /** "published" for everybody, "preview" for those who make the view. */
+  /** "published" for all users, "preview" for those who edit the view. */
   channel: string;
 }
 
@@ -36,7 +36,7 @@ interface Package {
   key: string;
 }
 
-/** What the server says of a build. */
+/** The server's answer to a request for a build. */
 interface Bundle {
   status?: string;
   hash?: string | null;
@@ -45,7 +45,7 @@ interface Bundle {
   error?: string;
   message?: string;
   errors?: BuildError[];
-  // Before it is fetched.
+  // Given before the build itself is loaded.
   published_hash?: string | null;
   preview_hash?: string | null;
 }
@@ -69,7 +69,10 @@ class BundleError extends Error {
   }
 }
 
-/** How this browser loads a module from an address. Set by the browser's own entry: the phone's bundler refuses it. */
+/**
+ * Loads a module from an address in the browser. Set by the browser's own entry, because the phone's bundler refuses
+ * such code.
+ */
 export const module_loader: { load?: (address: string) => Promise<BundleModule> } = {};
 
 const mark = 'data-brimora-custom-view';
@@ -81,12 +84,12 @@ const messages = new Map([
   ['unavailable', (message?: string) => message || 'The custom view toolchain is unavailable on this host'],
 ]);
 
-/** The components of custom views, as the server has built them. It runs nothing from anywhere else. */
+/** The components of custom views, as the server has built them. Code from anywhere else is never run. */
 export class CustomViewRegistry {
-  /** Replaced as a whole. */
+  /** Replaced as a whole with each change. */
   @observableRef accessor entries: ReadonlyMap<string, CustomViewEntry> = new Map();
   readonly _inflight = new Map<string, Promise<CustomViewEntry>>();
-  /** The load that was begun last for each entry: an older one must not take its place. */
+  /** The latest load of each entry. The result of an older load must not replace it. */
   private readonly newest = new Map<string, object>();
 
   constructor(readonly connection: Connection) {}
@@ -113,7 +116,7 @@ export class CustomViewRegistry {
     return this.get(key, channel)?.hash ?? null;
   }
 
-  /** The view's current bundle. What failed before is asked for again. */
+  /** Loads the view's current build. One that failed before is loaded again. */
   ensure(
     custom_package: Package,
     channel = 'published',
@@ -170,7 +173,7 @@ export class CustomViewRegistry {
     if (!force && held?.status === 'ok' && announced && held.hash === announced) return held;
 
     const { status, body } = await this._getJson(path, { channel, ...args() });
-    // A package of the session before must not run in this one.
+    // A build that was loaded in the previous session must not run in this one.
     if (api_path !== this.connection.api_path || is_session_over(session))
       throw new Error('The session has ended');
 
@@ -212,7 +215,7 @@ export class CustomViewRegistry {
     return entry;
   }
 
-  /** Also what a refusal says. */
+  /** Also gives the body of a refusal. */
   async _getJson(path: string, args: RequestArgs): Promise<{ status: number; body: Bundle | null }> {
     const abort = typeof AbortController === 'function' ? new AbortController() : undefined;
     const result = await this.connection.dispatch('GET', path, args, true, false, false, abort);
@@ -245,7 +248,7 @@ export class CustomViewRegistry {
   }
 
   async _evaluate(key: string, js: string): Promise<BundleModule> {
-    // The browser's tools call the module by this name.
+    // The browser's developer tools show the module under this name.
     const source = `${js}\n//# sourceURL=brimora-custom-view://${encodeURIComponent(key)}/bundle.js`;
     const address = this._createObjectURL(new Blob([source], { type: 'text/javascript' }));
     try {

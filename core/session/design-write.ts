@@ -13,7 +13,8 @@ interface Designed {
 }
 
 /**
- * A change of a view itself. What was read of the view before holds no longer, also when the answer got lost.
+ * Changes a view itself. Cached answers about the view are dropped, even if the answer got lost, because the server
+ * may have made the change.
  */
 export async function write_design<T = unknown>(
   screen: Designed,

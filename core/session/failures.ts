@@ -6,20 +6,20 @@ import { translated } from './translated';
 
 /** What the server says about the records that it refused. */
 export interface Refusal {
-  /** Names of fields, each with what is wrong, by the ids of the records. */
+  /** What is wrong with each field, by record id and field name. */
   invalid_fields?: { [record_id: string]: { [field_name: string]: string } };
-  /** As an object, or as its JSON text. */
+  /** An object, or the JSON text of one. */
   record_status?: unknown;
 }
 
 /**
- * Why a request brought nothing.
+ * Why a request failed.
  *
  * - `refused`: the server said no, and `error` holds its words.
  * - `unreachable`: no answer came. A write may have been done all the same.
- * - `unreadable`: something else came than the path answers, such as the sign-in page of a network. A write may
- *   have been done.
- * - `ended`: nobody waits for it any more; its session is over, or it was given up. There is nothing to tell.
+ * - `unreadable`: the answer isn't what the path gives. It may be the sign-in page of a network. A write may have
+ *   been done.
+ * - `ended`: the session is over, or the request was aborted. The user needs no message.
  */
 export class Failure implements Refusal {
   static readonly script_members = 'all';
@@ -31,7 +31,7 @@ export class Failure implements Refusal {
     readonly kind: 'refused' | 'unreachable' | 'unreadable' | 'ended',
     readonly error = kind === 'refused' || kind === 'ended' ? kind : 'retry',
     refusal: { [name: string]: unknown } = {},
-    /** Of a read that was refused: what isn't there (404) differs from a server that failed (500). */
+    /** For a refused read: tells a missing record (404) from a server that failed (500). */
     readonly status?: number,
   ) {
     if (is_object(refusal.invalid_fields))
@@ -40,18 +40,18 @@ export class Failure implements Refusal {
   }
 }
 
-/** A write that never went out, as the device knew that it had no network. */
+/** A write that was never sent, because the device knew that it had no network. */
 export class Unsent extends Failure {
   constructor() {
     super('unreachable');
   }
 }
 
-/** Whether a write may have been done although nobody said so: look before it goes out again. */
+/** True when a write may have been done although no usable answer came. Look before you send it again. */
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
 
-/** A failure of a write as `dispatch` gives it, for doors that hosts and scripts of views use. */
+/** Turns a failed write into the answer that `dispatch` gives, for functions that hosts and scripts call. */
 export function plain_answer(answer: unknown): unknown {
   if (!(answer instanceof Failure)) return answer;
   if (is_lost(answer)) return { error: 'retry' };
@@ -60,16 +60,16 @@ export function plain_answer(answer: unknown): unknown {
 }
 
 const messages = {
-  /** A write that never went out. */
+  /** For a write that was never sent. */
   offline: 'You are offline, and this needs the network. Try again when you are connected.',
-  /** A write that can be sent again: it does nothing twice. */
+  /** For a write that can be sent again without doing anything twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
-  /** A write that would be done twice. */
+  /** For a write that would be done twice. */
   uncertain: "The server didn't answer. It may have done this: look before you try again.",
-  /** What was moved stands where it was before. */
+  /** For a record that was dragged and is back in its former place. */
   undone: 'The move was undone.',
   unreachable: "Can't reach the server. Check your connection and try again.",
-  /** Of what is to be read the server has nothing. */
+  /** For a read of something that the server doesn't have. */
   gone: "This can't be found. It may have been deleted, or you may no longer have access to it.",
   unreadable: "The server's answer can't be used. Try again later.",
 };
@@ -77,20 +77,20 @@ const messages = {
 export const failure_text = (locale: Locale | undefined, message: keyof typeof messages) =>
   translated(locale, messages[message]);
 
-/** Shows the server's own words to a read that it refused. Answers false where there are none. */
+/** Shows the server's words about a read that it has refused. False when there are none. */
 export function tell_refusal({ notifications }: Connection, { kind, error }: Failure): boolean {
   if (kind !== 'refused' || error === kind) return false;
   notifications.addSnack({ message: error, level: 'error' });
   return true;
 }
 
-/** What a write without an answer means for who might press again. */
+/** The message for a write without an answer. A write that was never sent can't have been done. */
 export const message_of_lost = (answer: Failure, usual: 'repeat' | 'unreachable' | 'uncertain') =>
   answer instanceof Unsent && usual === 'uncertain' ? 'offline' : usual;
 
 /**
- * Says what has failed, unless its session is over: the next person has nothing to do with it. Equal messages share one
- * snack, so every step of an operation may call this.
+ * Tells the user what has failed, unless the session is over: the next user has nothing to do with it. Equal messages
+ * share one snack, so every step of an operation may call this.
  */
 export function tell_failure(owner: Owner, message: keyof typeof messages): void {
   if (is_session_over(owner)) return;

@@ -1,9 +1,9 @@
-/** Browsers open six connections to a server. What a person does meanwhile needs some of them. */
+/** Browsers open six connections to a server. This leaves some for what the user does meanwhile. */
 export const at_once = 4;
 
 /**
- * Does the work for each of the items, a few at a time: of hundreds of requests that start together most only wait in
- * line, and their time runs out there.
+ * Does the work for all items, a few at a time. If hundreds of requests started together, most would wait in line
+ * until their time runs out.
  */
 export async function few_at_once<Item, Result>(
   items: readonly Item[],

@@ -22,7 +22,7 @@ const photo = (name: string) => ({
   is_lost: false,
 });
 
-test('a photo that is put aside while another one goes out is sent, too', async () => {
+test('sends a photo that is put aside while another one is being sent', async () => {
   const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   const dispatch = connection.dispatch.bind(connection);
@@ -38,7 +38,7 @@ test('a photo that is put aside while another one goes out is sent, too', async 
   expect(stored).toEqual(expect.arrayContaining(['first.jpg', 'second.jpg']));
 });
 
-test('a photo goes to the company for which it was taken, though people work for another one by then', async () => {
+test('a photo goes to the company for which it was taken, even if the user has switched since', async () => {
   const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   const user_context = connection.user_context as UserContext;
@@ -71,7 +71,7 @@ const other_photo = (name: string) => {
 const photos = (name: string) =>
   server.world.db.all('attachment').filter(({ filename }) => filename === name).length;
 
-test('photos of one name are told apart: the new one goes out, the one that has arrived does not', async () => {
+test('tells photos of the same name apart, and sends only those that have not arrived', async () => {
   const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   for (const file of [
@@ -85,7 +85,7 @@ test('photos of one name are told apart: the new one goes out, the one that has 
   expect([photos('attachment.jpeg'), connection.notifications.dialog_queue]).toEqual([2, []]);
 });
 
-test('where the server tells nothing but names, people see which photo is meant', async () => {
+test('shows the photo in the question when the server tells nothing but file names', async () => {
   const connection = await signed_in(server.url, 'rita@example.com');
   const aside = files_aside(connection);
   await aside.add(photo('unsure.jpeg'));
@@ -98,7 +98,7 @@ test('where the server tells nothing but names, people see which photo is meant'
   );
 });
 
-test('files that the device could not give are read by the next session', async () => {
+test('the next session reads the files that the device could not read before', async () => {
   const connection = await signed_in(server.url);
   const aside = files_aside(connection);
   await connection.storage.setItem((aside as Json).name, 'yes');
@@ -121,7 +121,7 @@ test('files that the device could not give are read by the next session', async 
   await vi.waitFor(() => expect(stored()).toBe(true));
 });
 
-test('a photo that goes out while the device still keeps it is known there as one that may have arrived', async () => {
+test('a photo that is sent while it is being stored is stored as one that may have arrived', async () => {
   const connection = await signed_in(server.url);
   connection.db_adapter = async () => new Phone(server.url).Database;
   connection.setOfflineMode(true);

@@ -19,13 +19,16 @@ interface FileAside {
   name: string;
   path: string;
   body: RequestArgs;
-  /** The record and the field for which it is, as people call them. Absent in those of older versions. */
+  /** The names of the record and the field for which the file is. Missing in files of older versions. */
   place?: string;
-  /** Tells which files the record has. */
+  /** The path that lists the files of the record. */
   list_path: string;
-  /** It may have arrived. */
+  /** True when the file may have reached the server. */
   is_lost: boolean;
-  /** The setting in which it was put aside, as requests carry it: it goes to that company. Absent in older ones. */
+  /**
+   * The user context in which the file was put aside, so that it goes to that company. Missing in files of older
+   * versions.
+   */
   context?: string;
 }
 
@@ -36,22 +39,22 @@ const sent_file = ({ name, body }: FileAside): SentFile => ({
   field: body.related_field,
 });
 
-/** The new file's id, or its description. */
+/** The server answers with the new file's id or its description. */
 const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
 
 /**
- * Of one person on one server. They outlive the session and the app: the device keeps them in a database of their own,
- * as not every session has an offline store.
+ * The unsent files of one user on one server. They outlive the session and the app, in a database of their own,
+ * because not every session has an offline store.
  */
 class FilesAside {
   readonly files = observable.array<FileAside>([], { deep: false });
-  /** False once the device had no room for one: that one is there as long as the app runs. */
+  /** False once the device had no room for a file. That file is only kept while the app runs. */
   are_kept = true;
   private readonly again = new Retry();
   private readonly send_one_by_one = one_at_a_time(() => this.send_all());
-  /** Somebody has to say what becomes of these. That is asked once in a session. */
+  /** The files about which the user was asked in this session. */
   private readonly asked = new Set<string>();
-  /** Names the database, and the entry that tells whether there is one to open. */
+  /** Names the database, and the storage entry that tells whether there is one to open. */
   private readonly name: string;
   private loaded?: Promise<void>;
   private documents?: Promise<Documents | undefined>;
@@ -69,7 +72,7 @@ class FilesAside {
     );
   }
 
-  /** The person is here: also what an earlier session, or run of the app, has left goes out. */
+  /** Called when the user is signed in. Also sends what an earlier session or run of the app has left. */
   go_on() {
     begin_in_session(this);
     this.asked.clear();
@@ -116,7 +119,7 @@ class FilesAside {
     });
     return this.documents;
   }
-  /** One state of a file after the other: the device refuses one that is written beside a former one. */
+  /** Writes one state of a file after another, because the database refuses two writes of a document at once. */
   private store(file: FileAside, deleted = false): Promise<void> {
     this.stored = this.stored.then(() => this.put(file, deleted));
     return this.stored;
@@ -129,7 +132,7 @@ class FilesAside {
       const document = _deleted ? { _deleted } : file;
       if (_rev || !_deleted) await db.put({ ...document, _id: file.key, ...(_rev && { _rev }) });
       const { storage } = this.connection;
-      // While the others could not be read, nobody knows that these were all.
+      // When the stored files could not be read, there may be others than these.
       await (this.files.length || !this.loaded
         ? storage.setItem(this.name, 'yes')
         : storage.removeItem(this.name));
@@ -144,14 +147,14 @@ class FilesAside {
   }
   private async send_all() {
     const next = () => this.files.find(({ key }) => !this.asked.has(key));
-    // Others may join while one goes out.
+    // Files may be added while one is being sent.
     for (let file = next(); file; file = next()) {
       if (is_session_over(this)) return;
       if (!(await this.send_one(file))) return this.again.later(() => this.send());
     }
     this.again.stop();
   }
-  /** False where the server can't be reached. */
+  /** False when the server can't be reached. */
   private async send_one(file: FileAside): Promise<boolean> {
     const { context } = file;
     if (file.is_lost) {
@@ -169,7 +172,7 @@ class FilesAside {
         return true;
       }
     }
-    // The app may be ended before the answer comes.
+    // The app may end before the answer arrives.
     await this.keep({ ...file, is_lost: true });
     const options = { silent: true, if_lost: 'caller', context } as const;
     const answer = await write(this, 'POST', file.path, file.body, is_taken, options);
@@ -182,7 +185,7 @@ class FilesAside {
     this.ask_about(file, 'The server refused the file {name}.', 'Try again', 'Discard', answer.error);
     return true;
   }
-  /** The file stays until somebody answers. */
+  /** Asks the user what to do with a file. It stays until they answer. */
   private ask_about(file: FileAside, question: string, again: string, discard: string, detail = '') {
     this.asked.add(file.key);
     const send_again = async () => {
@@ -204,5 +207,5 @@ class FilesAside {
   }
 }
 
-/** Of the person who is signed in. */
+/** The unsent files of the current user. */
 export const files_aside = one_for_each_person((connection, person) => new FilesAside(connection, person));

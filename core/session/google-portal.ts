@@ -7,12 +7,12 @@ export const GOOGLE_PORTAL_OPERATIONS = Object.freeze({
 
 interface GooglePortalCall {
   operation: string;
-  /** Of the record that holds the credentials. */
+  /** The id of the record that holds the credentials. */
   credentialId: number | string;
   payload?: unknown;
 }
 
-/** The server does it, with credentials that stay there. */
+/** Lets the server carry out the operation, so that the credentials stay there. */
 export async function postGooglePortalOperation(
   connection: Pick<Connection, 'dispatch'> | null | undefined,
   { operation, credentialId, payload }: GooglePortalCall,

@@ -12,7 +12,7 @@ beforeEach(() => {
   icons = new IconManager(connection);
 });
 
-test('one request for many askers, who redraw when the icon arrives', async () => {
+test('sends one request for all views that draw an icon, and redraws them when it arrives', async () => {
   const drawn: any[] = [];
   const stop = autorun(() => drawn.push(icons.get_icon({ id: 1, key: 'x' })));
   icons.get_icon({ id: 1 });
@@ -22,7 +22,7 @@ test('one request for many askers, who redraw when the icon arrives', async () =
   expect(dispatch.mock.calls.map(call => call[1])).toEqual(['/icon/1', '/icon/by_key/sale']);
 });
 
-test('failures are asked again and stop no other icon', async () => {
+test('requests failed icons again, and still loads the others', async () => {
   dispatch.mockResolvedValueOnce(false).mockRejectedValueOnce(new Error('offline'));
   await icons.preload_icons([1, 2, 3]);
   expect([1, 2, 3].map(id => Boolean(icons.cache.get(id)))).toEqual([false, false, true]);

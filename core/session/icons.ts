@@ -3,7 +3,7 @@ import { Cache } from './cache';
 import type { Connection } from './connection/connection';
 import { ask_or_reject } from './reading';
 
-/** The picture as a text, or an object that has it. */
+/** The picture as a text, or an object that contains it. */
 export type Icon = string | { [name: string]: unknown };
 
 interface IconName {
@@ -18,14 +18,14 @@ const is_icon = (answer: unknown): answer is Icon =>
 
 const cache_key = ({ id, key }: IconName) => String(id || key);
 
-/** Icons that the server keeps. A view that draws one shows nothing until it has arrived, then redraws. */
+/** The icons of the server. A view that draws one shows nothing until the icon arrives, and then redraws. */
 export class IconManager {
   readonly cache = new Cache<Icon>();
   readonly pendingRequests = new Map<string, Promise<Icon | null>>();
 
   constructor(readonly connection: Connection) {}
 
-  /** False when there is none to draw, or something else came in its place. */
+  /** False when there is no such icon, or when the answer isn't an icon. */
   load_icon({ id, key }: IconName): Promise<Icon | false> {
     const path = id ? `/icon/${id}` : `/icon/by_key/${encodeURIComponent(key ?? '')}`;
     return ask_or_reject(this.connection, path, {}, is_icon);
@@ -64,7 +64,7 @@ export class IconManager {
   private async fetch_icon(name: IconName, key: string): Promise<Icon | null> {
     try {
       const icon = await this.load_icon(name);
-      // What was not read well is asked for again by the next view that draws it.
+      // After a failure, the next view that draws the icon requests it again.
       return icon ? this.cache.set(key, icon) : null;
     } catch (error) {
       console.warn('Failed to load icon:', key, error);

@@ -1,20 +1,29 @@
 import type { Screen } from '../screens/screen/screen';
 
-/** What is embedded leaves its group when people go elsewhere, and its field still shows it when they come back. */
+/**
+ * The screen that the same field shows. An embedded screen leaves its group when the user goes elsewhere, and its
+ * field still shows it when they return.
+ */
 function is_in_field({ field_instance: field }: Screen): Screen | false | undefined {
   return field && ('view_screen' in field ? field.view_screen : field.list_screen);
 }
 
-/** Groups keep the screens of routes that were left. A dialog is closed by taking it out of its group. */
+/**
+ * False once a screen is closed. Groups keep the screens of routes that the user has left, but a dialog leaves its
+ * group when it closes.
+ */
 export function is_kept(screen: Screen): boolean {
   const { group, parent } = screen;
-  // The group that a script has made may lack them.
+  // A group made by a script may have no `screens`.
   const has_place =
     !group.screens || [...group.screens.values()].includes(screen) || is_in_field(screen) === screen;
   return has_place && (!parent || is_kept(parent));
 }
 
-/** Of the routes' screens one shows at a time, with all that it has opened. */
+/**
+ * True for a screen that the user sees. A group shows the screen of one route at a time, with everything opened from
+ * it.
+ */
 export function is_in_sight(screen: Screen): boolean {
   const { group, parent } = screen;
   if (parent) return is_in_sight(parent);

@@ -4,8 +4,8 @@ import { AppContext, SessionContext } from './contexts';
 import type { SessionRecord } from './types';
 
 /**
- * For pages that embed the application: offers the session and the main screen group as `window.portal_bridge`, and
- * opens the session that it is given.
+ * For pages that embed the application. Offers the connection and the main screen group as `window.portal_bridge`, and
+ * opens the session in its props.
  */
 export function InjectContext(session: Partial<SessionRecord>) {
   const connection = useContext(SessionContext);
@@ -13,8 +13,8 @@ export function InjectContext(session: Partial<SessionRecord>) {
   useEffect(() => {
     Object.assign(window, { portal_bridge: { connection, app } });
   });
-  // Whoever embeds the page draws it anew to sign in anew. What the session itself changes draws it with the same
-  // props: a refused token must not go round in a circle.
+  // The embedding page draws this with new props to sign in again. Changes of the session itself draw it with the same
+  // props, so that a refused token isn't tried for ever.
   useEffect(() => {
     const { token } = session;
     if (!token) return;

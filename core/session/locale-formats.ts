@@ -1,4 +1,4 @@
-/** From the server's date directives to the tokens of the date library, in the order they are replaced. */
+/** The tokens of the date library for the server's date directives, in the order in which they are replaced. */
 const tokens = [
   ['%a', 'ddd'],
   ['%A', 'dddd'],
@@ -37,7 +37,7 @@ export function display_format(format: string): string {
   return display;
 }
 
-/** Precisions that name days of the calendar, which no time zone moves. */
+/** Precisions that name calendar days. The time zone doesn't move these. */
 export const calendar_grains = ['year', 'month', 'day'];
 
 const components = [
@@ -49,7 +49,7 @@ const components = [
   { precision: 'second', directive: '%S' },
 ].map((component, rank) => ({ ...component, rank, is_time: rank > 2 }));
 
-/** Keeps the parts of a format down to a precision, in their order: a group by month shows no day. */
+/** Cuts a format down to a precision, and keeps the order of its parts. So a group by month shows no day. */
 export function cut_format(format: string, precision: string | false | undefined): string {
   const finest = components.find(component => component.precision === precision);
   if (!finest) return format;

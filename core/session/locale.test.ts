@@ -25,7 +25,7 @@ test.each([
   ['100%', '100%%'],
   ['plain', 'plain'],
   ['', 'DD/MM/YYYY'],
-])('%s is shown as %s', (format, shown) => {
+])('shows the format %s as %s', (format, shown) => {
   expect(locale(spanish).moment_format(format)).toBe(shown);
 });
 
@@ -37,31 +37,34 @@ test.each([
   ['%d/%m/%Y', 'week', '%d/%m/%Y'],
   ['%d %b %Y', 'month', '%Y'],
   ['%b', 'month', ''],
-])('%s down to the %s', (format, precision, cut) => {
+])('cuts the format %s down to the %s', (format, precision, cut) => {
   expect(locale(spanish).adjustFormatByPrecision(format, precision)).toBe(cut);
 });
 
-test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Madrid'])('dates and times in %s', place => {
-  process.env.TZ = place;
-  const es = locale(spanish);
-  const show = es.format_date.bind(es);
-  const read = es.format_date_value.bind(es);
-  expect(show('2026-03-01')).toBe('01/03/2026');
-  expect(read('01/03/2026')).toBe('2026-03-01');
-  // What a picker hands over, and what a date field holds.
-  const picked = new Date(2026, 2, 1, 0, 0);
-  expect([read(picked), show(picked), show(moment(picked))]).toEqual([
-    '2026-03-01',
-    '01/03/2026',
-    '01/03/2026',
-  ]);
+test.each(['Pacific/Kiritimati', 'Pacific/Pago_Pago', 'Europe/Madrid'])(
+  'shows and reads dates and times in %s',
+  place => {
+    process.env.TZ = place;
+    const es = locale(spanish);
+    const show = es.format_date.bind(es);
+    const read = es.format_date_value.bind(es);
+    expect(show('2026-03-01')).toBe('01/03/2026');
+    expect(read('01/03/2026')).toBe('2026-03-01');
+    // A date as a picker gives it, and as a date field holds it.
+    const picked = new Date(2026, 2, 1, 0, 0);
+    expect([read(picked), show(picked), show(moment(picked))]).toEqual([
+      '2026-03-01',
+      '01/03/2026',
+      '01/03/2026',
+    ]);
 
-  const stored = '2026-03-01 14:30:00';
-  expect(read(show(stored, 'datetime'), 'datetime')).toBe(stored);
-  expect(show(stored, 'datetime')).toBe(moment.utc(stored).local().format('DD/MM/YYYY HH:mm:ss'));
-  expect(show(stored, 'datetime', false, 'day')).toBe('01-03-2026');
-  expect(show('2026-03-01', 'date', false, 'month')).toBe('03-2026');
-});
+    const stored = '2026-03-01 14:30:00';
+    expect(read(show(stored, 'datetime'), 'datetime')).toBe(stored);
+    expect(show(stored, 'datetime')).toBe(moment.utc(stored).local().format('DD/MM/YYYY HH:mm:ss'));
+    expect(show(stored, 'datetime', false, 'day')).toBe('01-03-2026');
+    expect(show('2026-03-01', 'date', false, 'month')).toBe('03-2026');
+  },
+);
 
 test.each([
   ['14:30', 'time', '14:30:00', '14:30:00'],
@@ -69,12 +72,12 @@ test.each([
   ['', 'time', '', null],
   [null, 'date', '', null],
   ['soon', 'date', '', null],
-] as const)('%s as a %s', (value, kind, shown, stored) => {
+] as const)('shows and reads %s as a %s', (value, kind, shown, stored) => {
   expect(locale(spanish).format_date(value, kind)).toBe(shown);
   expect(locale(spanish).format_date_value(value, kind)).toBe(stored);
 });
 
-test('months and days have the names of the language', () => {
+test('names months and days in the language of the user', () => {
   const es = locale({ ...spanish, date_format: '%A %d %B %Y' });
   expect(es.format_date('2026-01-12')).toBe('lunes 12 enero 2026');
   expect(es.format_date_value('lunes 12 enero 2026')).toBe('2026-01-12');
@@ -82,7 +85,7 @@ test('months and days have the names of the language', () => {
   expect(others).toEqual(['12 Jan', '12 Jan']);
 });
 
-test('texts: the server first, then the built-in Spanish, that of the host, the text itself', () => {
+test('translates a text by the server first, then by the built-in Spanish, then by the host', () => {
   const es = locale(spanish);
   register_texts('es', { Close: 'Tapar', Photo: 'Foto' });
   es.local_translations = { Save: 'Grabar', Close: '' };
@@ -112,7 +115,7 @@ test('starts in English on the phone, in the language of the browser on the web'
   await vi.waitFor(() => expect(es.translate('Ship')).toBe('Barco'));
   expect(es.date_format).toBe('%d/%m/%Y');
 
-  // Whoever signs in before the answer keeps their own language.
+  // A user who signs in before the answer keeps their own language.
   const late = locale();
   const starting = late.start();
   late.set_values({ lang: 'fr' });

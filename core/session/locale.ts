@@ -28,7 +28,7 @@ export interface LocaleValues {
 }
 
 const is_locale = object_with<LocaleValues & { lang: string }>({ lang: is_text });
-/** "error" may be a term like others; alone it says why there are none. */
+/** A term may be called "error". Only an answer with nothing else in it is a refusal. */
 const is_terms = (answer: unknown): answer is { [english: string]: unknown } =>
   is_object(answer) && !(answer.error && Object.keys(answer).length === 1);
 
@@ -42,11 +42,11 @@ const english: LocaleValues = {
 const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
 const host_catalogues = new Map<string, Map<string, string>>();
 
-/** A host's translations for a language. Those of the server and of the core come first. */
+/** Adds a host's translations for a language. Those of the server and of the core come first. */
 export function register_texts(lang: string, texts: { [english: string]: string }) {
   host_catalogues.set(lang, new Map(Object.entries(texts)));
 }
-/** What a field holds, or a picker gives. */
+/** True for a value of a field or a picker that may be read as a date or time. */
 const is_instant = (value: unknown): value is string | number | Date | moment.Moment =>
   (typeof value === 'string' && value !== '') ||
   typeof value === 'number' ||
@@ -57,8 +57,8 @@ const is_instant = (value: unknown): value is string | number | Date | moment.Mo
 const in_words = /MMM|d|w|l|L|A/;
 
 /**
- * The user's language and its conventions for dates, times and numbers.
- * The connection calls `start()` once after construction.
+ * The user's language and its conventions for dates, times and numbers. The connection calls `start()` once after
+ * construction.
  */
 export class Locale {
   static readonly script_members = [
@@ -94,10 +94,10 @@ export class Locale {
     else if (getDefaultLang() === 'en') this.take(english);
   }
 
-  /** In a browser of another language: asks the server for its conventions and terms. */
+  /** In a browser of another language: loads its conventions and terms from the server. */
   async start(): Promise<void> {
     if (this.lang) return;
-    // The texts stay English without an answer; signing in brings the user's own language.
+    // Without an answer the texts stay English. Signing in brings the user's own language.
     await this.set_default_values().catch(() => undefined);
   }
 
@@ -178,7 +178,7 @@ export class Locale {
     const tokens = this.moment_format(
       precision ? this.adjustFormatByPrecision(shown, precision, kind) : shown,
     );
-    // Most formats are digits alone, and lists draw hundreds of them.
+    // Most formats consist of digits, which are the same in every language. Lists show hundreds of them.
     if (!in_words.test(tokens)) return reading.format(tokens);
     return reading.clone().locale(known_language(this.lang)).format(tokens);
   }
@@ -190,7 +190,7 @@ export class Locale {
     return moment(value);
   }
 
-  /** What the user typed or picked, as the server stores it; null when it does not read. */
+  /** What the user typed or picked, in the server's format. Null when it can't be read. */
   format_date_value(value: unknown, kind: TemporalKind = 'date'): string | null {
     if (!is_instant(value)) return null;
     const reading =
@@ -210,7 +210,7 @@ export class Locale {
 
   private take(values: LocaleValues) {
     this.lang = values.lang ?? '';
-    // In a browser, screen readers pronounce the page by it.
+    // Screen readers in a browser pronounce the page in this language.
     if (this.lang) globalThis.document?.documentElement?.setAttribute('lang', this.lang);
     this.date_format = values.date_format ?? '';
     this.time_format = values.time_format ?? '';

@@ -17,18 +17,18 @@ interface MenuItem {
   icon?: ViewId;
   bg_color?: string;
   text_color?: string;
-  /** "view": a line of a view */
+  /** For the type "view", which is a line of a view. */
   view?: ViewId;
   line?: ViewId;
   key?: string;
-  /** "category" */
+  /** For the type "category". */
   childs?: MenuTreeEntry[];
   view_id?: ViewId;
-  /** "child_records": the records of a view */
+  /** For the type "child_records", which lists the records of a view. */
   child_records_view?: ViewDefinition;
   child_records_action?: { id?: ViewId };
   child_records_rec_name?: string;
-  /** Set by the client on the entries that it makes of such records. */
+  /** Set by the client on the entries that it makes for such records. */
   record?: Record;
   [key: string]: unknown;
 }
@@ -120,7 +120,7 @@ export class ViewMenuEntry extends MenuEntry {
     if (!is_line) this.icon_id = this.route_definition?.icon || this.icon_id;
   }
 
-  /** Records have none. */
+  /** The view's id. Undefined when the entry is for a record. */
   private get own_view(): ViewId | undefined {
     return typeof this.view_id === 'object' ? undefined : this.view_id;
   }
@@ -137,7 +137,7 @@ export class ViewMenuEntry extends MenuEntry {
     this.active = active;
   }
 
-  /** Going to the entry's route is the caller's part. */
+  /** Opening the entry's route is left to the caller. */
   override select(callback?: () => void) {
     if (this.record && this.parent instanceof RecordCategoryMenuEntry && this.parent.navigate_action) {
       this.parent.open_record(this.record);
@@ -214,7 +214,7 @@ export class RecordCategoryMenuEntry extends MenuEntry {
   }
 }
 
-/** Mind the order: the parent comes before the level. */
+/** The parent comes before the level here, unlike in the constructors. */
 export function createEntry(
   raw: MenuTreeEntry,
   menu: Menu,
@@ -228,7 +228,7 @@ export function createEntry(
   if (raw.type === 'category') entry = new CategoryMenuEntry(raw, menu, level, parent);
   else if (raw.type === 'child_records') {
     const category = new RecordCategoryMenuEntry(raw, menu, level, parent);
-    // The phone's menu shows no records: they would be loaded for nobody.
+    // The phone's menu shows no records, so they aren't loaded.
     if (environment() !== 'native') category.start();
     entry = category;
   } else throw new Error(`Unsupported Menu Type: ${raw.type}`);

@@ -48,7 +48,7 @@ test('builds views, lines and categories', () => {
   expect([view.active, line.active, menu.active_entry]).toEqual([false, true, line]);
 });
 
-test('an unknown kind of entry leaves the tree as it was', () => {
+test('an unknown type of entry leaves the tree as it was', () => {
   const menu = new_menu();
   menu.setup_tree([], [7]);
   const before = menu.tree;
@@ -56,7 +56,7 @@ test('an unknown kind of entry leaves the tree as it was', () => {
   expect(menu.tree).toBe(before);
 });
 
-test('a category of records whose view is missing does not cost the others', () => {
+test('a category of records whose view is missing does not break the other entries', () => {
   const menu = new_menu();
   menu.setup_tree([], [{ type: 'child_records', id: 3, name: 'Customers' }, 7]);
   expect(menu.tree.map(entry => [entry.type, entry.childs])).toEqual([
@@ -65,7 +65,7 @@ test('a category of records whose view is missing does not cost the others', () 
   ]);
 });
 
-test('open categories are remembered for each user', () => {
+test('remembers the open categories of each user', () => {
   const menu = new_menu(5);
   menu.setup_tree([], tree);
   menu.tree[2]!.set_expanded(true);
@@ -81,7 +81,7 @@ test('open categories are remembered for each user', () => {
   expect(is_open(5)).toBe(false);
 });
 
-test('closing from inside closes the outer categories first', () => {
+test('closes the outer categories first when closing from inside', () => {
   const menu = new_menu();
   menu.setup_tree([], tree);
   const outer = menu.tree[2]!;
@@ -117,7 +117,7 @@ const teams = {
   child_records_rec_name: 'title',
 };
 
-test('the phone, whose menu shows no records, loads none before their category is opened', () => {
+test('the phone loads no records for its menu before their category is opened', () => {
   declare_environment('native');
   const menu = new_menu();
   const load = vi.spyOn(menu.group, 'addScreen').mockReturnValue({ data: { records: [] } } as any);

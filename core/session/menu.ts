@@ -44,7 +44,7 @@ export class Menu {
   @action setup_tree(raw_routes: ViewDefinition[], raw_tree: MenuTreeEntry[], tree_breaks: unknown[] = []) {
     this.raw_routes = raw_routes;
     this.tree_breaks = tree_breaks ?? [];
-    // Before the entries, which read their own state from it.
+    // Must be set before the entries are created, because they read their state from it.
     this.expanded_ids = this.load_expanded();
     this.tree = raw_tree.map(entry => createEntry(entry, this));
   }
@@ -88,7 +88,7 @@ export class Menu {
     try {
       storage.setItem(this.expanded_storage_key(), JSON.stringify([...this.expanded_ids]));
     } catch {
-      // A full or locked store costs only the memory of the open entries.
+      // If the storage is full or locked, only the open entries aren't remembered.
     }
   }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { ViewNavigationSession } from './navigation-session';
 
 const total = 45;
-/** A field of a record may be called "error": that is no refusal. */
+/** A field of a record may be called "error". That is no refusal. */
 const page = (offset: number, limit: number) =>
   Array.from({ length: Math.min(limit, total - offset) }, (_, place) => ({
     id: 100 + offset + place,
@@ -54,7 +54,7 @@ beforeEach(() => {
   session = new ViewNavigationSession({ dispatch, notifications: { addSnack: told } } as any, 7);
 });
 
-test('steps through the result set, across page ends', async () => {
+test('steps through the records of a list across pages', async () => {
   expect([session.has_result_set, session.has_next(), session.has_prev()]).toEqual([false, false, false]);
   session.capture(list(2));
   expect(session).toMatchObject({ limit: 20, window_offset: 20, count: 45, has_result_set: true });
@@ -77,7 +77,7 @@ test('steps through the result set, across page ends', async () => {
   expect(dispatch).not.toHaveBeenCalled();
 });
 
-test('a list without pages asks nothing', async () => {
+test('sends no request to step through a list without pages', async () => {
   session.capture(list(1, { pagination_enabled: false, count: 0, records: page(0, 7) }));
   expect(session).toMatchObject({ limit: null, window_offset: 0, count: 7 });
   session.locate(105);
@@ -85,7 +85,7 @@ test('a list without pages asks nothing', async () => {
   expect(dispatch).not.toHaveBeenCalled();
 });
 
-test('the list comes back as it was left', async () => {
+test('restores the list as it was left', async () => {
   expect(await session.restore_into(list(1))).toBe(false);
   session.capture(list(3));
   session.arm_restore(1);

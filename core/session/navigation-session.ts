@@ -12,18 +12,18 @@ import { ask, is_number, list_of, row_with } from './reading';
 const are_rows = list_of(row_with<{ id: RecordId }>({ id: is_number }));
 
 interface ListSnapshot {
-  /** What a link has called it, such as "Sales of Almeida Bakery". */
+  /** The title that a link has given to the list, such as "Sales of Almeida Bakery". */
   title: string;
   search_state: SearchState;
   current_page: number;
-  /** By how many records its page begins earlier, as others were deleted. */
+  /** By how many records the page begins earlier, because others were deleted. */
   moved_up: number;
   limit: number | null;
   active_record_id: RecordId | null;
   scroll: object | null;
 }
 
-/** What "next" and "previous" step through. */
+/** The records that "next" and "previous" step through. */
 type ResultSet = Pick<
   ViewNavigationSession,
   'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'index' | 'shown_at'
@@ -32,12 +32,12 @@ type ResultSet = Pick<
 function result_set_of(screen: Screen): ResultSet {
   const { data } = screen;
   const rows = data.records.filter(record => !record.grouped_by);
-  // Of a grouped list only the rows of its open groups are known, and its pages count groups.
+  // In a grouped list only the rows of open groups are known, and its pages count groups.
   const grouped = rows.length < data.records.length;
   const limit = (!grouped && data.pagination_enabled && data.limit) || null;
   const window_offset = limit ? data.page_start : 0;
   return {
-    // All that narrows the list, free text and tabs included: the next record must be the list's own.
+    // All filters of the list, including free text and tabs, so that the next record belongs to the list.
     search_args: plain_copy(screen.get_search_args()),
     limit,
     count: (!grouped && data.is_counted && data.count) || window_offset + rows.length,
@@ -50,11 +50,14 @@ function result_set_of(screen: Screen): ResultSet {
 
 interface LeftList {
   rows: ResultSet;
-  /** What the way back leads to: a tile lies on its dashboard. Under a dialog nobody has left. */
+  /** Where "back" leads to. A tile leads back to its dashboard. False for a list that stays visible under a dialog. */
   origin: ViewId | false;
 }
 
-/** The list from which somebody has followed a link, until a form opens: a tile or a worklist is in no group. */
+/**
+ * The list from which the user has followed a link, until a form opens. It is noted for all lists here, because tiles
+ * and worklists belong to no group.
+ */
 const left_lists = new WeakMap<Connection, LeftList>();
 
 export function note_left_list(screen: Screen, stays: boolean) {
@@ -64,22 +67,21 @@ export function note_left_list(screen: Screen, stays: boolean) {
 }
 
 /**
- * What the views of a linked group share: the result set of the list that was left, and the place in it.
- * A form steps through it, across page ends, and the list comes back as it was. Positions count from 0
- * over the whole result set.
+ * What the views of a linked group share: the records of the list that the user has left, and the current place among
+ * them. A form steps through them across pages, and the list returns as it was. Positions count from 0 over all pages.
  */
 export class ViewNavigationSession {
-  /** Where the shown record was opened: a list of the group, or any other view. */
+  /** The view in which the shown record was opened: a list of the group, or any other view. */
   @observableRef accessor origin_view_id: ViewId | null = null;
   search_args: SearchArgs | null = null;
   limit: number | null = null;
   @observable accessor count = 0;
-  /** The ids of the page held now. */
+  /** The ids of the loaded page. */
   ids: RecordId[] = [];
   window_offset = 0;
-  /** Where the latest step leads. */
+  /** The position to which the latest step leads. */
   @observable accessor index = -1;
-  /** Where the record stands that is shown until that one is there. */
+  /** The position of the record that is shown until that step is complete. */
   shown_at = -1;
   list_snapshot: ListSnapshot | null = null;
   /** The record that was opened from the list, or to which the latest step leads. */
@@ -111,7 +113,7 @@ export class ViewNavigationSession {
     };
   }
 
-  /** Where the record stands that is shown. One outside the page held now is where the last one was. */
+  /** Finds the position of the shown record. A record that isn't on the loaded page gets the last known position. */
   locate(id: RecordId): number {
     const place = this.ids.findIndex(other => same_id(other, id));
     if (place >= 0) this.shown_at = this.window_offset + place;
@@ -119,7 +121,10 @@ export class ViewNavigationSession {
     return this.index;
   }
 
-  /** A form shows a record: of the list that was left for it, the next one of that list, or one from elsewhere. */
+  /**
+   * Called when a form shows a record. It may come from the list that the user has left, be the next one of that list,
+   * or come from elsewhere.
+   */
   arrive({ id: view_id, model }: Screen, id: RecordId) {
     const left = left_lists.get(this.connection);
     left_lists.delete(this.connection);
@@ -167,7 +172,7 @@ export class ViewNavigationSession {
     screen.action_id = state.action_id || false;
 
     const { data } = screen;
-    // Not through `setLimit`: it starts a load of the first page, which could arrive last.
+    // `setLimit` would also load the first page, which could arrive last.
     if (snapshot.limit !== null) data.limit = snapshot.limit;
     data.setCurrentPage(snapshot.current_page || 1);
     data.moved_up = snapshot.moved_up;
@@ -180,7 +185,7 @@ export class ViewNavigationSession {
   }
 
   private async step(by: 1 | -1): Promise<RecordId | null> {
-    // At once: the next press goes on from there.
+    // Changed before the record is loaded, so that the next press goes on from there.
     this.index += by;
     const position = this.index;
     const id = await this._id_at(position);

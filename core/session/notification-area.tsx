@@ -5,7 +5,7 @@ import { NotificationContext } from './contexts';
 
 const target = 'notifications';
 
-/** Every queued snack, also those that wait: the host's component acts once, when it is mounted. */
+/** Draws every queued snack, even those that still wait, because the host's component acts only when it is mounted. */
 export const SnackList = observer(() => {
   const manager = useContext(NotificationContext);
   const Snack = manager?.snack_component;

@@ -7,7 +7,7 @@ import { is_number } from './reading';
 import { is_session_over, type Owner, this_session } from './session-owner';
 import type { RequestArgs } from './types';
 
-/** Either does its own asking in `poll`, or names what is to be requested. */
+/** A handler either sends its own requests in `poll`, or names the request to send. */
 export interface PollHandler {
   poll?(connection: Connection): Promise<unknown>;
   getMethod?(): string;
@@ -23,7 +23,7 @@ interface PollerOptions {
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 
-/** Runs named handlers one after another, again and again. */
+/** Runs named handlers one after another, at regular intervals. */
 export class EventPoller {
   readonly handlers = new Map<string, PollHandler>();
   readonly polling_interval: number;
@@ -70,7 +70,7 @@ export class EventPoller {
     this._stopTimer();
   }
 
-  /** An answer that is still on its way finds nobody. */
+  /** Stops for good. Answers that arrive later are ignored. */
   destroy() {
     this.is_over = true;
     this.stop();
@@ -89,9 +89,9 @@ export class EventPoller {
   }
 
   /**
-   * One round. It never fails, and it ends early when the session that it began in has ended. While a slow
-   * server still answers the last one nothing is asked: phones and browsers open only a few connections to
-   * it, and people's own requests need them.
+   * Runs all handlers once. It never fails, and stops early when its session has ended. While the previous run still
+   * waits for a slow server, nothing is requested: only a few connections to a server are open at once, and the user's
+   * own requests need them.
    */
   async _pollAll(): Promise<void> {
     if (!this.connection.token || this.is_asking) return;
@@ -121,7 +121,7 @@ export class EventPoller {
   }
 }
 
-/** Keeps the unread list fresh while somebody looks at it. */
+/** Updates the list of unread notifications while its panel is open. */
 export class NotificationUnreadListPollHandler implements PollHandler {
   constructor(readonly store: NotificationStore) {}
 
@@ -162,7 +162,10 @@ interface CoordinatorOptions {
 
 const most_single_notices = 3;
 
-/** Turns a rising unread count into desktop notifications; on the phone it only takes a baseline. */
+/**
+ * Shows desktop notifications when the unread count rises. Where there are none, as on the phone, it only keeps the
+ * count.
+ */
 export class DesktopNotificationCoordinator {
   connection: Connection;
   readonly isFocused: () => boolean;
@@ -218,7 +221,7 @@ export class DesktopNotificationCoordinator {
   }
 }
 
-/** The poller of a client that shares its work with no other tab. */
+/** Polls for a client that doesn't share this work with other tabs. */
 export function startNotificationPollerLocal(connection: Connection, store: NotificationStore): EventPoller {
   const poller = new EventPoller(connection, { polling_interval: 5000 });
   const coordinator = new DesktopNotificationCoordinator({

@@ -6,7 +6,7 @@ import { EventPoller, startNotificationPollerLocal } from './notification-poller
 
 const new_tab_id = () => `brimora-notify-tab-${Math.random().toString(36).slice(2)}`;
 
-/** Polls the inbox while a session is open. Draws nothing. */
+/** Polls for notifications while a session is open. Draws nothing. */
 export const NotificationPollingBridge = observer(() => {
   const connection = useContext(SessionContext);
   const store = useContext(NotificationStoreContext);
@@ -30,7 +30,7 @@ export const NotificationPollingBridge = observer(() => {
     last_company.current = company_key;
   }, [store, company_key]);
 
-  // The next person to sign in must not find this one's notifications, with or without a company.
+  // The next user must not see the notifications of this one, even where there are no companies.
   useEffect(() => {
     if (!token) store?.clearForCompanyChange();
   }, [store, token]);

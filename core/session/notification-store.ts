@@ -11,7 +11,7 @@ import { write } from './writing';
 export interface ServerNotification {
   id: number | string;
   title: string;
-  /** A backslash followed by "n" stands for a line break. */
+  /** A line break is written as a backslash followed by "n". */
   body?: string;
   /** Epoch milliseconds, as a number or as digits. */
   created_at: number | string;
@@ -33,11 +33,11 @@ interface NotificationListAnswer {
 }
 
 export const is_list = object_with_list<NotificationListAnswer>('notifications');
-/** Also what another tab hands on. */
+/** Also used for lists that another browser tab passes on. */
 const read_list = ({ notifications }: NotificationListAnswer) =>
   sound_rows<ServerNotification>(notifications, ['title', 'body', 'reference']);
 
-/** Those that the user has read, or has not, newest first. */
+/** Loads the user's read or unread notifications, newest first. */
 export async function ask_notifications(connection: Connection, is_read: boolean, limit = 20) {
   const answer = await ask(connection, '/notifications', { limit, offset: 0, is_read }, is_list);
   return answer instanceof Failure ? answer : { ...answer, notifications: read_list(answer) };
@@ -47,7 +47,7 @@ export async function ask_notifications(connection: Connection, is_read: boolean
 export class NotificationStore {
   @observableRef accessor unread_notifications: ServerNotification[] = [];
   @observable accessor unread_total = 0;
-  /** The server has said which those are. */
+  /** True once the server has sent the unread notifications. */
   @observable accessor unread_known = false;
   @observableRef accessor read_notifications: ServerNotification[] = [];
   @observable accessor read_notifications_loaded = false;
@@ -56,7 +56,7 @@ export class NotificationStore {
   @observable accessor unread_refreshing = false;
   @observable accessor read_refreshing = false;
   @observableRef accessor connection: Connection | null;
-  /** Answers to requests from before the last emptying belong to another user or company. */
+  /** Grows each time the store is emptied. Answers to earlier requests belong to another user or company. */
   generation = 0;
   /** How often the server has told what is unread. */
   private answers = 0;
@@ -133,14 +133,14 @@ export class NotificationStore {
     }
   }
 
-  /** Shown at once, and taken back when the server refuses it. */
+  /** Marks a notification as read at once, and undoes that if the server refuses. */
   async markAsRead(id: number | string): Promise<void> {
     if (!this.connection || !id) return;
     const notification = this.unread_notifications.find(unread => unread.id === id);
     if (notification) await this.take_as_read(notification);
   }
 
-  /** What was said in a room and has been read there waits no longer. */
+  /** Marks the notifications about a chat room as read, once the user has read its messages there. */
   async markRoomAsRead(room: string): Promise<void> {
     if (!this.connection?.token || !this.unread_count) return;
     const { generation } = this;
@@ -158,7 +158,7 @@ export class NotificationStore {
     if (this.connection) await this.move_to_read(this.unread_notifications, '/notifications/read-all', true);
   }
 
-  /** `all`: those that were not listed here, too. */
+  /** With `all`, this includes notifications that aren't listed here. */
   private async move_to_read(
     moved: readonly ServerNotification[],
     path: string,
@@ -181,7 +181,7 @@ export class NotificationStore {
     const answer = await write(this_session(this.connection!), 'POST', path, {}, is_done, {
       if_lost: 'caller',
     });
-    // What the server has said of them since is newer.
+    // If the server has told what is unread since, that is newer than the state before the change.
     const is_refused = answer instanceof Failure && answer.kind === 'refused';
     if (!is_refused || generation !== this.generation || answers !== this.answers) return;
     runInAction(() => {

@@ -1,10 +1,10 @@
 import type { ServerNotification } from './notification-store';
 import { current_origin } from './storage';
 
-/** Where a notification leads: a place in the app, or a page elsewhere. */
+/** Where a notification leads: to a place in the app, or to an external page. */
 export type NotificationTarget = { path: string } | { href: string; external: true };
 
-/** Two slashes at the beginning would name another server. */
+/** Removes extra slashes at the beginning, because two of them would name another server. */
 const in_app = (path: string) => ({ path: `/${path.replace(/^[/\\]+/, '')}` });
 
 export function resolveUrlTarget(address: unknown): NotificationTarget | null {
@@ -24,7 +24,7 @@ export function resolveUrlTarget(address: unknown): NotificationTarget | null {
 const agents = 'agent_session:';
 const rooms = 'chat:';
 
-/** The room that a notification speaks of. */
+/** The chat room to which a notification belongs. */
 export function room_of({ reference, metadata }: Pick<ServerNotification, 'reference' | 'metadata'>) {
   if (typeof reference !== 'string' || !reference.startsWith(rooms)) return undefined;
   return metadata?.chat_session_uuid || reference.split(':').at(-1);

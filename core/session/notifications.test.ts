@@ -17,7 +17,7 @@ const notification = (id: number, is_read = false): ServerNotification => ({
   is_read,
 });
 
-/** An inbox that answers from its own data; an entry in `failing` fails at the network. */
+/** A server with an inbox. Requests to the paths in `failing` fail as without a network. */
 function inbox(ids: number[]) {
   const server = {
     unread: ids.map(id => notification(id)),
@@ -50,7 +50,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test('what was read in its room leaves the bell', async () => {
+test('reading the messages of a room marks its notifications as read', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   server.unread[0]!.reference = 'chat:standalone:r1';
   Object.assign(server.unread[1]!, { reference: 'chat:record:5', metadata: { chat_session_uuid: 'r1' } });
@@ -61,7 +61,7 @@ test('what was read in its room leaves the bell', async () => {
   expect(server.asked.slice(1)).toEqual(['POST /notifications/1/read', 'POST /notifications/2/read']);
 });
 
-test('reading notifications moves them to the read list, once it is loaded', async () => {
+test('moves read notifications to the read list, once that is loaded', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   const store = new NotificationStore(connection);
   store.setPanelOpen(true);
@@ -88,7 +88,7 @@ test('reading notifications moves them to the read list, once it is loaded', asy
   ]);
 });
 
-test('what the server refuses to mark as read is unread again', async () => {
+test('notifications are unread again when the server refuses to mark them as read', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   const store = new NotificationStore(connection);
   store.setPanelOpen(true);
@@ -130,7 +130,7 @@ test('a failed load ends its spinner, keeps the list and can be repeated', async
   expect(ids(store.read_notifications)).toEqual([9]);
 });
 
-test('an answer from before a change of company is dropped', async () => {
+test('drops an answer from before a change of company', async () => {
   const { connection } = inbox([1]);
   const store = new NotificationStore(connection);
   store.setPanelOpen(true);
@@ -145,12 +145,12 @@ test('an answer from before a change of company is dropped', async () => {
   expect([store.unread_notifications, store.read_notifications]).toEqual([[], []]);
 });
 
-test('polls at once and then regularly; the list only while somebody looks', async () => {
+test('polls at once and then regularly, but the list only while its panel is open', async () => {
   const { connection, server } = inbox([1, 2]);
   const store = new NotificationStore(connection);
   const poller = startNotificationPollerLocal(connection, store);
   await vi.advanceTimersByTimeAsync(0);
-  // The first count also takes the baseline of what is known already.
+  // The first count also loads what is unread already, so that it isn't shown as new.
   expect(server.asked).toEqual(['GET /notifications/unread-count', 'GET /notifications?unread:10']);
   expect(store.unread_count).toBe(2);
 
@@ -168,7 +168,7 @@ test('polls at once and then regularly; the list only while somebody looks', asy
   expect(server.asked).toEqual([]);
 });
 
-test('a server that is slow to answer is not asked again and again', async () => {
+test('does not poll again before a slow server has answered', async () => {
   let answer = (_: unknown) => {};
   const dispatch = vi.fn(() => new Promise(resolve => (answer = resolve)));
   const poller = new EventPoller({ token: 'one', dispatch } as unknown as Connection);
@@ -182,7 +182,7 @@ test('a server that is slow to answer is not asked again and again', async () =>
   poller.destroy();
 });
 
-test('an answer that comes after the sign-out reaches nobody', async () => {
+test('ignores an answer that comes after the sign-out', async () => {
   const { connection } = inbox([1]);
   const onData = vi.fn();
   const poller = new EventPoller(connection);
@@ -193,7 +193,7 @@ test('an answer that comes after the sign-out reaches nobody', async () => {
   expect(onData).not.toHaveBeenCalled();
 });
 
-test('a rising count shows what is new, one by one or summed up', async () => {
+test('shows new notifications when the count rises, and a summary when there are many', async () => {
   const { connection, server } = inbox([1, 2]);
   vi.spyOn(browser_notifications, 'desktopNotificationsActive').mockReturnValue(true);
   const one = vi.spyOn(browser_notifications, 'showDesktopNotification');

@@ -1,12 +1,15 @@
 import { is_object } from './answers';
 
-/** Here null is a value of its own: an option that stands for none, the group of records without a value. */
+/**
+ * For these members null is a value of its own: an option that stands for none, or the group of records without a
+ * value.
+ */
 const values = new Set(['id', 'value', 'editable']);
 
-/** What was made of each object, so that a cached answer stays one and the same. */
+/** The result for each object, so that a cached answer always gives the same one. */
 const made = new WeakMap<object, unknown>();
 
-/** The same without members that are null, however deep they lie. What has none is answered as it is. */
+/** A copy without members that are null, at any depth. An object without any is given back as it is. */
 export function without_nulls<T>(given: T): T {
   if (typeof given !== 'object' || given === null) return given;
   let result = made.get(given) as T | undefined;
@@ -23,7 +26,7 @@ function of_list(list: unknown[]): unknown[] {
 }
 
 function of_object(object: { [name: string]: unknown }): { [name: string]: unknown } {
-  // A part of an expression: its members are values.
+  // This is a part of an expression, and its members are values.
   if ('__class__' in object) return object;
   const entries = Object.entries(object);
   const kept = entries.flatMap(([name, member]): [string, unknown][] => {

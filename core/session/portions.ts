@@ -1,4 +1,4 @@
-/** Ids travel in the address, which servers and gateways cut off at some 8,000 letters: so many go at once. */
+/** Ids are sent in the address of a request, which servers and gateways limit to some 8,000 letters. */
 const ids_at_once = 500;
 
 export function portions_of<Id>(ids: readonly Id[]): Id[][] {

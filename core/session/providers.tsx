@@ -67,7 +67,7 @@ export function ContextMenuProvider({ children }: Children) {
 }
 
 interface ConnectionProps extends Children {
-  /** The same object for as long as the server stays the same: a new one makes a new connection. */
+  /** Pass the same object as long as the server stays the same, because a new object makes a new connection. */
   connection_info?: ConnectionInfo;
   load_db_adapter?: DocumentsLoader;
 }
@@ -76,8 +76,8 @@ export function ConnectionProvider({ connection_info, load_db_adapter, children 
   const notifications = useContext(NotificationContext);
   const connection = useMemo(() => {
     const made = new Connection(notifications, connection_info, load_db_adapter);
-    // Before anything below draws, which would otherwise show the sign-in for a moment. Nobody observes
-    // the new object yet, and the device's storage answers later.
+    // Started before anything below is drawn, or the sign-in form would show for a moment. No component observes the
+    // new connection yet, and the device's storage answers later.
     made.start().catch(error => console.error('The connection could not start', error));
     return made;
   }, [notifications, connection_info, load_db_adapter]);
@@ -90,8 +90,8 @@ export function ConnectionProvider({ connection_info, load_db_adapter, children 
 }
 
 /**
- * The main screen group: a new, empty one whenever the connection's `status` changes and at no other time,
- * since it takes open screens and unsaved edits with it.
+ * Holds the main screen group. A new and empty one is made when the connection's `status` changes, and at no other
+ * time, because open screens and unsaved edits go with the old one.
  */
 class MainGroup {
   current: ScreenGroup;
@@ -114,7 +114,7 @@ class MainGroup {
         this.current = this.make();
         changed();
       },
-      // It may have changed between the first drawing and now.
+      // The status may have changed since the first drawing.
       { fireImmediately: true },
     );
   readonly get = () => this.current;
@@ -168,7 +168,7 @@ interface AppRootProps extends ConnectionProps {
   desktopNotificationExtensions?: Partial<NotificationExtensions>;
 }
 
-/** The one component a host mounts to offer the whole core below it. The order is one of dependency. */
+/** The component that a host mounts to use the core in everything below it. Each provider needs those around it. */
 export function AppRoot(props: AppRootProps) {
   return (
     <NotificationProvider desktopNotificationExtensions={props.desktopNotificationExtensions}>

@@ -3,19 +3,22 @@ import type { Connection } from './connection/connection';
 import type { DialogNotification } from './snacks';
 import { type TextValues, translated } from './translated';
 
-/** `is_wanted` is false once the person has closed the question by another button: they don't go on then. */
+/** `is_wanted` gives false once the user has closed the question by another button. The work must then not go on. */
 type Choice = readonly [label: string, color: string, work?: (is_wanted: () => boolean) => unknown];
 
 interface QuestionOptions {
   values?: TextValues;
   html?: boolean;
-  /** Offers a way back as well. */
+  /** Adds a button that goes back without a choice. */
   back?: boolean;
-  /** Takes the place of the same question where that is still open. */
+  /** Replaces the same question if it is still open. */
   once?: boolean;
 }
 
-/** Asks in the person's language. The question goes when the chosen work is done, and stays when it has failed. */
+/**
+ * Asks a question in the user's language. The dialog closes when the chosen work is done, and stays when it has
+ * failed.
+ */
 export function ask_person(
   { locale, notifications }: Pick<Connection, 'locale' | 'notifications'>,
   question: string,
@@ -38,8 +41,8 @@ export function ask_person(
 }
 
 /**
- * Only a person can tell a record that was stored by a save without an answer from an older one that is just like it.
- * Without a twin the server can't say whether it has the record.
+ * Asks about a record whose save got no answer. `twin` is an equal record on the server, and only the user can tell
+ * whether it is this one or an older one. Without `twin`, the server can't say whether it has the record.
  */
 export function ask_about_twin(
   connection: Connection,

@@ -39,7 +39,7 @@ const label = { id: 1, name: 'Red' };
 const path = '/labels';
 const html = '<!doctype html><title>Sign in to the hotel</title>';
 
-/** What comes back in place of an answer, now and then with status 200, and what that says of a read and a write. */
+/** What can arrive in place of the expected answer, and which kind of failure this is for a read and for a write. */
 const strange: [Fault, Failure['kind'], Failure['kind']][] = [
   [{ path, html }, 'unreadable', 'unreadable'],
   [{ path, html, status: 502 }, 'unreachable', 'unreachable'],
@@ -55,7 +55,7 @@ const strange: [Fault, Failure['kind'], Failure['kind']][] = [
 ];
 
 test.each(strange)(
-  '%o: a read is %s, which no cache keeps; a write is %s',
+  'the answer %o counts as %s for a read, without being cached, and as %s for a write',
   async (fault, of_read, of_write) => {
     server.world.faults.add({ ...fault, times: 2 });
     const read = () => ask(connection, path, { of: 3 }, is_label, { cached: true });
@@ -73,7 +73,7 @@ test.each(strange)(
   },
 );
 
-test('a list is read with its entries, and a person who waits hears of a failure', async () => {
+test('checks every entry of a list, and tells a waiting user about a failure', async () => {
   const read = () => ask(connection, path, {}, list_of(is_label), { tell: true });
   server.world.faults.add({ path, body: [label, { ...label, colour: null }], times: 1 });
   expect(await read()).toHaveLength(2);
@@ -90,7 +90,7 @@ test('a list is read with its entries, and a person who waits hears of a failure
   ]);
 });
 
-test('a write says what a lost answer means, and ends with the session in which it was begun', async () => {
+test('a write tells what a lost answer means, and is not sent after its session has ended', async () => {
   const begun = this_session(connection);
   server.world.faults.add({ path, drop: 'after', times: 3 });
   await write(begun, 'POST', path, {}, is_label);
@@ -109,7 +109,7 @@ test('a write says what a lost answer means, and ends with the session in which 
   expect(server.world.requests.length).toBe(asked);
 });
 
-test('what fails after its session has ended says nothing to the next person', async () => {
+test('a failure after the end of its session is not shown to the next user', async () => {
   const begun = this_session(connection);
   server.world.faults.add({ path, delay: 200, drop: true });
   const read = ask(connection, path, {}, is_label, { tell: true });
@@ -118,7 +118,7 @@ test('what fails after its session has ended says nothing to the next person', a
   connection.logout();
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   expect(await read).toMatchObject({ kind: 'ended' });
-  // Who looks first remembers it, and doesn't tell either.
+  // The caller asked to handle a lost answer itself, so it learns that the write may have been done.
   expect(await written).toMatchObject({ kind: 'unreachable' });
   tell_failure(begun, 'repeat');
   expect(snack_texts(connection)).toEqual([]);
@@ -130,7 +130,7 @@ const menu = {
   childs: null,
 };
 
-test('a description has nothing in place of null, but for values; the cached answer stays as it came', async () => {
+test('removes nulls from a description, except for values, and leaves the cached answer as it came', async () => {
   server.world.faults.add({ path, body: menu });
   const read = (fits: Shape<object>) => ask(connection, path, {}, fits, { cached: true });
   const { childs: _, ...others } = menu;
@@ -147,13 +147,13 @@ test.each([
   ['a list', { rows: [1] }, { rows: [1] }],
   ['another answer', { total: 0 }, 'unreadable'],
   ['a refusal', { rows: null, error: 'No' }, 'refused'],
-])('an answer that brings a list under a name: %s', async (_case, body, read) => {
+])('expects an object with a list, and gets %s', async (_case, body, read) => {
   server.world.faults.add({ path, body });
   const answer = await ask(connection, path, {}, object_with_list('rows'));
   expect(answer).toMatchObject(typeof read === 'string' ? { kind: read } : read);
 });
 
-test('an answer that breaks off is read again once the server answers', async () => {
+test('repeats a read whose answer broke off, once the server answers again', async () => {
   const again = { wanted: () => true, read: () => read() };
   const read = vi.fn(() => ask(connection, '/ai/agents', {}, object_with_list('agents'), { again }));
   server.world.faults.add({ path: '/ai/agents', drop: 'within', times: 1 });

@@ -8,16 +8,16 @@ import { is_session_over, this_session } from './session-owner';
 import type { DownloadedFile, RequestArgs } from './types';
 
 /**
- * Answers are read at the door: a shape says what a path answers, and whatever else comes (the sign-in page of a
- * hotel, null, {}, a refusal, a gateway's error) is a failure, which no cache keeps. What lies behind needs no checks.
+ * A shape tells what a path answers. Whatever else arrives (the sign-in page of a hotel, null, {}, a refusal, a
+ * gateway's error) becomes a `Failure`, and is never cached. So the code that uses an answer needs no more checks.
  *
  *     const is_label = object_with<Label>({ id: is_id, name: is_text });
  *
  *     const labels = await ask(connection, '/labels', { model }, list_of(is_label), { cached: true });
- *     if (labels instanceof Failure) return; // what was there stays
+ *     if (labels instanceof Failure) return; // the former labels stay
  *     this.labels = labels;
  *
- * Name the members that the code relies on, no more: servers leave out what they have no value for.
+ * Name only the members that the code relies on, because servers leave out members without a value.
  */
 export type Shape<T> = (value: unknown) => value is T;
 
@@ -26,7 +26,7 @@ export const is_number: Shape<number> = (value): value is number => Number.isFin
 export const is_id: Shape<number | string> = (value): value is number | string =>
   is_number(value) || (is_text(value) && value !== '');
 export const is_anything: Shape<unknown> = (_value): _value is unknown => true;
-/** For writes that answer nothing of use: 204, or whatever else is no refusal. */
+/** For writes whose answer isn't used. Accepts 204, and everything else that is no refusal. */
 export const is_done: Shape<unknown> = (value): value is unknown =>
   value !== undefined && value !== false && !refusal_of(value);
 
@@ -34,7 +34,7 @@ export const is_done: Shape<unknown> = (value): value is unknown =>
 export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
   is_object(value) && !!value.data;
 
-/** A record's values. One of them may well be called `error`. */
+/** The values of a record. One of its fields may be called `error`. */
 export const row_with =
   <T extends object>(members: { [name in keyof T]?: Shape<NonNullable<T[name]>> }): Shape<T> =>
   (value): value is T =>
@@ -56,23 +56,25 @@ export const list_of =
   (value): value is T[] =>
     Array.isArray(value) && value.every(fits);
 
-/** What some shapes make of an answer before they look at it. */
+/** How some shapes convert an answer before they check it. */
 const readings = new WeakMap<object, <T>(answer: T) => T>();
 export function read_first<T>(reading: <A>(answer: A) => A, fits: Shape<T>): Shape<T> {
   const shape: Shape<T> = (value): value is T => fits(reading(value));
   readings.set(shape, reading);
   return shape;
 }
-/** An answer as its shape promises it. */
+/** The answer, converted as its shape requires. */
 export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.(answer) ?? answer;
 
 /**
- * Of answers that describe something, as views, menus and forms do: servers say "none" by null as well as by leaving a
- * member out, and who reads the answer meets only the latter. Values of records are no descriptions.
+ * For answers that describe something, such as views, menus and forms. Servers write "none" as null, or leave the
+ * member out. This removes the nulls, so that code only meets missing members. Not for values of records.
  */
 export const description = <T>(fits: Shape<T>): Shape<T> => read_first(without_nulls, fits);
 
-/** An object that is asked for this member: null is an empty one, and only another answer lacks it. */
+/**
+ * An object that must have this member. Null stands for an empty value, but an answer without the member doesn't fit.
+ */
 const object_with_member = <T extends object>(
   name: keyof T & string,
   empty: unknown,
@@ -89,38 +91,38 @@ export const object_with_list = <T extends object>(
 export const object_with_text = <T extends object>(name: keyof T & string): Shape<T> =>
   object_with_member(name, '', is_text);
 
-/** Where servers may leave a member out. */
+/** For members that servers may leave out. */
 export const optional =
   <T>(fits: Shape<T>): Shape<T> =>
   (value): value is T =>
     value === undefined || value === null || fits(value);
 
-/** For paths that may answer nothing at all. */
+/** For paths that may answer null. */
 export const or_null =
   <T>(fits: Shape<T>): Shape<T> =>
   (value): value is T =>
     value === null || fits(value);
 
 export interface AskOptions {
-  /** Shares the answer with those who ask the same, until the session ends. */
+  /** Shares the answer with equal requests until the session ends. */
   cached?: boolean;
-  /** Asks again although an answer is cached. See `DispatchOptions`. */
+  /** Sends the request again although an answer is cached. See `DispatchOptions`. */
   reset_cache?: DispatchOptions['reset_cache'];
   /** A file: see `is_download`. */
   blob?: boolean;
   abort?: AbortController;
-  /** Never answered from the device's own copies, which can't know what the server holds. */
+  /** Never answered from the device's copies, because only the server knows the answer. */
   server_only?: boolean;
-  /** For what loads by itself, and would stay missing: it is read once the server answers again. See `missing`. */
+  /** For data that the app loads by itself: repeats a failed request once the server answers again. See `missing`. */
   again?: Missing;
   /** See `DispatchOptions`. */
   context?: string;
   patience?: number;
-  /** Somebody waits for it: a failure shows, the server's refusal too. Never for polls and what loads by itself. */
+  /** Shows failures and refusals. Only for requests whose answer the user waits for, and not for polls. */
   tell?: boolean;
 }
 
-/** The way of every read. It answers what the server said, or a `Failure`, and never rejects. */
+/** All reads go through this function. It gives the answer or a `Failure`, and never rejects. */
 export async function ask<T>(
   connection: Connection,
   path: string,
@@ -161,19 +163,19 @@ export async function ask<T>(
   return failure;
 }
 
-/** What the server has refused stays refused. */
+/** Something that the server has refused isn't requested again. */
 const may_be_read_later = ({ kind, status = 0 }: Failure) =>
   kind !== 'ended' && (kind !== 'refused' || status >= 500);
 
 function kind_of(answer: unknown): Failure['kind'] {
   if (answer === false) return 'refused';
-  // Without a word the device had no copy to answer from.
+  // Undefined means that the device had no copy to answer from.
   return answer === undefined ? 'unreachable' : 'unreadable';
 }
 
 /**
- * The same for doors that reject where no answer came. A refusal answers false; what the server says to it is shown.
- * With `insist` a server that fails has not answered either: who calls tries again.
+ * Like `ask`, but rejects when no answer came. A refusal is shown, and gives false. With `insist`, a server that fails
+ * also counts as no answer, so that the caller tries again.
  */
 export async function ask_or_reject<T>(
   connection: Connection,

@@ -4,7 +4,7 @@ import type { Connection } from './connection/connection';
 const first_delay = 3000;
 const longest_delay = 60_000;
 
-/** Tries something again in the background: soon at first, then more and more rarely. */
+/** Repeats an attempt in the background, soon at first and then less and less often. */
 export class Retry {
   private timer?: ReturnType<typeof setTimeout>;
   private delay = first_delay;
@@ -12,7 +12,10 @@ export class Retry {
 
   constructor(
     private readonly longest = longest_delay,
-    /** With it also at once when the network is back, or the device can answer in the server's place. */
+    /**
+     * If given, the attempt is also repeated at once when the network is back, or when the device can answer instead
+     * of the server.
+     */
     private readonly connection?: Connection,
   ) {}
 
@@ -34,7 +37,7 @@ export class Retry {
     this.stop_watching = undefined;
   }
 
-  /** Call it after a success, or when nobody needs the result any more. */
+  /** To be called after a success, or when the result is no longer needed. */
   stop() {
     this.clear();
     this.delay = first_delay;

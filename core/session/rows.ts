@@ -3,8 +3,8 @@ import { is_object } from './answers';
 type Name<T> = keyof T & string;
 
 /**
- * One row from outside as screens can draw it: what should be a text is one, and what should be a list. Other values,
- * null too, are left out, for one of them would take the whole page. Sound rows stay the same objects.
+ * Makes a row from outside safe to draw. Members in `texts` become texts, and wrong values, null too, are removed,
+ * because one of them could break the whole page. A row without faults is given back as it is.
  */
 export function sound_row<T extends object>(
   row: T,
@@ -24,7 +24,7 @@ export function sound_row<T extends object>(
   return Object.keys(mended).length ? { ...row, ...mended } : row;
 }
 
-/** The same for a whole list, without what is no row. */
+/** Applies `sound_row` to a list, and removes entries that aren't objects. */
 export const sound_rows = <T extends object>(
   rows: unknown,
   texts: readonly Name<T>[],

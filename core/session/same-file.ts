@@ -15,7 +15,7 @@ function bytes_in(data: string): number {
 
 const is_number = (value: unknown) => value !== '' && Number.isFinite(Number(value));
 
-/** Of the field on which it hangs, where the server tells that by its id. */
+/** Whether a file in the list belongs to another field. Known only if the server gives the field's id. */
 function hangs_elsewhere(row: { [name: string]: unknown }, field: unknown): boolean {
   const given = row.field ?? row.related_field;
   const place = is_object(given) ? given.id : given;
@@ -23,8 +23,8 @@ function hangs_elsewhere(row: { [name: string]: unknown }, field: unknown): bool
 }
 
 /**
- * Whether a file in a record's list is this one; undefined where the list tells too little. All photos of a camera may
- * have the same name.
+ * Whether a file in a record's list is this one. Undefined when the list tells too little. The name isn't enough,
+ * because all photos of a camera may have the same one.
  */
 export function is_same_file(
   row: { [name: string]: unknown },
@@ -37,7 +37,7 @@ export function is_same_file(
   if (!size) return undefined;
   const sent = bytes_in(data);
   if (size === sent) return true;
-  // It may be told in kilobytes.
+  // The server may give the size in kilobytes.
   return [1000, 1024].some(unit => Math.abs(size - sent / unit) <= 1) ? undefined : false;
 }
 
@@ -46,6 +46,6 @@ const picture_of = ({ name, data }: SentFile) =>
     ? `<img src="${escape_text(data)}" alt="${escape_text(name)}" style="max-width: 100%; max-height: 240px">`
     : '';
 
-/** A question about a file, as HTML: names alone don't tell photos apart. */
+/** A question about a file as HTML, with its picture, because names alone don't tell photos apart. */
 export const shown_with = (lines: readonly string[], file: SentFile): string =>
   lines.map(line => line && `<p>${escape_text(line)}</p>`).join('') + picture_of(file);

@@ -13,9 +13,9 @@ test.each([
   ['erp.example', 'erp.example'],
   ['https://', 'https://'],
   [null, ''],
-])('the label of %s', (address, label) => expect(defaultFavoriteLabel(address)).toBe(label));
+])('labels the address %s', (address, label) => expect(defaultFavoriteLabel(address)).toBe(label));
 
-test('reads what the device holds, broken or not', () => {
+test('reads the saved servers, even from a broken entry', () => {
   expect(['', '{', '{}', null].map(parseFavorites)).toEqual([[], [], [], []]);
   const stored = [{ url: ' https://a/ ', last_used_at: '5' }, null, { label: 'x' }, { url: 'https://a' }];
   expect(parseFavorites(JSON.stringify(stored))).toEqual([
@@ -23,7 +23,7 @@ test('reads what the device holds, broken or not', () => {
   ]);
 });
 
-test('a saved server moves first and keeps what is not given', async () => {
+test('a saved server moves to the top, and keeps what is not given', async () => {
   const store = new MemoryStore();
   const servers = new ServerFavoritesStore(store);
   for (let i = 0; i <= MAX_SERVER_FAVORITES; i++) await servers.add({ url: `https://s${i}` });

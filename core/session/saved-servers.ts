@@ -35,7 +35,7 @@ export function sanitizeFavorite(value: unknown): ServerFavorite | null {
   };
 }
 
-/** One entry for each address, the first one found, and no more than fit. */
+/** At most one entry for each address, and no more than `MAX_SERVER_FAVORITES`. */
 export function sanitizeFavorites(value: unknown): ServerFavorite[] {
   if (!Array.isArray(value)) return [];
   const by_url = new Map<string, ServerFavorite>();
@@ -63,7 +63,7 @@ export function removeFavorite(list: unknown, address: unknown): ServerFavorite[
   return sanitizeFavorites(list).filter(favorite => favorite.url !== url);
 }
 
-/** Saves a server as the first of the list. What is not given stays as it was saved. */
+/** Puts a server first in the list. Details that aren't given keep their saved values. */
 export function upsertFavorite(list: unknown, partial: PartialFavorite): ServerFavorite[] {
   const former = findFavorite(list, partial.url);
   const merged = sanitizeFavorite({
@@ -100,7 +100,7 @@ export class ServerFavoritesStore {
     }
   }
 
-  /** What can't be read now may well be there: it is not replaced by a list without it. */
+  /** If the saved list can't be read now, the change isn't stored, because it would replace the whole list. */
   private async change(edit: (list: ServerFavorite[]) => ServerFavorite[]): Promise<ServerFavorite[]> {
     const list = await this.read();
     return list ? this.save(edit(list)) : edit([]);
@@ -111,7 +111,7 @@ export class ServerFavoritesStore {
     try {
       await this.storage.setItem(this.key, JSON.stringify(clean));
     } catch {
-      // The list still serves this run of the app.
+      // The caller can still use the list.
     }
     return clean;
   }
@@ -135,7 +135,7 @@ export class ServerFavoritesStore {
     try {
       await this.storage.removeItem(this.key);
     } catch {
-      // Nothing to tell: the next save replaces it.
+      // This does no harm, because the next save replaces the list.
     }
   }
 }

@@ -78,7 +78,7 @@ beforeEach(() => {
   group = new ScreenGroup(connection);
 });
 
-test('the same view gives the same screen, searched and titled again', () => {
+test('opening a view again gives the same screen, with a new search and title', () => {
   const screen = add(view, { context: { a: 1 } });
   expect([screen.constructor, screen.started, screen.title]).toEqual([FakeList, true, 'Sales']);
   expect(screen.follow).not.toHaveBeenCalled();
@@ -94,14 +94,14 @@ test.each([
   ['another type', view, 'form', FakeForm],
   ['an unknown type', view, 'constructor', FakeScreen],
   ['an own key', { ...view, custom_id: 'x' }, undefined, FakeList],
-])('%s: a new screen', (_case, second, type, screen_class) => {
+])('makes a new screen for %s', (_case, second, type, screen_class) => {
   const screen = add(view);
   const other = add(second, { type });
   expect(other).not.toBe(screen);
   expect(other.constructor).toBe(screen_class);
 });
 
-test('a custom view follows its bundle', () => {
+test('a custom view gets the screen class of its bundle', () => {
   const custom = { id: 2, type: 'custom', custom_package: { id: 1, key: 'k', record_mode: 'single' } };
   let entry: any = null;
   group.custom_views = { get: () => entry } as any;
@@ -112,14 +112,14 @@ test('a custom view follows its bundle', () => {
   expect(add(custom)).toMatchObject({ constructor: FakeList, custom_bundle_hash: 'h' });
 });
 
-test('offline, only views that work offline open', () => {
+test('offline, only views that are available offline open', () => {
   const screen = add(view);
   connection.offline_mode = true;
   expect(add({ id: 2, type: 'list' })).toBe(false);
   expect([group.active_screen, group.screens.size]).toEqual([screen, 1]);
 });
 
-test('leaving a screen drops what its fields embed', () => {
+test('leaving a screen removes the screens that its fields embed', () => {
   const screen = add(view);
   screen.field_childs.addScreen({ id: 9, type: 'list' });
   add({ id: 2, type: 'list' });
@@ -134,7 +134,7 @@ test('child groups share the handlers and are never the main group', () => {
   expect(connection.setMainScreenGroup).toHaveBeenCalledTimes(1);
 });
 
-test('unsaved changes count in screens and their modals, not in embedded ones', () => {
+test('unsaved changes count in screens and their dialogs, not in embedded screens', () => {
   const screen = add(view);
   const embedded = screen.field_childs.addScreen(view);
   embedded.is_dirty = true;

@@ -21,17 +21,17 @@ import { type ScreenClass, screen_class_of } from './screen-types';
 import { given_search } from './search-state';
 import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
 
-/** The host's named widgets: which component draws a field type, and with which options. */
+/** The host's named widgets: the component that draws a field type, and its options. */
 export interface WidgetsRegistry {
   get?(type: string, name: string): unknown;
   get_definition?(type: string, name: string): unknown;
-  /** Whether people can give such a field a value; absent where they can give it to each. */
+  /** Whether users can enter a value in such a field. Undefined when they can do so in every field. */
   can_edit?(type: string, widget: Maybe<string> | undefined): boolean;
 }
 
 type Key = ViewId;
 
-/** The screens of one level of the interface, and the place where screens are made. */
+/** The screens of one level of the interface. All screens are made here. */
 export class ScreenGroup {
   static readonly script_members = [
     'connection',
@@ -70,7 +70,10 @@ export class ScreenGroup {
     if (!sub_group) connection.setMainScreenGroup(this);
   }
 
-  /** The screen of a view: the one that the group keeps, searched again, or a new one. False offline. */
+  /**
+   * Opens the screen of a view. If the group already has it, it is searched again. False when the view isn't available
+   * offline.
+   */
   @action addScreen(
     view: ViewDefinition,
     navigate: Navigate = false,
@@ -88,10 +91,10 @@ export class ScreenGroup {
     context?: ScreenContext,
     type_override: string | false = false,
   ): Screen | false {
-    // A form that comes whole asks nothing of the server.
+    // A form that is given with all its parts requests nothing from the server.
     const asks = initialize_fields || initialize_actions || initialize_data;
     if (asks && this.connection.offline_mode && !this.connection.offlineAvailable(view.id)) {
-      // A dialog is what somebody has pressed for.
+      // The user has pressed something to open this dialog, so tell them why nothing opens.
       if (modal && set_active) tell_failure(this, 'offline');
       return false;
     }
@@ -131,7 +134,7 @@ export class ScreenGroup {
       try {
         screen.start();
       } catch (error) {
-        // A view that can't be set up leaves nothing half-made behind.
+        // A view that can't be started must not leave a half-made screen behind.
         if (kept) this.screens.set(key, kept);
         else this.screens.delete(key);
         throw error;
@@ -142,7 +145,9 @@ export class ScreenGroup {
     return this.screens.get(key) ?? false;
   }
 
-  /** Leaving a screen drops what is embedded in its fields; the fields build it again when needed. */
+  /**
+   * Removes the screens that are embedded in the fields of the former screen. Its fields make them again when needed.
+   */
   @action set_active_screen(screen: Screen) {
     if (this.active_screen) {
       const embedded = this.active_screen.field_childs;
@@ -151,7 +156,7 @@ export class ScreenGroup {
     this.active_screen = screen;
   }
 
-  /** Only forgets the screen: nothing is torn down. */
+  /** Only removes the screen from the group. The screen itself isn't ended. */
   @action removeScreen(key: Key) {
     this.screens.delete(key);
   }
@@ -207,7 +212,7 @@ export class ScreenGroup {
   }
 }
 
-/** Takes a screen out of its group, which closes a dialog. */
+/** Removes a screen from its group. This is how a dialog is closed. */
 export function remove_screen(screen: Screen) {
   screen.group.removeScreen(screen.view.custom_id || screen.id);
 }

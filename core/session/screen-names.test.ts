@@ -4,7 +4,7 @@ import { go_to_route, screen_at, screen_names, view_at } from './screen-names';
 
 afterEach(() => declare_environment('native'));
 
-test('every route has a drawer screen of its own', () => {
+test('every route has its own drawer screen', () => {
   const routes = [
     { id: 1, name: 'Sales', type: 'list' },
     { id: 2, name: 'Status', type: 'list' },
@@ -23,11 +23,11 @@ test.each([
   ['Customers', 'Customers', '4'],
   ['', undefined, undefined],
   ['party', undefined, undefined],
-])('the address "%s" leads to the route of its path, or of its name', (address, screen, view) => {
+])('the address "%s" leads to the route with this path or name', (address, screen, view) => {
   expect([screen_at(routes, address), view_at(routes, address)]).toEqual([screen, view]);
 });
 
-test('a browser goes to the address of a route, the phone app to its screen with the search as it is', () => {
+test('a browser goes to the address of a route, the phone app to its screen with the unchanged search', () => {
   const connection = { routes, createUrl: () => '?id==;7&' } as never;
   const search = { current_search: [['id', '=', 7]] as never, action_id: 3 };
   const titles = { 3: { title: 'Ana' } };

@@ -8,8 +8,8 @@ const fixed_screens = ['Status', 'Notifications', 'AgentSessions', 'Rooms'] as c
 export type FixedScreen = (typeof fixed_screens)[number];
 
 /**
- * The drawer screen of each route, by the text of its view id. The navigator takes each name once: a route named
- * like an earlier one, or like a fixed screen, gets its id behind the name.
+ * The drawer screen of each route, by view id as text. The navigator takes each name only once. So a route named like
+ * an earlier one, or like a fixed screen, gets its id behind the name.
  */
 export function screen_names(routes: readonly ViewDefinition[]): Map<string, string> {
   const taken = new Set<string>(fixed_screens);
@@ -24,14 +24,14 @@ export function screen_names(routes: readonly ViewDefinition[]): Map<string, str
   return names;
 }
 
-/** Where the phone app goes to show the route. */
+/** The drawer screen on which the phone app shows a route. */
 export function screen_name(routes: readonly ViewDefinition[], route: ViewDefinition): string {
   return screen_names(routes).get(String(route.id)) ?? String(route.name);
 }
 
 const bare = (path: string) => path.replace(/^\/+|\/+$/g, '');
 
-/** The drawer screen that an address names: by the path of its route where it has one, or by its name. */
+/** The drawer screen for an address, which is the path of a route or the name of its screen. */
 export function screen_at(routes: readonly ViewDefinition[], address: string): string | undefined {
   const names = screen_names(routes);
   const route = routes.find(({ path }) => !!path && bare(path) === bare(address));
@@ -39,20 +39,23 @@ export function screen_at(routes: readonly ViewDefinition[], address: string): s
   return [...names.values()].find(name => name === address);
 }
 
-/** The view that an address names. */
+/** The id of the view for an address. */
 export function view_at(routes: readonly ViewDefinition[], address: string): string | undefined {
   const screen = screen_at(routes, address);
   return [...screen_names(routes)].find(([, name]) => name === screen)?.[0];
 }
 
-/** Where a link from outside, or one that opens apart, finds the route. */
+/** The address of a route, for links from outside and for those that open a new window. */
 export const address_of = (routes: readonly ViewDefinition[], route: ViewDefinition): string =>
   route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
 
-/** Its screens in the drawer take a search as it is, where an address would make texts of its values. */
+/**
+ * The phone app uses no addresses. Its drawer screens take a search as it is, and an address would turn the values
+ * into texts.
+ */
 const has_address = ({ path }: ViewDefinition) => !!path && environment() !== 'native';
 
-/** Shows a route on this search: a browser goes to its address, the phone app to the screen of its name. */
+/** Shows a route with this search. A browser goes to its address, and the phone app to its drawer screen. */
 export function go_to_route(
   connection: Connection,
   navigate: Exclude<Navigate, false>,
@@ -66,7 +69,7 @@ export function go_to_route(
   } else navigate(screen_name(connection.routes, route), { ...state, ...titles[String(state.action_id)] });
 }
 
-/** Back to a route that stands as it was left. */
+/** Returns to a route, which shows what it showed when the user left it. */
 export function return_to_route(
   connection: Connection,
   navigate: Exclude<Navigate, false>,

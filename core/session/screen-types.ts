@@ -2,7 +2,7 @@ import type { Screen } from '../screens/screen/screen';
 
 export type ScreenClass = new (...args: ConstructorParameters<typeof Screen>) => Screen;
 
-/** View type to screen class. `core/index.ts` and `core/web.ts` fill it; `addScreen` only looks up. */
+/** The screen class for each view type. `core/index.ts` and `core/web.ts` fill this map. */
 export const screen_type_registry = new Map<string, ScreenClass>();
 
 export function register_screens(classes: { [type: string]: ScreenClass }) {

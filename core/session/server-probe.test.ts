@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { type ProbeResult, probeErrorMessage, probeServer } from './server-probe';
 
 const answering = (status: number) => vi.fn(async () => ({ status }) as Response);
-/** The phone's `fetch` has an error of its own for a request that was broken off. */
+/** The phone's `fetch` has its own error for an aborted request. */
 const silent = (_url: unknown, { signal }: RequestInit = {}) =>
   new Promise<Response>((_done, fail) => {
     signal!.addEventListener('abort', () => fail(new Error('fetch failed: The request was canceled')));
@@ -30,7 +30,7 @@ test.each<[string, string, any, ProbeResult, string]>([
   expect(probeErrorMessage(result)).toBe(message);
 });
 
-test('asks for the sign-in form, and loses one slash', async () => {
+test('requests the sign-in form, and removes the slash at the end of the address', async () => {
   const fetchImpl = answering(200);
   await probeServer(' https://a/ ', { fetchImpl });
   expect(fetchImpl).toHaveBeenCalledWith('https://a/app/v1/auth/login_view?lang=en', expect.anything());

@@ -10,7 +10,7 @@ interface ProbeOptions {
   fetchImpl?: typeof fetch;
 }
 
-/** Does a server answer at this address? Any HTTP answer counts; a failed request never rejects. */
+/** Whether a server answers at this address. Any HTTP answer counts. Never rejects. */
 export async function probeServer(
   address: string | null | undefined,
   { timeoutMs = DEFAULT_PROBE_TIMEOUT_MS, fetchImpl = globalThis.fetch }: ProbeOptions = {},
@@ -25,7 +25,7 @@ export async function probeServer(
     const { status } = await fetchImpl(server + path, { method: 'GET', signal: abort.signal });
     return { ok: true, status };
   } catch {
-    // How the error of a broken-off request is called differs from one platform to the next.
+    // Each platform has its own error for an aborted request, so this looks at the signal.
     return { ok: false, reason: abort.signal.aborted ? 'timeout' : 'unreachable' };
   } finally {
     clearTimeout(timer);

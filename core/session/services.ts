@@ -7,14 +7,14 @@ import type { CustomViewRegistry } from './custom-views';
 import type { Database } from './offline/database';
 import type { RequestArgs } from './types';
 
-/** What the offline store reads of a request. */
+/** The request arguments that the offline store reads. */
 export interface OfflineArgs extends RequestArgs {
   id?: ViewId;
   view_id?: ViewId;
   view?: ViewId;
   model?: string;
 
-  // Which rows, and how.
+  // For reads.
   search?: Domain;
   action_id?: ViewId | false | null;
   action_params?: Clause[];
@@ -31,7 +31,7 @@ export interface OfflineArgs extends RequestArgs {
   offset?: number | null;
   pivot_values?: object;
 
-  // Writes.
+  // For writes.
   values?: { [id: string]: StoredRow };
   ids?: RecordId[];
 }
@@ -45,29 +45,29 @@ export interface OfflineRequest {
   cache_write?: boolean;
   blob?: boolean;
   headers?: { [name: string]: string };
-  /** Finds what a creation whose answer got lost may have left on the server. */
+  /** A search for the record that a creation without an answer may have left on the server. */
   doubt?: Clause[];
 }
 
 /**
- * Classes of later folders that a session makes, and what the host tells. `core/index.ts` fills them in; without one,
- * the session does without that service.
+ * Classes and functions that the session uses but can't import, because they belong to later folders or to the host.
+ * `core/index.ts` fills in the classes. Without one of them, the session does without that service.
  */
 export const session_services: {
   OfflineStore?: typeof Database;
   EditorConfig?: typeof EditorConfig;
-  /** Holds the bundles of custom views for a main screen group. */
+  /** Loads the custom views for a main screen group. */
   CustomViewRegistry?: typeof CustomViewRegistry;
-  /** The messages of the person who is signed in that have not arrived. */
+  /** The current user's messages that have not reached the server. */
   unsent_of?(connection: Connection): UnsentMessages;
-  /** The host's: somebody works in a window over the screen, such as a pick list. Observable. */
+  /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */
   is_window_open?(): boolean;
 } = {};
 
 interface UnsentMessages {
   readonly is_empty: boolean;
-  /** Sends what an app that was ended, or an earlier session, has left. */
+  /** Sends messages that an earlier session, or an app that has ended, has left. */
   go_on(): void;
-  /** The person gives them up. */
+  /** Deletes the messages, because the user gives them up. */
   discard(): void;
 }

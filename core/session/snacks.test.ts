@@ -11,7 +11,7 @@ test.each([
   ['WARN', 'warning'],
   ['danger', 'error'],
   ['constructor', 'info'],
-])('level %s is %s', (given, level) => {
+])('reads the level %s as %s', (given, level) => {
   expect(normalizeSnackLevel(given)).toBe(level);
 });
 
@@ -29,7 +29,7 @@ test('an equal message counts up and starts its time again', () => {
   expect(manager.addSnack({ message: 'Saved' })).not.toBe(snack);
 });
 
-test('only the newest three count down; an older one goes on where it stopped', () => {
+test('only the newest three messages count down, and an older one continues where it stopped', () => {
   const manager = new NotificationManager();
   const oldest = manager.addSnack({ message: '1', timeout: 1000 });
   vi.advanceTimersByTime(400);
@@ -47,7 +47,7 @@ test('only the newest three count down; an older one goes on where it stopped', 
   expect(oldest.leaving).toBe(true);
 });
 
-test('held snacks stay, and the hold ends with the last one', () => {
+test('paused messages stay, and the pause ends with the last one', () => {
   const manager = new NotificationManager();
   manager.addSnack({ message: 'a' });
   manager.pauseSnacks();
@@ -61,7 +61,7 @@ test('held snacks stay, and the hold ends with the last one', () => {
   expect(manager.snack_queue).toHaveLength(0);
 });
 
-test('a dialog closes when its callback agrees, and stays when it refuses or fails', async () => {
+test('a dialog closes when its callback succeeds, and stays when it refuses or fails', async () => {
   const manager = new NotificationManager();
   manager.addDialog({ message: 'Delete?', actions: [{ name: 'Yes' }] }, true);
   const [dialog] = manager.dialog_queue;
@@ -69,7 +69,7 @@ test('a dialog closes when its callback agrees, and stays when it refuses or fai
   await dialog!.callbackWrapper(async () => false);
   await expect(dialog!.callbackWrapper(() => Promise.reject(new Error('no')))).rejects.toThrow('no');
   expect(manager.dialog_queue).toHaveLength(1);
-  // Who presses again during a slow save goes on once.
+  // A second press during a slow save must not save twice.
   let times = 0;
   const save = async () => {
     await Promise.resolve();

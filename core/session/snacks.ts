@@ -14,9 +14,9 @@ interface SnackAction {
 
 export interface SnackOptions {
   message: string;
-  /** Any text: aliases and capitals are understood. */
+  /** Any text. Aliases and capital letters are understood. */
   level?: string;
-  /** Milliseconds; missing or 0 takes the level's own. */
+  /** Milliseconds. Missing or 0 means the default for the level. */
   timeout?: number;
   persistant?: boolean;
   action?: SnackAction;
@@ -66,7 +66,7 @@ const level_names = new Map<string, SnackLevel>([
   ['warn', 'warning'],
   ['danger', 'error'],
 ]);
-/** Time for the leaving animation. */
+/** Milliseconds for the leaving animation. */
 const leave_delay = 150;
 
 export function normalizeSnackLevel(level?: unknown): SnackLevel {
@@ -78,7 +78,7 @@ export class SnackNotification {
   static readonly script_members = 'all';
 
   readonly id = new_uuid();
-  /** Of work under way it may change. */
+  /** Changes while the work that it reports goes on. */
   @observable accessor message: string;
   readonly level: SnackLevel;
   readonly persistant: boolean;
@@ -153,7 +153,7 @@ export class DialogNotification {
   readonly html: boolean;
   @observable accessor message: string;
   @observableRef accessor actions: DialogAction[];
-  /** What the buttons have begun and not ended. */
+  /** The callbacks of buttons that are still running. */
   @observableShallow accessor running = new Map<() => unknown, Promise<void>>();
 
   constructor(
@@ -171,8 +171,8 @@ export class DialogNotification {
   }
 
   /**
-   * Runs a button's callback; the dialog stays open while it answers falsy or fails. A second press takes part in the
-   * first.
+   * Runs a button's callback. The dialog closes if the result is truthy, and stays open otherwise or after a failure.
+   * A second press waits for the first one.
    */
   async callbackWrapper(callback?: () => unknown): Promise<void> {
     if (!callback) return this.remove();
@@ -192,9 +192,9 @@ export class DialogNotification {
   }
 }
 
-/** The one queue of short messages and of dialogs. It queues and times; the host draws. */
+/** Queues and times short messages and dialogs. The host draws them. */
 export class NotificationManager {
-  /** Not the components that draw them: a page of any content could take their place. */
+  /** The components that draw messages are left out, because a script could replace them to show any content. */
   static readonly script_members = [
     'snack_queue',
     'visible_snacks',
@@ -215,7 +215,7 @@ export class NotificationManager {
   @observableRef accessor dialog_component:
     | { component: ComponentType<DialogProps>; extra_props: { [name: string]: unknown } }
     | '' = '';
-  /** Of the connection that it belongs to. */
+  /** The locale of the connection. */
   locale?: Locale;
   readonly max_visible_snacks = 3;
   snacks_paused = false;
@@ -232,7 +232,7 @@ export class NotificationManager {
     return this.snack_queue.map(snack => snack.message);
   }
 
-  /** Yields the snack that now shows the message: an equal one already queued counts up instead. */
+  /** Shows a message, and gives its snack. If an equal message is already queued, that one counts up instead. */
   @action addSnack(options: SnackOptions): SnackNotification {
     const level = normalizeSnackLevel(options.level);
     let snack = this.snack_queue.find(

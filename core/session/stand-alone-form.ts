@@ -9,7 +9,7 @@ import type { Connection } from './connection/connection';
 import { description } from './reading';
 import { ScreenGroup } from './screen-group';
 
-/** A form that comes whole: nothing of it is asked of the server afterwards. */
+/** A form with all its parts. Nothing more is requested from the server. */
 export interface FormDefinition {
   view: ViewDefinition;
   fields: FieldDefinition[];
@@ -26,7 +26,7 @@ export function is_form_definition(answer: unknown): answer is FormDefinition {
   return is_object(answer) && !!answer.view;
 }
 
-/** A server that has no form answers something without a view. The page of a network is no such answer. */
+/** A server that has no such form answers something without a view. The sign-in page of a network doesn't count. */
 export const is_form_or_none = description(
   (value): value is unknown => value === null || (is_object(value) && !value.error),
 );
@@ -65,7 +65,7 @@ export function set_form_record(screen: Screen, values: RecordValues | false = f
   return record;
 }
 
-/** What the person typed, as a fresh object: sending it may write into it. */
+/** The typed values as a new object, because sending may write into it. */
 export function form_values(records: readonly Record[]): RecordValues {
   return { ...records[0]?._values };
 }

@@ -16,7 +16,7 @@ afterEach(() => {
   declare_environment(undefined);
 });
 
-test('tells the three hosts apart, unless one has declared itself', () => {
+test('recognises the three hosts, unless one has declared itself', () => {
   expect(environment()).toBe('node');
   expect(createStorage).toThrow('Not implemented Environment:node');
   vi.stubGlobal('navigator', { product: 'ReactNative' });
@@ -58,7 +58,7 @@ test('the phone storage never rejects', async () => {
   log.mockRestore();
 });
 
-test('host modules add up; settings fall back on the host', () => {
+test('collects the modules of hosts, and takes the default settings of the host', () => {
   registerHostModules({ a: 1, b: 1 });
   expect(registerHostModules({ b: 2 })).toEqual({ a: 1, b: 2 });
   expect(getHostModules()).toEqual({ a: 1, b: 2 });

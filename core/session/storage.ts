@@ -14,7 +14,7 @@ export interface NativeStore {
 
 let native_store: NativeStore | undefined;
 
-/** The host calls this before it makes a connection; a test hands in a store in memory. */
+/** The host calls this before it makes a connection. Tests pass a store in memory. */
 export function register_native_store(store: NativeStore | undefined) {
   native_store = store;
 }
@@ -33,7 +33,7 @@ export class WebStorage {
   }
 }
 
-/** Never rejects: a device without a working store still lets people work. */
+/** Never rejects, because people can work on a device whose store fails. */
 export class NativeStorage {
   readonly environment = 'native';
 
@@ -81,14 +81,14 @@ export function current_origin(): string | null {
   return origin && origin !== 'null' ? origin : null;
 }
 
-/** The part of an API address that names its server; empty for a page that the server itself serves. */
+/** The part of an API address that names its server. Empty for a page that the server itself serves. */
 export function serverScopeFromApiPath(api_path: string | false | null | undefined): string {
   const address = String(api_path || '').trim();
   if (!/^https?:\/\//i.test(address)) return '';
   return address.replace(/\/app\/v1\/?$/, '').replace(/\/$/, '');
 }
 
-/** Keeps the entries of several servers apart on one device. */
+/** Adds the server to a storage key, to keep the entries of several servers apart on one device. */
 export function scopedStorageKey(key: string, scope: string): string {
   return scope ? `${key}::${scope}` : key;
 }
@@ -116,9 +116,9 @@ export function applyConnectionConfig(connection: ConfiguredConnection, info?: C
   connection.auth_proxy = connection.config?.auth_proxy || false;
 }
 
-/** Libraries that only some hosts have, by the name of what they offer. */
+/** Libraries that only some hosts have, by name. */
 interface HostModules {
-  /** Draws a dashboard of its own server into a part of the page. */
+  /** Draws a dashboard, which comes from a server of its own, into a part of the page. */
   embedDashboard?(options: {
     id: unknown;
     supersetDomain: string | undefined;

@@ -21,7 +21,7 @@ beforeEach(async () => {
 });
 afterAll(() => server.close());
 
-/** What a network sends to every request until somebody has signed in there. */
+/** What a network answers to every request until the user has signed in there. */
 const strange: Omit<Fault, 'path'>[] = [
   { html: '<!doctype html><title>Hotel</title>' },
   { body: null },
@@ -30,7 +30,7 @@ const strange: Omit<Fault, 'path'>[] = [
 const fail = (answer: Omit<Fault, 'path'>) => server.world.faults.add({ path: '*', ...answer });
 const mend = () => server.world.faults.clear();
 
-test.each(strange)('%o neither stays in the place of an answer nor empties what was there', async answer => {
+test.each(strange)('the answer %o is not cached, and does not replace earlier data', async answer => {
   const { locale, icon_manager } = connection;
   await locale.loadLocalTranslations('es');
   const terms = locale.local_translations;
@@ -67,7 +67,7 @@ test.each(strange)('%o neither stays in the place of an answer nor empties what 
 });
 
 test.each([...strange, { body: [] }, { body: 7 }, { body: { error: 'Full' } }])(
-  'a save answered by %o is a failure that says so, and keeps the edit',
+  'a save answered by %o tells the user that it failed, and keeps the edit',
   async answer => {
     const screen = await open_view(connection, 10);
     const [record] = screen.data.records;

@@ -3,10 +3,10 @@ import { Connection } from './connection/connection';
 import { NotificationManager } from './snacks';
 import { type NativeStore, register_native_store } from './storage';
 
-/** The phone's store, in memory and as slow as a test wants it. */
+/** The phone's store, in memory. A test can make it slow. */
 export class MemoryStore implements NativeStore {
   readonly entries = new Map<string, string>();
-  /** What every read waits for. */
+  /** Every read waits for this. */
   gate: Promise<unknown> = Promise.resolve();
 
   async getItem(key: string) {
@@ -28,14 +28,14 @@ export function new_connection(url: string, store = new MemoryStore()) {
   return new Connection(new NotificationManager(), { api_path: `${url}/app/v1` });
 }
 
-/** The same, once it has read the device. */
+/** Like `new_connection`, after it has read the device. */
 export async function phone_connection(url: string, store?: MemoryStore) {
   const connection = new_connection(url, store);
   await connection.start();
   return connection;
 }
 
-/** The same, signed in, with its routes loaded. */
+/** Like `phone_connection`, signed in and with its routes loaded. */
 export async function signed_in(url: string, email = 'ana@example.com', store?: MemoryStore) {
   const connection = await phone_connection(url, store);
   if (!(await connection.login({ email, password: 'demo' }))) throw new Error(`${email} could not sign in`);
@@ -45,7 +45,7 @@ export async function signed_in(url: string, email = 'ana@example.com', store?: 
 export const snack_texts = (connection: Connection) =>
   connection.notifications.snack_queue.map(snack => snack.message);
 
-/** Hosts have one; Node.js has none. */
+/** Stands in for the `FileReader` of hosts, which Node.js lacks. */
 export class NodeFileReader {
   result = '';
   onload = () => {};

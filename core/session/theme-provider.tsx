@@ -3,7 +3,7 @@ import { SessionContext, ThemeContext } from './contexts';
 import { NotificationDocumentTitle } from './notification-document-title';
 import { Theme } from './theme';
 
-/** One theme for each connection, whatever else draws again. */
+/** Keeps one theme for each connection, however often this is drawn again. */
 export function ThemeContextProvider({ children }: { children?: ReactNode; use_default_theme?: boolean }) {
   const connection = useContext(SessionContext);
   const theme = useMemo(() => new Theme(connection), [connection]);

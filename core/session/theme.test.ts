@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => void vi.useRealTimers());
 
-test('colour arithmetic', () => {
+test('converts and lightens colours', () => {
   expect(hexAToRGBA('#fff', '.5')).toBe('rgba(255,255,255,.5)');
   expect(hexAToRGBA('#ffff', '.5')).toBe('rgba(0,0,0,.5)');
   expect(getRGBValues(hexAToRGB('#195fc7'))).toBe('25,95,199');
@@ -30,7 +30,7 @@ test.each([
   ['light yellow', '#ffe27a', '#b78f00'],
   ['white', '#fff', '#949494'],
   ['no hexadecimal colour', 'gold', 'gold'],
-])('a company colour can be read on white: %s', (_case, given, expected) => {
+])('makes a company colour readable on white: %s', (_case, given, expected) => {
   expect(readable(given)).toBe(expected);
 });
 
@@ -46,7 +46,7 @@ function theme_of(answers: Answers) {
 }
 
 test.each([false, {}, { id: null }])(
-  'a server without a theme (%j): the built-in one, and nothing more is asked',
+  'shows the built-in theme and requests nothing more when the server has none: %j',
   async none => {
     const { theme, asked } = theme_of({ '/theme/host_theme': none });
     await theme.getTheme();
@@ -57,7 +57,7 @@ test.each([false, {}, { id: null }])(
   },
 );
 
-test('those who ask at the same time share one load, unless the server has changed', async () => {
+test('callers at the same time share one load, unless the server has changed', async () => {
   const { theme, asked } = theme_of({});
   await Promise.all([theme.getTheme(), theme.getTheme()]);
   expect(asked).toHaveLength(1);
@@ -67,7 +67,7 @@ test('those who ask at the same time share one load, unless the server has chang
   expect(asked).toHaveLength(3);
 });
 
-test("the server's values lie over the built-in ones, and its answer stays as it was", async () => {
+test("puts the server's values over the built-in ones, and leaves its answer as it was", async () => {
   const answer = Object.freeze({ id: 4, primary: '#000000', secondary: '', tab_name: 'Ana' });
   const { theme } = theme_of({
     '/theme/host_theme': answer,
@@ -81,7 +81,7 @@ test("the server's values lie over the built-in ones, and its answer stays as it
 });
 
 test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
-  'after a failure the built-in theme shows, until a later try succeeds: %o',
+  'shows the built-in theme after a failure, until a later attempt succeeds: %o',
   async failure => {
     const answers: Answers = { '/theme/host_theme': failure };
     const { theme } = theme_of(answers);
@@ -93,7 +93,7 @@ test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
   },
 );
 
-test('a favicon that the server announces and does not have costs nobody the theme', async () => {
+test('a missing favicon does not prevent the theme', async () => {
   declare_environment('web');
   const style = { setProperty: vi.fn() };
   vi.stubGlobal('document', { documentElement: { style } });

@@ -30,7 +30,7 @@ interface TooltipTemplate {
 }
 
 const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
-/** An empty one says that the server has none. */
+/** An empty object says that the server has no theme. */
 const is_theme_or_none = object_with<Partial<ThemeValues>>({});
 const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
   is_theme_or_none(answer) && !!Object.keys(answer).length;
@@ -51,12 +51,12 @@ export function withDefaultThemeValues(answer?: { [key: string]: unknown } | nul
   return { ...default_values, ...Object.fromEntries(given) };
 }
 
-/** The look that the server gives the host, over a built-in one. `start` loads it. */
+/** The colours and the logo that the server gives the host, over built-in ones. `start` loads them. */
 export class Theme {
   @observableRef accessor values: ThemeValues = default_values;
   @observable accessor logo = '';
   @observable accessor ready = false;
-  /** True until a load has ended well. */
+  /** True until a load has succeeded. */
   @observable accessor default = true;
   tooltip_templates: TooltipTemplate[] = [];
   private readonly loads = latest_only();
@@ -89,8 +89,8 @@ export class Theme {
   }
 
   /**
-   * Ends with values in force in any case; after a failure it goes on trying in the background. Those who ask
-   * one server at the same time share one load.
+   * Loads the theme, and never rejects. After a failure there are still values to draw with, and it goes on trying in
+   * the background. Callers who ask one server at the same time share one load.
    */
   getTheme(): Promise<Theme> {
     const from = this.connection.api_path;
@@ -108,7 +108,7 @@ export class Theme {
     let is_found = false;
     try {
       const values = await this.load(is_latest, found => {
-        // Its pictures and the rest may take long, or not be there without network.
+        // The colours apply at once, because the pictures may take long or be missing without a network.
         if (is_latest() && this.default) this.setTheme(found);
         is_found = true;
       });
@@ -118,7 +118,7 @@ export class Theme {
       this.setTheme(values);
     } catch {
       if (!is_latest()) return this;
-      // What the server has given before stays.
+      // Values that the server has given before stay.
       if (this.default && !is_found) this.setTheme(default_values);
       if (!this.disposed) this.retry.later(() => this.getTheme());
     }
@@ -132,7 +132,7 @@ export class Theme {
     const in_page = environment() === 'web';
     const host = in_page ? globalThis.location.host : '';
     const path = '/theme/host_theme';
-    // Where one is known, it isn't given up for an answer that says nothing.
+    // An answer that says nothing must not replace a theme that is known.
     const fits = this.default ? is_theme_or_none : is_theme;
     const options = { cached: true, insist: true };
     const theme = await ask_or_reject(this.connection, path, { host }, fits, options);
@@ -170,7 +170,7 @@ export class Theme {
     this.logo = logo;
   }
 
-  /** Browser host only. */
+  /** Only for the browser host. */
   setFavicon(url?: string) {
     let link = document.querySelector<HTMLLinkElement>('link[rel~="icon"]');
     if (!link) {
@@ -206,7 +206,7 @@ export class Theme {
     return this;
   }
 
-  /** Browser host only: the colours that its style sheets read. */
+  /** Only for the browser host: sets the colours that its style sheets read. */
   setWebTheme({ primary, secondary }: ThemeValues) {
     const properties = {
       '--color-primary': getRGBValues(hexAToRGB(primary)),

@@ -1,11 +1,11 @@
 import type { Locale } from './locale';
 
-/** What stands for the names in braces: "{count} files". */
+/** Values for the names in braces, as in "{count} files". */
 export interface TextValues {
   [name: string]: string | number;
 }
 
-/** The text in the user's language; as it is until one is known. */
+/** The text in the user's language. Unchanged while that isn't known. */
 export function translated(locale: Locale | undefined, text: string, values?: TextValues): string {
   const found = locale?.translate(text) ?? text;
   if (!values) return found;

@@ -15,7 +15,7 @@ export interface RequestArgs {
   [name: string]: unknown;
 }
 
-/** What sign-in answers, and what is stored on the device. */
+/** The server's answer to a sign-in, which is also stored on the device. */
 export interface SessionRecord {
   token: string;
   context?: UserContextValues;
@@ -25,7 +25,7 @@ export interface SessionRecord {
   [key: string]: unknown;
 }
 
-/** Where the server keeps what one person may take along. */
+/** Where the server keeps the data that a user may take along offline. */
 export interface OfflineAccess {
   enabled?: boolean;
   database_name?: string;
@@ -35,7 +35,7 @@ export interface OfflineAccess {
 /** A role, a company, a language ...: servers send it bare or as an object. */
 export type ContextValue = ViewId | { id?: unknown; [name: string]: unknown } | false | null;
 
-/** Who is signed in and in which setting, as the server tells it. */
+/** The user, and the setting in which they work, as the server gives it. */
 export interface UserContextValues {
   id?: number;
   lang?: ContextValue;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ContextMenuHandler } from './ui-handlers';
 
-test('an option acts and closes the menu, in its sub-menus too', () => {
+test('an option runs its action and closes the menu, also in sub-menus', () => {
   const menu = new ContextMenuHandler();
   const copy = vi.fn();
   const source = {

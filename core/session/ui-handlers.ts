@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
 
-/** An option as the host draws it: pressing it acts and closes the menu. */
+/** An option as the host draws it. Pressing it runs its action and closes the menu. */
 interface WiredOption extends ContextMenuOption {
   onClick?: () => void;
   children?: WiredOption[];
@@ -39,7 +39,7 @@ export class ContextMenuHandler {
     this.options = this.wire(source.get_context_menu_options(record) ?? []);
   }
 
-  /** Title and options stay, so that a closing animation has something to show. */
+  /** The title and the options stay, because the closing animation still shows them. */
   @action close() {
     this.source_object = false;
     this.target_element = false;
@@ -87,14 +87,14 @@ class CaptureHandler {
 }
 
 export class AttachmentCaptureHandler extends CaptureHandler {
-  /** Handed over as soon as it is chosen: until the record has it, it is unsaved work. */
+  /** Set as soon as the user has chosen a file. It is unsaved work until the record has it. */
   file?: PickedFile;
 
   @action override close() {
     super.close();
     this.file = undefined;
   }
-  /** It goes out by itself when its person is back. */
+  /** Keeps the chosen file. It is sent when its user is back. */
   put_aside() {
     const { field, record, file } = this;
     if (!field || !record || !file) return;
@@ -102,7 +102,7 @@ export class AttachmentCaptureHandler extends CaptureHandler {
   }
 }
 
-/** The text is handed over while it is written: it is unsaved work like that of any field. */
+/** The text is set while the user writes it, and is unsaved work like that of any field. */
 export class NoteCaptureHandler extends CaptureHandler {
   @observable accessor text = '';
   @observableRef accessor label: number | string | null = null;
@@ -112,7 +112,7 @@ export class NoteCaptureHandler extends CaptureHandler {
     this.text = '';
     this.label = null;
   }
-  /** The view whose record a half-written comment is about. */
+  /** The view whose record the unfinished comment is about. */
   get commented_screen(): Screen | undefined {
     const screen = this.text.trim() && this.field ? this.field.layout_screen : undefined;
     return screen?.root_screen;

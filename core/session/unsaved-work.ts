@@ -12,31 +12,37 @@ import { translated } from './translated';
 import type { NoteCaptureHandler } from './ui-handlers';
 
 /**
- * What a person has changed and not saved: the one answer for leaving, refreshing, signing out, a session that the
- * server ends and a page that is closed.
+ * Finds what a user has changed and not saved. Everything that could lose such changes uses this: leaving, refreshing,
+ * signing out, a session that the server ends, and closing the page.
  */
 
-/** In the records of a screen, or in what its editor keeps beside them. Defaults alone are no loss. */
+/**
+ * True for unsaved changes in the records of a screen, and for the drafts that its editor keeps. Defaults alone don't
+ * count.
+ */
 export const has_edits = (screen: Screen): boolean =>
   screen.has_drafts || (screen.is_dirty && !screen.shows_only_defaults);
 
-/** A group that a script has made may lack them. */
+/** A group made by a script may have no `screens`. */
 const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
   group && group.screens ? [...group.screens.values()] : [];
 
-/** The screens that hold something unsaved, in this one and all that it has opened: dialogs before what they cover. */
+/**
+ * The screens with unsaved changes, among this one and all that it has opened. Dialogs come before the screens that
+ * they cover.
+ */
 export function unsaved_in(screen: Screen): Screen[] {
   try {
     const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
     const is_unsaved = is_designed || is_commented(screen) || has_edits(screen);
     return [...opened_in(screen), ...(is_unsaved ? [screen] : [])];
   } catch {
-    // The screen of a custom view has failed. What can't be read may be work, and must not hold anybody there.
+    // The code of a custom view has failed. It may hold unsaved work, and the user can still discard it.
     return [screen];
   }
 }
 
-/** Somebody is writing a comment on a record of this view, or of a dialog over it. */
+/** True while the user writes a comment on a record of this view, or of a dialog over it. */
 function is_commented(screen: Screen): boolean {
   const note = screen.group?.note_capture_handler;
   return !!note && note.commented_screen === screen;
@@ -44,7 +50,7 @@ function is_commented(screen: Screen): boolean {
 
 function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
   return [
-    // What is typed into an embedded list, or into the form of its row, belongs to the record around it.
+    // Edits in an embedded list, or in the form of its row, belong to the record around the list.
     ...screens_of(field_childs).flatMap(opened_in),
     ...screens_of(modal_childs).flatMap(child =>
       child.field_instance ? opened_in(child) : unsaved_in(child),
@@ -62,12 +68,12 @@ function records_in(screen: Screen): readonly Record[] {
   }
 }
 
-/** How often what was typed into a screen was given up: a save that still waits for something then isn't wanted any more. */
+/** How often the changes of a screen were discarded. A save that was waiting at that moment must not go on. */
 const discards = new WeakMap<Screen, number>();
 export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0;
 export function note_discarded(screen: Screen) {
   discards.set(screen, discards_in(screen) + 1);
-  // To the answer of a save that is under way it is nothing new, which would be typed into the record once more.
+  // Otherwise the answer to a save under way would take these values for new edits, and put them back into the record.
   for (const record of records_in(screen)) {
     if (record.is_untouched) continue;
     record.note_sent();
@@ -85,27 +91,30 @@ const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of
 export const anyScreenDirty = (group: ScreenGroup | false | null | undefined): boolean =>
   unsaved_of(group).length > 0;
 
-/** The group forgets its screens, which are made anew when they are opened again. Those with unsaved work stay. */
+/** Removes the screens without unsaved work from the group. They are made anew when they are opened again. */
 export function forget_screens(group: ScreenGroup) {
   for (const [key, screen] of [...group.screens]) if (!unsaved_in(screen).length) group.removeScreen(key);
 }
 
-// Asking.
+// Questions before something is lost.
 
-/** Goes on once what is unsaved there is saved or given up. `give_up` is for forms that outlive their leaving. */
+/**
+ * Calls `go_on` once the unsaved changes in a screen are saved or discarded. `give_up` is for forms that are kept
+ * after the user has left them.
+ */
 export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: () => void) {
   const question = 'You have unsaved changes. Save them before leaving this form?';
   ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up);
 }
 
-/** Ends the session, once nothing that was typed would be lost with it unasked. */
+/** Ends the session, after asking about everything that would be lost with it. */
 export function sign_out(connection: Connection) {
   const question = 'You have unsaved changes. Save them before signing out?';
   const screens = unsaved_of(connection.main_screen_group);
   ask_to_save(connection, question, screens, () => ask_about_messages(connection));
 }
 
-/** What was saved without network stays on the device, for whoever comes back. */
+/** Tells the user what happens to work that has not reached the server, before they sign out. */
 function ask_about_offline_work(connection: Connection) {
   const { locale, db_handler, offline_mode } = connection;
   const count = db_handler?.pending_transaction_qty ?? 0;
@@ -130,7 +139,7 @@ function ask_about_offline_work(connection: Connection) {
   ]);
 }
 
-/** They can't be saved: they go out by themselves, as long as their author is signed in. */
+/** Messages can't be saved. They are sent in the background, but only while their author is signed in. */
 function ask_about_messages(connection: Connection) {
   const unsent = session_services.unsent_of?.(connection);
   if (!unsent || unsent.is_empty) return ask_about_offline_work(connection);
@@ -153,7 +162,8 @@ function ask_to_save(
 ) {
   if (!screens.length) return go_on();
   const save = async (is_wanted: () => boolean) => {
-    // People type on while a slow save runs: that is saved, too. Who has closed the question stays, and goes on typing.
+    // The user may type on during a slow save, and the second save stores that. If the user has closed the question,
+    // they stay in the form.
     const save_now = async () => (await save_all(screens)) && is_wanted();
     if ((await save_now()) && (await save_now())) go_on();
   };
@@ -162,7 +172,8 @@ function ask_to_save(
     give_up?.();
     go_on();
   };
-  // What is typed for a step of a workflow, for one, only goes out with the step.
+  // Some changes can't be saved by themselves. What is typed for a step of a workflow, for example, is only sent with
+  // the step.
   const are_saved = screens.every(can_save);
   ask_person(
     connection,
@@ -172,12 +183,12 @@ function ask_to_save(
       ['Discard', 'secondary', discard],
       ['Cancel', 'transparent_border'],
     ],
-    // A question that is left over would be about a form that is gone.
+    // A question that is still open may be about a form that is gone.
     { once: true },
   );
 }
 
-/** The form of a row writes into the list that holds the row. */
+/** The form of a row writes into the list that holds the row, so it needs no save action. */
 function can_save(screen: Screen): boolean {
   try {
     return !has_edits(screen) || screen.has_drafts || !!screen.default_save_action || !!screen.field_instance;
@@ -197,21 +208,24 @@ async function save_all(screens: readonly Screen[]): Promise<boolean> {
   return true;
 }
 
-// A session that the server ends.
+// When the server ends a session.
 
-/** What somebody was typing when the server ended the session, with what they need to go on with it. */
+/** The unsaved changes of a session that the server has ended, and what is needed to continue them. */
 interface Work {
-  /** The person, on this server. */
+  /** The user's id, and the address of the server. */
   owner: string;
   company: string;
   token: string;
   screens: Screen[];
-  /** Where each form stands in its list. */
+  /** The place of each form in its list. */
   places: Connection['navigation_sessions'];
   comment?: Pick<NoteCaptureHandler, 'field' | 'record' | 'text' | 'label'>;
 }
 
-/** It waits for its person, whoever works here meanwhile, and is saved for the company that it was done for. */
+/**
+ * Interrupted work. It waits until its user is back, whoever uses the app meanwhile, and is saved for the company for
+ * which it was done.
+ */
 const interrupted = new WeakMap<Connection, Work[]>();
 
 function owner_of({ user_context, api_path }: Connection): string | undefined {
@@ -219,11 +233,11 @@ function owner_of({ user_context, api_path }: Connection): string | undefined {
   return id ? `${id} ${api_path}` : undefined;
 }
 
-/** What would be lost with the page. */
+/** True when closing the page would lose something. */
 export const holds_unsaved = (connection: Connection): boolean =>
   anyScreenDirty(connection.main_screen_group) || !!interrupted.get(connection)?.length;
 
-/** Another server has a session of its own: interrupted work would go with this one. */
+/** Asks before the user goes to another server, because interrupted work would be lost with this connection. */
 export function ask_before_other_server(connection: Connection, go_on: () => unknown) {
   if (!interrupted.get(connection)?.length) return go_on();
   ask_person(
@@ -237,12 +251,13 @@ export function ask_before_other_server(connection: Connection, go_on: () => unk
   );
 }
 
-/** The server has ended the session in the middle of somebody's work. Call it while the session still stands. */
+/** Keeps the unsaved changes when the server ends the session. Call this while the session is still complete. */
 export function interrupt_work(connection: Connection) {
   const { user_context, main_screen_group: group, token, navigation_sessions } = connection;
   const owner = owner_of(connection);
   if (group && group.attachment_capture_handler) group.attachment_capture_handler.put_aside();
-  // Dialogs come along with the screen that has opened them. The last one is shown again: that in sight.
+  // Dialogs are kept with the screen that has opened them. The visible screen comes last, because the last one is
+  // shown again.
   const in_sight = (screen: Screen) => Number(!!group && group.active_screen === screen);
   const screens = screens_of(group)
     .filter(screen => unsaved_in(screen).length)
@@ -260,7 +275,7 @@ export function interrupt_work(connection: Connection) {
   interrupted.set(connection, [...(interrupted.get(connection) ?? []), work]);
 }
 
-/** Somebody has signed in: what an earlier session of theirs has left goes on. */
+/** Called after a sign-in. Continues what an earlier session of this user has left. */
 export function take_up_work(connection: Connection) {
   if (!owner_of(connection)) return;
   session_services.unsent_of?.(connection).go_on();
@@ -268,7 +283,7 @@ export function take_up_work(connection: Connection) {
   resume_work(connection);
 }
 
-/** What was interrupted is there again, edits and dialogs and all, once its person is back in its company. */
+/** Shows interrupted screens again, with their edits and dialogs, once their user is back in the same company. */
 export function resume_work(connection: Connection) {
   const { user_context, main_screen_group: group } = connection;
   const owner = owner_of(connection);

@@ -32,23 +32,20 @@ test.each([
   ['lost', { drop: true }],
   ['answered by a server that is starting', { status: 503 }],
   ['answered by a server that fails', { status: 500 }],
-])(
-  'the context form and the words of the language come, also when a request was %s',
-  async (_case, fault) => {
-    server.world.faults.add({ path: '/user/context_view', times: 1, ...fault });
-    server.world.faults.add({ path: '/public/lang/es/terms', times: 1, ...fault });
-    const connection = await signed_in(server.url, 'luis@example.com');
-    const context = connection.user_context || undefined;
-    expect(context!.initialized).toBe(false);
-    await vi.waitFor(() => expect(context!.initialized).toBe(true));
-    const args: { _user_context?: string } = {};
-    await connection.dispatch('GET', '/notifications/unread-count', args);
-    expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'es' });
-    await vi.waitFor(() => expect(connection.locale.local_translations).not.toEqual({}));
-  },
-);
+])('loads the context form and the texts of the language, even if a request was %s', async (_case, fault) => {
+  server.world.faults.add({ path: '/user/context_view', times: 1, ...fault });
+  server.world.faults.add({ path: '/public/lang/es/terms', times: 1, ...fault });
+  const connection = await signed_in(server.url, 'luis@example.com');
+  const context = connection.user_context || undefined;
+  expect(context!.initialized).toBe(false);
+  await vi.waitFor(() => expect(context!.initialized).toBe(true));
+  const args: { _user_context?: string } = {};
+  await connection.dispatch('GET', '/notifications/unread-count', args);
+  expect(JSON.parse(args._user_context!)).toMatchObject({ portal_company: 1, lang: 'es' });
+  await vi.waitFor(() => expect(connection.locale.local_translations).not.toEqual({}));
+});
 
-test('another company is posted once, and menu, form and members follow', async () => {
+test('sends a new company once, and the menu, the form and the members follow', async () => {
   const { connection, context, form, main_screen } = await sign_in();
   const first_form = context.screen;
   form().set_value('portal_company', 2);
@@ -60,7 +57,7 @@ test('another company is posted once, and menu, form and members follow', async 
   expect(context.get_all_values()).toMatchObject({ portal_company: 2, lang: 'en' });
 });
 
-test('an id as text or inside an object is no change', async () => {
+test('the same id as text or inside an object is no change', async () => {
   const { connection, form, main_screen } = await sign_in();
   form().set_value('portal_company', '1');
   form().set_value('role', { id: 1, rec_name: 'Sales' });
@@ -71,7 +68,7 @@ test('an id as text or inside an object is no change', async () => {
 test.each([
   ['refused', { error: 'Not today' }],
   ['lost at the network', { drop: true }],
-])('a change that was %s returns the form to the values in force', async (_case, fault) => {
+])('returns the form to the current values when a change was %s', async (_case, fault) => {
   const { connection, context, form } = await sign_in();
   server.world.faults.add({ path: '/user/context/update', ...fault });
   form().set_value('portal_company', 2);
@@ -80,7 +77,7 @@ test.each([
   expect(connection.notifications.snack_queue).toHaveLength(1);
 });
 
-test('another language forgets screens and cached answers, and brings its words', async () => {
+test('another language drops screens and cached answers, and loads its texts', async () => {
   const { connection, context, form, group } = await sign_in();
   connection.cache.set('kept', Promise.resolve());
   await connection.ensureRouteDefinition(connection.routes[0]!.id);
@@ -93,7 +90,7 @@ test('another language forgets screens and cached answers, and brings its words'
   expect(connection.full_definitions.size).toBe(0);
 });
 
-test('the last of two quick changes stands', async () => {
+test('the last of two quick changes wins', async () => {
   const { connection, context, form } = await sign_in();
   server.world.faults.add({ path: '/user/context/update', delay: 50, times: 1 });
   form().set_value('portal_company', 2);
@@ -103,7 +100,7 @@ test('the last of two quick changes stands', async () => {
   expect([form().get_value('portal_company'), form().get_value('lang')]).toEqual([2, 'es']);
 });
 
-test('who is back at the first company before the server has answered stays there', async () => {
+test('a user who returns to the first company before the server has answered stays there', async () => {
   const { connection, context, form } = await sign_in();
   server.world.faults.add({ path: '/user/context/update', delay: 30, times: 1 });
   form().set_value('portal_company', 2);
@@ -112,7 +109,7 @@ test('who is back at the first company before the server has answered stays ther
   expect([context.portal_company, form().get_value('portal_company'), posts()]).toEqual([1, 1, 2]);
 });
 
-test('a workspace is switched once, and a failed switch is taken back', async () => {
+test('switches to a workspace once, and takes a failed switch back', async () => {
   const { connection, context, form } = await sign_in();
   await context.switchWorkspace(7);
   await context.switchWorkspace('7');
@@ -127,7 +124,7 @@ test('a workspace is switched once, and a failed switch is taken back', async ()
   ]);
 });
 
-test('a change that still waits when a person signs out is not made for the next one', async () => {
+test('a change that still waits at the sign-out is not made for the next user', async () => {
   const { connection, context, form } = await sign_in();
   const own_form = form();
   const before = posts();
@@ -137,7 +134,7 @@ test('a change that still waits when a person signs out is not made for the next
   connection.logout();
   await vi.waitFor(() => expect(connection.status).toBe(false));
   await connection.login({ email: 'ben@example.com', password: 'demo' });
-  // Nor is one that arrives late, such as the answer of a picker.
+  // The same for a change that arrives late, such as the answer of a picker.
   own_form.set_value('portal_company', 2);
   await Promise.all(changes);
   await settled(connection);

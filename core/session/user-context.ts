@@ -18,7 +18,7 @@ import type { ContextValue, UserContextValues } from './types';
 import { forget_screens, resume_work, sign_out } from './unsaved-work';
 import { write } from './writing';
 
-/** There is always a user. */
+/** There is always a user, so an empty answer is none. */
 export const is_context: Shape<UserContextValues> = (answer): answer is UserContextValues =>
   is_object(answer) && !answer.error && Object.keys(answer).length > 0;
 const is_context_form = description(
@@ -26,10 +26,10 @@ const is_context_form = description(
     is_object(answer) && is_form_definition(answer.view),
 );
 
-/** Servers send a relation bare or as an object. */
+/** Servers send a relation as an id or as an object. */
 const id_of = (value: unknown) => (is_object(value) ? value.id : value);
 
-/** The id or code that a context value stands for, as text. */
+/** The id or code of a context value, as text. */
 function context_key(value: unknown): string {
   const key = id_of(value);
   return key === null || key === undefined || key === false ? '' : String(key);
@@ -41,7 +41,7 @@ function context_value(value: unknown): ContextValue {
   return typeof value === 'string' || typeof value === 'number' || is_object(value) ? value : null;
 }
 
-/** Context values that the server must know of at once, and the member that holds each. */
+/** Context values that the server must know as soon as they change, and the member that holds each. */
 const server_values = [
   ['role', 'role'],
   ['lang', 'lang'],
@@ -51,8 +51,8 @@ const server_values = [
 ] as const;
 
 /**
- * Who is signed in and in which setting: role, language, company, workspace, groups. The server describes it
- * as a form, whose record's values go with every request.
+ * The user who is signed in, and the setting in which they work: role, language, company, workspace and groups. The
+ * server describes it as a form, and the values of its record are sent with every request.
  */
 export class UserContext {
   static readonly script_members = [
@@ -97,15 +97,15 @@ export class UserContext {
   readonly chat_enabled: boolean | undefined;
   readonly ai_enabled: boolean | undefined;
 
-  /** Frozen, as scripts see it: its id tells whose unsent work the device brings back. */
+  /** Frozen, because scripts can read it, and its id decides whose unsent work the device brings back. */
   readonly base_values: Readonly<UserContextValues>;
   /** What the server last confirmed. A rebuilt form starts from it. */
   private in_force: UserContextValues;
-  /** While the form is filled from here, its changes are nobody's wish. */
+  /** True while this class fills the form. The changes are then not the user's. */
   private filling = false;
   private updates: Promise<unknown> = Promise.resolve();
   private updates_waiting = 0;
-  /** What the server has been asked for and has not confirmed: people may be back at the value in force. */
+  /** Changes that were sent and are not confirmed yet. The user may have gone back to the current value meanwhile. */
   private wished: UserContextValues = {};
   private readonly form_retry: Retry;
   private readonly terms_retry: Retry;
@@ -128,9 +128,9 @@ export class UserContext {
     this.lang = base_values.lang ?? null;
   }
 
-  /** Fetches the context form, which tells what of the context goes along with requests. */
+  /** Loads the context form, which tells what of the context is sent with requests. */
   start() {
-    // A server that is being restarted answers, too; one that has no such form goes on saying so.
+    // A server that is restarting refuses for a while, but one without such a form refuses for ever.
     let answered = 0;
     const load = async () => {
       if (this.initialized || is_session_over(this)) return;
@@ -168,7 +168,7 @@ export class UserContext {
     return (this.screen && this.screen.active_record) || false;
   }
 
-  /** Takes new values over those in force; keys that are missing stay as they are. */
+  /** Puts new values over the current ones. Keys that are missing stay as they are. */
   @action setValues(values: UserContextValues, to_record = false) {
     const all = { ...this.in_force, ...values };
     this.in_force = all;
@@ -193,7 +193,10 @@ export class UserContext {
     return values;
   }
 
-  /** Goes with every request: work must not be filed for another company while the form is on its way. */
+  /**
+   * The values that are sent with every request. Before the form is loaded they come from the session, so that no work
+   * is saved for another company.
+   */
   get sent_values(): RecordValues {
     if (this.initialized) return this.get_all_values();
     const known = server_values.map(([name]) => [name, id_of(this.in_force[name])] as const);
@@ -224,7 +227,7 @@ export class UserContext {
     if (new_lang) this.load_terms(new_lang);
   }
 
-  /** Without the server's terms half of the app stays in English, so a lost request is sent again. */
+  /** Without the server's texts half of the app stays in English, so a lost request is sent again. */
   private load_terms(lang: string) {
     const { locale } = this;
     const load = () => {
@@ -242,8 +245,8 @@ export class UserContext {
   }
 
   /**
-   * Posts a change of the context and takes what the server makes of it. Changes go one after another; when
-   * one fails, the form returns to the values in force.
+   * Sends a change of the context, and applies the server's answer. Changes are sent one after another. When one
+   * fails, the form returns to the current values.
    */
   async updateUserContext(values: UserContextValues, reload_view = false): Promise<void> {
     this.updates_waiting++;
@@ -269,7 +272,7 @@ export class UserContext {
       if (this.updates_waiting <= 1) this.restore_record();
       return;
     }
-    // Definitions carry texts of the language in which they were asked for.
+    // View definitions contain texts in the language in which they were requested.
     if (context_key(answer.lang) && context_key(answer.lang) !== context_key(this.lang)) {
       connection.forgetDefinitions();
     }
@@ -277,11 +280,11 @@ export class UserContext {
       await connection.loadRoutes();
       if (reload_view && !is_session_over(this)) await this.getUserContextView({ reset_cache: true });
     } catch (error) {
-      // The server has taken the change: the values must follow, whatever could not be reloaded.
+      // The server has accepted the change, so the values must follow even if something could not be reloaded.
       console.error('The menu or the context form could not be loaded again', error);
     }
     if (is_session_over(this)) return;
-    // A newer change that waits is the user's last word on the form.
+    // If a newer change waits, the form shows that one already.
     const is_last = this.updates_waiting <= 1;
     const { company } = this;
     this.setValues(answer, is_last);
@@ -289,7 +292,7 @@ export class UserContext {
     if (company !== this.company) resume_work(connection);
   }
 
-  /** The form's record has changed. */
+  /** Called when the form's record has changed. */
   onRecordUpdate(record: Record) {
     if (this.filling) return;
     const changed = new Set<string>();
@@ -366,7 +369,7 @@ export class UserContext {
   async switchWorkspace(workspace?: ContextValue): Promise<void> {
     if (!workspace || context_key(workspace) === context_key(this.workspace)) return;
     try {
-      // The form first: the requests that follow must already speak of the new workspace.
+      // The form comes first, because the next requests must already carry the new workspace.
       this.fill_record({ active_workspace: workspace });
       await this.updateUserContext({ active_workspace: workspace });
     } catch (error) {
@@ -378,7 +381,7 @@ export class UserContext {
     await this.load_form(options);
   }
 
-  /** Answers why there is no form. */
+  /** Gives the reason when there is no form. */
   private async load_form({ reset_cache }: { reset_cache?: boolean } = {}): Promise<Failure | undefined> {
     const args = { environment: environment() };
     const options = { cached: true, reset_cache };

@@ -22,7 +22,7 @@ export interface WebComponents {
 
 const Nothing = () => null;
 
-/** Where no host has brought its own, as on the phone, they draw nothing. */
+/** Without a host that registers its own components, as on the phone, these draw nothing. */
 export const web_components: WebComponents = {
   BasePrompt: Nothing,
   TouchedRecordsList: Nothing,

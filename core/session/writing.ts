@@ -10,31 +10,34 @@ export type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 export interface WriteOptions {
   /**
-   * What it means that no answer came, for who might press again. "repeat": it does nothing twice, as a record that
-   * is saved by its id. "unreachable": neither does it, and no changes wait, as of a deletion. "uncertain": it would be
-   * done twice, as a mail that is sent. "caller": who called looks first whether it was done, and tells the user.
+   * What to tell the user when no answer came. The write may have been done all the same.
+   *
+   * - "repeat": it can be sent again, like the save of a record by its id.
+   * - "unreachable": the same, but no changes wait for it, as with a deletion.
+   * - "uncertain": sending it again would do it twice, like a mail.
+   * - "caller": nothing. The caller finds out whether it was done, and tells the user.
    */
   if_lost?: 'repeat' | 'unreachable' | 'uncertain' | 'caller';
-  /** Nobody asked for it: its failures show no message. */
+  /** Shows no failures to the user. For writes that the app sends by itself. */
   silent?: boolean;
-  /** Answers the `Response`, also that of a refusal: who called reads it, and tells the user. */
+  /** Gives the `Response`, even of a refusal. The caller reads it and tells the user. */
   raw?: boolean;
-  /** Milliseconds to wait for an answer, which then counts as lost. */
+  /** Milliseconds to wait for an answer before it counts as lost. */
   patience?: number;
-  /** The records that it is about: see `DispatchOptions`. */
+  /** The records that the write concerns: see `DispatchOptions`. */
   about?: SentRecords;
   /** For a creation that may have been done: see `DispatchOptions`. */
   doubt?: Clause[];
-  /** Of waiting work: see `DispatchOptions`. */
+  /** For offline work: see `DispatchOptions`. */
   context?: string;
 }
 
 /**
- * The way of every write. It answers what the server said, or a `Failure` of which the user has been told. What still
- * waited for something when its session ended doesn't go out under the name of whoever signs in next.
+ * All writes go through this function. It gives the server's answer, or a `Failure` that the user has been told of. A
+ * write isn't sent after its session has ended, because the server would take it for the next user's.
  *
  *     const saved = await write(this, 'POST', '/labels/save', { name }, is_label);
- *     if (saved instanceof Failure) return; // what was typed stays
+ *     if (saved instanceof Failure) return; // the typed name stays
  */
 export async function write<T>(
   owner: Owner,
@@ -58,7 +61,8 @@ export async function write<T>(
   const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {
-    // What was done counts, whoever is there by now. What may have been done is for who looks first to remember.
+    // A write that was done counts even after its session. A caller who handles lost answers must learn of this one
+    // too.
     return is_lost(answer) && if_lost === 'caller' ? answer : new Failure('ended');
   }
   if (is_lost(answer) && !silent && if_lost !== 'caller')
@@ -66,12 +70,12 @@ export async function write<T>(
   return answer;
 }
 
-/** The device may answer in the server's place, in its own words. */
+/** The device may answer instead of the server. Its failures are converted here. */
 function as_outcome<T>(answer: unknown, fits: Shape<T>): T | Failure {
   if (answer instanceof Failure) return answer;
   if (fits(answer)) return as_read(answer, fits);
   if (is_object(answer) && answer.error && !failed_at_network(answer))
     return new Failure('refused', String(answer.error), answer);
-  // False: it has said why.
+  // False means that the user has been told why.
   return new Failure(answer === false ? 'refused' : 'unreachable');
 }
