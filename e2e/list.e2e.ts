@@ -5,6 +5,7 @@ import {
   button,
   drag_down,
   expect,
+  field,
   journey,
   newest_first,
   open_route,
@@ -231,4 +232,25 @@ journey("the field and the operator of a predefined filter can't be changed", as
   const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
   await fixed.first().waitFor();
   expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
+});
+
+journey('a list that waits for a search says so, and can show all records', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Find a machine', 'Samples', 'Every kind of setting');
+  await button(page, 'Close').click();
+  await page.getByText('Nothing searched for yet').waitFor();
+  await button(page, 'Show all').click();
+  await page.getByText('Old truck').waitFor();
+});
+
+journey('the parts that a button lists can be opened and edited', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+  await page.getByText('Bread oven').click();
+  await button(page, 'Spare parts').click();
+  await button(page, 'Open Belt').click();
+  await field(page, 'Price').fill('15,75');
+  await button(page, 'Save').last().click();
+  await page.getByText('15,75').waitFor();
+  expect(server.world.db.get('machine.part', 10)!.price).toBe(15.75);
 });

@@ -56,7 +56,7 @@ function greeting({ world, session }: Call) {
 h1{margin:0;font-size:22px}p{margin:2px 0 14px;color:#6b7280}
 ul{display:flex;gap:8px;margin:0;padding:0;list-style:none}
 li{flex:1;padding:8px 10px;border-radius:8px;background:#f3f6f6;font-size:13px;line-height:1.3}b{display:block;font-size:24px}
-</style><h1>${say('Good morning')}, ${name}</h1><p>${date}</p><ul>${cards.join('')}</ul>`;
+</style><h1>${say('Hello')}, ${name}</h1><p>${date}</p><ul>${cards.join('')}</ul>`;
 }
 
 const pages = new Map([

@@ -13,11 +13,19 @@ Today|Hoy
 Today's tasks|Tareas de hoy
 Tasks today|Tareas hoy
 Sales to confirm|Pedidos por confirmar
-Good morning|Buenos días
+Hello|Hola
 Hour|Hora
 Well done|Bien hecho
 Every kind of tile|Todos los tipos de mosaico
 Deliveries|Repartos
+Delivery plan|Plan de repartos
+First day|Primer día
+Last day|Último día
+Carrier|Transportista
+Own van|Furgoneta propia
+Haulier|Empresa de transporte
+Ship|Barco
+Work overview|Resumen del trabajo
 Sales overview|Resumen de ventas
 Drafts of sales|Borradores de ventas
 News|Novedades

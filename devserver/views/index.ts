@@ -64,15 +64,14 @@ export function translated<T>(value: T, lang: string): T {
   if (lang !== 'es') return value;
   const copy = (part: any, key = ''): any => {
     if (typeof part === 'string') return shown_to_people.has(key) ? (terms[part] ?? part) : part;
-    if (Array.isArray(part)) return part.map(item => copy(item));
+    if (Array.isArray(part)) return part.map(item => copy(item, key));
     if (!part || typeof part !== 'object') return part;
     const result: any = {};
     for (const [name, child] of Object.entries(part)) result[name] = copy(child, name);
-    // Users see the `name` of views, tabs and tiles. Fields and actions have a technical name, which stays as
+    // Users see the `name` of views, filters, tabs and tiles. Fields and actions have a technical name, which stays as
     // it is.
-    const named = ['title', 'tab_domain', 'colspan', 'widget_view', 'icon_name', 'value'].some(
-      mark => mark in part,
-    );
+    const marks = ['title', 'colspan', 'widget_view', 'icon_name', 'value'];
+    const named = key === 'smart_filters' || marks.some(mark => mark in part);
     if (named && typeof part.name === 'string') result.name = terms[part.name] ?? part.name;
     return result;
   };

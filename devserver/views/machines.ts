@@ -274,7 +274,16 @@ export const machine_views: ViewSource[] = [
     actions: [
       save,
       { ...remove, visible_on_select: true },
-      { name: 'edit_part', description: 'Edit', type: 'link', default: true },
+      {
+        name: 'edit_part',
+        description: 'Edit',
+        type: 'link',
+        target_view: 'machine.part',
+        key_fields: 'id',
+        inline_loading: true,
+        modal: true,
+        default: true,
+      },
     ],
   },
   {

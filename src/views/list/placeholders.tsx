@@ -33,9 +33,10 @@ export const EmptyState = observer(() => {
   );
 });
 
-/** A search that found nothing, and the way back to all records. */
+/** A search that found nothing, or a list that waits for its first search; and the way to all records. */
 export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
+  const is_unsearched = !!screen.start_empty && !screen.current_search.length;
   const clear = () => {
     const { filters } = screen;
     if (!filters) return;
@@ -44,11 +45,18 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   };
   return (
     <EmptyPanel
-      icon="search-off"
-      title={translate('No results match your filters')}
-      message={translate('Try adjusting or clearing your filters')}
+      icon={is_unsearched ? 'search' : 'search-off'}
+      title={translate(is_unsearched ? 'Nothing searched for yet' : 'No results match your filters')}
+      message={translate(
+        is_unsearched ? 'Enter what you are looking for' : 'Try adjusting or clearing your filters',
+      )}
     >
-      <Button variant="transparent" size="sm" title={translate('Clear filters')} onPress={clear} />
+      <Button
+        variant="transparent"
+        size="sm"
+        title={translate(is_unsearched ? 'Show all' : 'Clear filters')}
+        onPress={clear}
+      />
     </EmptyPanel>
   );
 });
