@@ -1,13 +1,13 @@
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 
-/** Lies over a control whose work is under way: its words keep their place. */
+/** A spinner over a control whose work is running. The control's text stays in its place below, so nothing moves. */
 export const BusyMark = ({ color }: { color: string }) => (
   <View style={[StyleSheet.absoluteFill, styles.over]}>
     <ActivityIndicator size="small" color={color} />
   </View>
 );
 
-/** How far the control steps back behind the mark. */
+/** For the control's content while a `BusyMark` lies over it. */
 export const behind_mark = { opacity: 0.3 };
 
 const styles = StyleSheet.create({

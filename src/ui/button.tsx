@@ -30,18 +30,18 @@ type ButtonSize = 'sm' | 'md' | 'lg';
 export interface ButtonProps extends Pick<PressableProps, 'is_known'> {
   title?: string;
   onPress?: () => void;
-  /** The server names variants too; one that isn't known is drawn as "primary". */
+  /** The server can name a variant, too. An unknown one is drawn as "primary". */
   variant?: ButtonVariant | (string & {});
   size?: ButtonSize | (string & {});
   loading?: boolean;
-  /** Its work is under way; another press is allowed. */
+  /** The button's work is running. It can still be pressed, unlike with `loading`. */
   busy?: boolean;
   disabled?: boolean;
   icon?: ReactNode;
-  /** Replaces the title's own style. */
+  /** Replaces the default style of the title. */
   button_style?: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
-  /** Said by screen readers where the title alone doesn't tell. */
+  /** For screen readers, where the title alone doesn't say what the button does. */
   label?: string;
   testID?: string;
 }

@@ -18,30 +18,33 @@ import { radii, spacing, typography, useTokens } from './tokens';
 interface CalendarProps {
   value?: Date;
   min?: Date;
-  /** Of month and weekday names, as "en" or "es". */
+  /** Language of month and weekday names, such as "en" or "es". */
   lang?: string;
   onPick(day: Date): void;
-  /** Moves the focus to the chosen day, for people who use the keyboard. */
+  /** Focuses the chosen day when the calendar opens, for users of a keyboard. */
   autoFocus?: boolean;
-  /** Colours of the dots below a day. A calendar with them is a place to stay in: it takes all the width. */
+  /**
+   * Gives the colours of the dots below a day. A calendar with this property is a page of its own, not a picker, so it
+   * takes more width.
+   */
   marks?: (day: Date) => readonly string[];
-  /** Another month is shown. */
+  /** Called when another month is shown. */
   onTurn?(month: Date): void;
-  /** What the buttons of its head are called. */
+  /** Labels of the buttons in the header. */
   texts: { previous: string; next: string; choose_year: string };
 }
 
-/** Monday, here as in all calendars of the app. */
+/** Monday, as in all calendars of the app. */
 const week_start = 1;
 
-/** Making these takes longer than drawing a month with them. */
+/** Kept between redraws: creating these formats takes longer than drawing a month with them. */
 const formats_of = (lang: string) => ({
   month_format: new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }),
   weekday: new Intl.DateTimeFormat(lang, { weekday: 'short' }),
   full_date: new Intl.DateTimeFormat(lang, { dateStyle: 'full' }),
 });
 
-/** A month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
+/** Shows a month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
 export function Calendar(props: CalendarProps) {
   const { value, min, lang = 'en', onPick, autoFocus, marks, onTurn, texts } = props;
   const { colors } = useTokens();
@@ -50,16 +53,16 @@ export function Calendar(props: CalendarProps) {
   const cursor_view = useRef<View>(null);
   const follow = useRef(!!autoFocus);
 
-  // The focus follows the cursor once the keyboard has moved it.
+  // Once the user moves the cursor by keyboard, the focus follows it.
   useEffect(() => {
     if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
   }, [cursor, years]);
 
-  // Whoever owns the calendar may choose a day of another month.
+  // The calendar's owner may set a day of another month, so show that month.
   useEffect(() => {
     if (marks && value) set_cursor(day_of(value));
   }, [!marks, value]);
-  // At once, so that both are drawn together.
+  // Call `onTurn` together with the state change, so that the calendar and its owner are redrawn together.
   const go = (day: Date) => {
     set_cursor(day);
     if (!same_month(day, cursor)) onTurn?.(new Date(day.getFullYear(), day.getMonth()));
@@ -87,7 +90,7 @@ export function Calendar(props: CalendarProps) {
 
   const { month_format, weekday, full_date } = useMemo(() => formats_of(lang), [lang]);
   const month = month_format.format(cursor);
-  // A heading, though many languages write months small: "Diciembre de 2026".
+  // Months start with a capital here, as in a heading, although many languages write them small: "Diciembre de 2026".
   const month_name = month.charAt(0).toLocaleUpperCase(lang) + month.slice(1);
   const weeks = month_weeks(cursor, week_start);
   const today = new Date();
@@ -153,7 +156,7 @@ export function Calendar(props: CalendarProps) {
                 const outside = day.getMonth() !== cursor.getMonth();
                 return (
                   <Day
-                    // By its place: the next month is written into the same cells.
+                    // The key is the weekday, not the date, so that the next month reuses the cells.
                     key={day.getDay()}
                     ref={is_cursor ? cursor_view : undefined}
                     time={day.getTime()}
@@ -161,7 +164,8 @@ export function Calendar(props: CalendarProps) {
                     chosen={same_day(day, value)}
                     is_cursor={is_cursor}
                     is_today={same_day(day, today)}
-                    // A finger that misses the month by a row picks nothing. A calendar to stay in turns to the day.
+                    // In a picker, days of other months can't be picked, since a finger may miss by a row. In a
+                    // calendar with marks they lead to their month.
                     open={can_pick(day, min) && (!outside || !!marks)}
                     outside={outside}
                     dots={marks?.(day).join('|')}
@@ -183,17 +187,17 @@ interface DayProps {
   chosen: boolean;
   is_cursor: boolean;
   is_today: boolean;
-  /** It can be picked. */
+  /** The day can be picked. */
   open: boolean;
-  /** It belongs to another month. */
+  /** The day belongs to another month. */
   outside: boolean;
-  /** Colours, with a bar between them. */
+  /** Colours of the dots, separated by "|". */
   dots?: string;
   pick(time: number): void;
   ref?: Ref<View>;
 }
 
-/** Drawn again only when something about it changes: a month has forty of them. */
+/** Memoised, so that only changed days are redrawn: a month has about forty. */
 const Day = memo(
   ({ time, format, chosen, is_cursor, is_today, open, outside, dots, pick, ref }: DayProps) => {
     const { colors } = useTokens();
@@ -210,7 +214,7 @@ const Day = memo(
         aria-selected={chosen}
         disabled={!open}
         tabIndex={is_cursor ? 0 : -1}
-        // A day of another month turns the page.
+        // No quick second press on days of other months: pressing one shows another month.
         repeats={dots === undefined || outside ? undefined : 'day'}
         onPress={() => pick(time)}
         style={({ pressed }) => [
@@ -229,7 +233,7 @@ const Day = memo(
   },
 );
 
-/** `over` is their colour on a filled day, where their own could not be told from the ground. */
+/** `over` replaces all colours on the chosen day, where they might not be visible on its background. */
 function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {
   return (
     <View style={styles.dots}>
@@ -240,7 +244,7 @@ function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {
   );
 }
 
-/** The months of the year that is shown, to get to a day far away. */
+/** All months of a year, for a quick way to a distant day. */
 function Months({ cursor, lang, onPick }: { cursor: Date; lang: string; onPick(month: number): void }) {
   const { colors } = useTokens();
   const name = new Intl.DateTimeFormat(lang, { month: 'short' });

@@ -7,7 +7,7 @@ interface CheckBoxProps {
   value: boolean;
   onChange?: (value: boolean) => void;
   disabled?: boolean;
-  /** Said by screen readers; shown beside the box unless `hide_label` is set. */
+  /** Read by screen readers, and shown beside the box unless `hide_label` is set. */
   label: string;
   hide_label?: boolean;
   style?: StyleProp<ViewStyle>;

@@ -1,4 +1,4 @@
-/** Styles for the utility class names that the server attaches to labels and rows. */
+/** Turns the utility class names that the server attaches to labels and rows into styles. */
 import type { TextStyle } from 'react-native';
 import { palette, radii } from './tokens';
 
@@ -76,7 +76,7 @@ function style_of(name: string): TextStyle | undefined {
 
 const known_styles = new Map<string, TextStyle>();
 
-/** Class names separated by blanks; names without a meaning on the phone are left out. */
+/** The style for class names separated by blanks. Names without a meaning on the phone are ignored. */
 export function class_style(names?: string | null): TextStyle | undefined {
   if (!names) return;
   let style = known_styles.get(names);

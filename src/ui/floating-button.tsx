@@ -15,7 +15,7 @@ type FloatingPosition = 'bottom_right' | 'bottom_left' | 'top_right' | 'top_left
 interface FloatingButtonProps {
   onPress?: () => void;
   icon?: IconProps['name'];
-  /** Shown only when `extended`; said by screen readers always. */
+  /** Shown only when `extended`, but always read by screen readers. */
   title?: string;
   variant?: 'primary' | 'secondary' | 'transparent' | (string & {});
   position?: FloatingPosition;

@@ -11,12 +11,12 @@ export interface IconButtonProps extends Pick<PressableProps, 'repeats' | 'is_kn
   color?: string;
   onPress?: () => void;
   disabled?: boolean;
-  /** Its work is under way; another press is allowed. */
+  /** The button's work is running. It can still be pressed. */
   busy?: boolean;
   style?: StyleProp<TextStyle>;
-  /** Also takes over the room around the glyph. */
+  /** Style of the pressable area around the icon. It can replace the minimum size. */
   containerStyle?: StyleProp<ViewStyle>;
-  /** What the button does, for screen readers and tests: a glyph says nothing. */
+  /** Says what the button does, for screen readers and tests: an icon has no text. */
   label: string;
   testID?: string;
 }
@@ -72,13 +72,13 @@ export function IconButton({
   );
 }
 
-/** A finger needs this much room, whatever the size of the glyph. */
-const least = 44;
+/** Minimum size of a touch target, however small the icon. */
+const smallest_target = 44;
 
-/** Brings a glyph to the edge that its room would keep it from. */
-export const to_edge = (size: number) => -Math.max(0, (least - size) / 2);
+/** A negative margin that moves an icon of this size to the edge. The touch target around it would keep it away. */
+export const to_edge = (size: number) => -Math.max(0, (smallest_target - size) / 2);
 
 const styles = StyleSheet.create({
-  reach: { minWidth: least, minHeight: least },
+  reach: { minWidth: smallest_target, minHeight: smallest_target },
   circle: { borderRadius: radii.pill, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
 });

@@ -6,14 +6,17 @@ import { useTokens } from './tokens';
 export type IconName = ComponentProps<typeof MaterialIcons>['name'];
 
 export interface IconProps {
-  /** A glyph name of the Material icon font; names also come from the server, so any text is taken. */
+  /**
+   * The name of an icon in the Material font. Names also come from the server, so any text is allowed; an unknown one
+   * shows a question mark.
+   */
   name: IconName | (string & {});
   size?: number;
   color?: string;
   style?: StyleProp<TextStyle>;
 }
 
-/** A glyph is decoration: the control around it carries the label. */
+/** Hidden from screen readers: the control around the icon carries the label. */
 export function Icon({ name, size = 24, color, style }: IconProps) {
   const { colors } = useTokens();
   const known = name in MaterialIcons.glyphMap ? (name as IconName) : 'help-outline';

@@ -14,11 +14,11 @@ interface LoadingIndicatorProps {
   spinner_color?: string;
   style?: StyleProp<ViewStyle>;
   full_screen?: boolean;
-  /** What is being done. Anything but a text says no more than that something is. */
+  /** What is being done. Some callers pass `true` or another value without a text: then only the spinner shows. */
   message?: unknown;
 }
 
-/** Lies over its parent, and holds back taps, while something loads. */
+/** Covers its parent while something loads, and blocks touches. */
 export function LoadingIndicator({
   spinner,
   spinner_color,

@@ -7,13 +7,13 @@ test.each([
   ['a month of exactly four weeks', 2026, 2, 0, ['2/1', '2/28', 4]],
   ['the same month, with weeks from Monday', 2026, 2, 1, ['1/26', '3/1', 5]],
   ['six weeks over the end of a year', 2025, 12, 3, ['11/26', '1/6', 6]],
-  ['clocks that change on the way', 2026, 3, 1, ['2/23', '4/5', 6]],
+  ['a month in which the clocks change', 2026, 3, 1, ['2/23', '4/5', 6]],
 ])('the calendar shows whole weeks: %s', (_case, year, month, week_start, expected) => {
   const weeks = month_weeks(new Date(year, month - 1, 15), week_start);
   expect([text(weeks[0]![0]!), text(weeks.at(-1)!.at(-1)!), weeks.length]).toEqual(expected);
 });
 
-test('a month further on keeps the day, as far as the month has it', () => {
+test('moving by months keeps the day, or takes the last one of a shorter month', () => {
   expect(text(add_months(new Date(2026, 0, 31), 1))).toBe('2/28');
   expect(text(add_months(new Date(2026, 0, 31), -2))).toBe('11/30');
 });

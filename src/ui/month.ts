@@ -1,4 +1,4 @@
-/** Days as a calendar shows them: local dates without a time. */
+/** The local date without its time of day. */
 export const day_of = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate());
 
 export const same_day = (one?: Date, other?: Date) =>
@@ -7,7 +7,7 @@ export const same_day = (one?: Date, other?: Date) =>
 export const same_month = (one: Date, other: Date) =>
   one.getMonth() === other.getMonth() && one.getFullYear() === other.getFullYear();
 
-/** Days before the earliest one are shown and can't be picked. */
+/** Days before `min` are shown, but can't be picked. */
 export const can_pick = (day: Date, min?: Date) => !min || day_of(day) >= day_of(min);
 
 export const add_days = (date: Date, days: number) =>
@@ -19,10 +19,10 @@ export function add_months(date: Date, months: number): Date {
   return new Date(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), last));
 }
 
-/** How far into its week a day is: 0 for the first. */
+/** The position of a day in its week: 0 for the first day. */
 export const place_in_week = (date: Date, week_start: number) => (date.getDay() - week_start + 7) % 7;
 
-/** The whole weeks that a month touches. */
+/** All weeks that contain a day of the month. */
 export function month_weeks(month: Date, week_start: number): Date[][] {
   const first = new Date(month.getFullYear(), month.getMonth(), 1);
   const before = place_in_week(first, week_start);
@@ -32,7 +32,7 @@ export function month_weeks(month: Date, week_start: number): Date[][] {
   );
 }
 
-/** "7:05", "0705" or "7" as hours and minutes; nothing when it is no time of day. */
+/** Reads "7:05", "0705" or "7" as hours and minutes. Undefined when the text is no time of day. */
 export function read_clock(text: string): [hours: number, minutes: number] | undefined {
   const [, hours, minutes = '0'] = /^(\d{1,2})(?:[:.h ]?(\d{2}))?$/.exec(text.trim()) ?? [];
   if (hours === undefined || Number(hours) > 23 || Number(minutes) > 59) return;

@@ -1,6 +1,6 @@
 import { useWindowDimensions } from 'react-native';
 
-/** A phone on its side: beside the keyboard, little more than one row is left of the window. */
+/** Whether a phone is in landscape. With the keyboard open, the window then has room for little more than one row. */
 export function useOnItsSide(): boolean {
   const { width, height } = useWindowDimensions();
   return height < 480 && width >= 560;

@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 
 const open = observable.box(0);
 
-/** Somebody is choosing, writing or taking a photo in a window over the screen. */
+/** True while a window lies over the screen: the user may be choosing, writing or taking a photo in it. */
 export const is_window_open = (): boolean => open.get() > 0;
 
 export function useOpenWindow(is_open: boolean) {

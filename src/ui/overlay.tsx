@@ -23,20 +23,23 @@ import { Window } from './window';
 
 interface OverlayProps {
   open: boolean;
-  /** The back key, Escape and a tap beside the content. Without it only the content can close the overlay. */
+  /**
+   * Called by the back key, by Escape and by a tap beside the content. Without it, only buttons in the content can
+   * close the overlay.
+   */
   onClose?: () => void;
-  /** For content that a tap beside it must not close: the back key and Escape alone. */
+  /** Called only by the back key and Escape, for content that a tap beside it must not close. */
   onBack?: () => void;
   animation?: 'fade' | 'slide' | 'none';
   align?: 'center' | 'top' | 'bottom';
-  /** Names the dialog for screen readers. */
+  /** The dialog's name for screen readers. */
   label?: string;
-  /** It holds a screen: the core knows of those itself. */
+  /** Set when the content is a `Screen`. The core tracks those itself, so `is_window_open` ignores them. */
   of_screen?: boolean;
   children: ReactNode;
 }
 
-/** A window over the app with a dimmed backdrop. Toasts stay visible above it. */
+/** A window over the app with a dimmed backdrop. Toasts are drawn above it. */
 export function Overlay({
   open,
   onClose,
@@ -50,7 +53,7 @@ export function Overlay({
   const { colors } = useTokens();
   useOpenWindow(open && !of_screen);
   const [room, set_room] = useState(0);
-  // Asked while drawing: the content may take the focus as soon as it is there.
+  // Remember the focused element during the render: the content may take the focus as soon as it is mounted.
   const give_back = useRef<() => void>(undefined);
   if (open) give_back.current ??= remember_focus();
   useEffect(() => {
@@ -71,7 +74,7 @@ export function Overlay({
       aria-label={label}
     >
       <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
-        {/* Behind the content and unnamed: a screen reader closes by the content's own button. */}
+        {/* The backdrop is hidden from screen readers, whose users close the overlay by a button in its content. */}
         <Pressable
           aria-hidden
           tabIndex={-1}
@@ -96,13 +99,15 @@ export function Overlay({
 }
 
 interface EdgeSheetProps {
-  /** For texts, which have use for all the room of a tablet. */
+  /** Takes the full width of a tablet, for long texts. */
   wide?: boolean;
   style?: StyleProp<ViewStyle>;
   children: ReactNode;
 }
 
-/** What an overlay shows at the lower edge of the window. Its ground goes on below the phone's bar. */
+/**
+ * The card of an overlay at the lower edge of the window. Its background continues below the system's navigation bar.
+ */
 export function EdgeSheet({ wide, style, children }: EdgeSheetProps) {
   const ground = { backgroundColor: useTokens().colors.surface.raised };
   return (
@@ -116,13 +121,13 @@ export function EdgeSheet({ wide, style, children }: EdgeSheetProps) {
 interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
-  /** What its close button is called. */
+  /** Label of the close button. */
   close_label: string;
   /** Stays in view below the scrolling content. */
   footer?: ReactNode;
-  /** Off when the children scroll by themselves, as a list does. */
+  /** Set to false when the children scroll by themselves, as a list does. */
   scroll?: boolean;
-  /** For a sheet with controls side by side: a phone's window has no room to spare. */
+  /** Takes nearly all the width of a phone, for controls side by side. */
   wide?: boolean;
 }
 
@@ -189,7 +194,7 @@ const styles = StyleSheet.create({
     borderTopRightRadius: 20,
     overflow: 'hidden',
   },
-  // Higher than any bar: the window ends before it does.
+  // Higher than any navigation bar. The window cuts off the rest.
   below: { position: 'absolute', top: '100%', left: 0, right: 0, height: 100 },
   card: {
     width: '85%',

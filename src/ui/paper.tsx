@@ -13,7 +13,7 @@ interface PaperProps {
   children?: ReactNode;
 }
 
-/** A card. */
+/** A card with a shadow. An unknown `tone` or `elevation` gives the default one. */
 export function Paper({
   tone = 'default',
   elevation = 'medium',

@@ -13,17 +13,24 @@ import { counts } from './second-press';
 export interface PressableProps extends NativeProps {
   ref?: Ref<View>;
   /**
-   * What people press several times in a row, such as "step" for the way to the next record. Two quick touches both
-   * count where both are for the same. What shows a state needs no name. Asked when it is pressed.
+   * Names an action that users repeat quickly, such as "step" for the next record. A quick second touch counts if it
+   * has the same name as the first. Controls with a visible state, such as checkboxes, have a name by default. A
+   * function is called at each press.
    */
   repeats?: string | (() => string | undefined);
-  /** People know that it comes here, and press it before they could read it. */
+  /**
+   * Set for a button that users expect at this place, and press before they could read it. A quick touch on it counts
+   * sooner.
+   */
   is_known?: boolean;
 }
 
 type Handler = ((event: GestureResponderEvent) => void) | null;
 
-/** By what a control tells screen readers: who sees its new state may correct it, or go on with the one beside it. */
+/**
+ * The default for `repeats`. Checkboxes, radio buttons, tabs and expandable buttons show their new state at once. So a
+ * quick second press corrects the first one, or is meant for the control beside it.
+ */
 const state_of = ({ role, 'aria-expanded': expanded }: PressableProps) =>
   role === 'checkbox' || role === 'radio' || role === 'tab'
     ? role
@@ -31,7 +38,7 @@ const state_of = ({ role, 'aria-expanded': expanded }: PressableProps) =>
       ? 'part'
       : undefined;
 
-/** Keyboards press these by Space, too. */
+/** Roles of controls that the Space key presses, too. */
 const controls = new Set<unknown>(['checkbox', 'radio', 'tab', 'option', 'menuitem']);
 
 const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'], is_known?: boolean) =>
@@ -43,8 +50,8 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
     : undefined;
 
 /**
- * What every button, card, option and backdrop is made of: a quick second touch doesn't press what the first one has
- * brought under the finger.
+ * The base of every button, card, option and backdrop. It ignores a quick second touch on something that has only just
+ * appeared under the finger.
  */
 export const Pressable = ({ repeats, is_known, onPress, ...props }: PressableProps) => (
   <NativePressable
@@ -54,7 +61,7 @@ export const Pressable = ({ repeats, is_known, onPress, ...props }: PressablePro
   />
 );
 
-/** A piece of a text that can be pressed. */
+/** A part of a text that can be pressed. */
 export const PressableText = ({ onPress, ...props }: TextProps) => (
   <Text {...props} onPress={once(onPress)} />
 );

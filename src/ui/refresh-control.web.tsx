@@ -8,10 +8,13 @@ import {
 } from 'react-native';
 import { elevation, palette } from './tokens';
 
-/** How far a finger pulls before the list is loaded again. */
+/** In pixels: how far the user must pull before the list is loaded again. */
 const enough = 72;
 
-/** Pulling a list down, as on a phone. The scroller hands itself in as the only child, and its outer style. */
+/**
+ * Pull-to-refresh, which React Native for Web lacks. The scroll view passes itself as the only child, and its outer
+ * style.
+ */
 export function RefreshControl({
   refreshing,
   onRefresh,
@@ -26,7 +29,7 @@ export function RefreshControl({
   const y_of = ({ nativeEvent }: GestureResponderEvent) => nativeEvent.touches[0]?.pageY ?? 0;
   const scroller = () => (box.current as unknown as HTMLElement).firstElementChild as HTMLElement;
   useLayoutEffect(() => {
-    // The browser's own gesture would load the whole page again.
+    // Turns off the browser's own pull-to-refresh, which would reload the whole page.
     scroller().style.overscrollBehaviorY = 'contain';
   });
   const begin = (event: GestureResponderEvent) => {

@@ -10,13 +10,13 @@ import {
 const none = { top: 0, right: 0, bottom: 0, left: 0 };
 
 interface SafeAreaProps extends ViewProps {
-  /** It ends before the window's right edge. */
+  /** Set when the view doesn't reach the window's right edge, as the menu. */
   beside?: boolean;
 }
 
 /**
- * Keeps its content clear of the device's bars, once: what lies in it has nothing left to keep clear of. The library's
- * own view can't know that, as it asks the window.
+ * Pads its content so that the system's bars don't cover it. Nested safe areas add no further padding. The library's
+ * own view would, because it measures the whole window.
  */
 export function SafeArea({ beside, style, children, ...view }: SafeAreaProps) {
   const { top, right, bottom, left } = useSafeAreaInsets();
@@ -34,7 +34,7 @@ export function SafeArea({ beside, style, children, ...view }: SafeAreaProps) {
   );
 }
 
-/** A window of its own has bars of its own, wherever it was opened from. */
+/** Measures the system's bars again for a new window, wherever that was opened from. */
 export const WindowBars = ({ children }: { children: ReactNode }) => (
   <SafeAreaProvider initialMetrics={initialWindowMetrics}>{children}</SafeAreaProvider>
 );

@@ -17,7 +17,7 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   ['700 ms later', touch(700), undefined, undefined, true],
   ['for the same step again', touch(200), 'step', 'step', true],
   ['for a step that has just come into sight', touch(200), undefined, 'step', false],
-  ['for what a step has brought there', touch(200), 'step', undefined, false],
+  ['on a button that the first press has brought there', touch(200), 'step', undefined, false],
   ['of a mouse', touch(200, 100, { pointerType: 'mouse' }), undefined, undefined, true],
   ['of a screen reader', { nativeEvent: {}, timeStamp: 200 } as never, undefined, undefined, true],
   ['of a key', { key: 'Enter', timeStamp: 200 } as never, undefined, undefined, true],
@@ -29,11 +29,11 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
 test.each([
   [449, false],
   [450, true],
-])('what is known to come counts %i ms later: %s', (time, expected) => {
+])('a press on an expected button counts %i ms later: %s', (time, expected) => {
   expect([counts(touch(0)), counts(touch(time), undefined, true)]).toEqual([true, expected]);
 });
 
-test('who hammers presses once; who presses anew because nothing happened is heard', () => {
+test('rapid presses count once, and a slower new attempt counts again', () => {
   const pressed = (times: number[]) => times.filter(time => counts(touch(time)));
   expect(pressed([0, 200, 400, 600, 800, 1000])).toEqual([0]);
   expect(pressed([5000, 5500, 5900])).toEqual([5000, 5900]);

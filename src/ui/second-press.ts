@@ -1,12 +1,12 @@
 import type { GestureResponderEvent } from 'react-native';
 
-/** In ms: sooner nobody has read what appeared. */
+/** In ms: nobody can read a new button sooner after a press. */
 const soon = 700;
-/** In ms: who knows what comes there is ready for it by then. */
+/** In ms: the same for a button that the user expects there. */
 const awaited = 450;
-/** In ms: fingers that hammer are no quicker to read. Who presses anew because nothing happened is slower. */
+/** In ms: rapid presses extend the wait by this much. A user who tries again because nothing happened is slower. */
 const hammering = 300;
-/** In points. */
+/** In points: touches closer than this are at the same place. */
 const near = 40;
 
 interface Place {
@@ -14,44 +14,49 @@ interface Place {
   y: number;
 }
 
-/** The last touch that pressed something, and what it was for. */
+/** The last press that counted. Until `until`, a second one at the same place must have the same `repeats`. */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
-/** The latest touch, whatever it has hit. */
+/** The latest touch, whether or not it pressed something. */
 let touched: (Place & { time: number }) | undefined;
 
-/** For the root of the app, which hears of every touch. In browsers its event has no place of its own. */
+/** Called by the app's root view for every touch. In browsers this event has its position only in `touches`. */
 export function note_touch({ nativeEvent, timeStamp }: GestureResponderEvent) {
   const { pageX: x, pageY: y } = nativeEvent.pageX === undefined ? nativeEvent.touches[0]! : nativeEvent;
   touched = { x, y, time: nativeEvent.timestamp ?? timeStamp };
 }
 
-/** The latest touch has pressed something that isn't made of our `Pressable`, such as the backdrop of the menu. */
+/**
+ * Counts the latest touch as a press. For components that aren't built on our `Pressable`, such as the menu's backdrop.
+ */
 export function note_foreign_press() {
   if (touched) last = { x: touched.x, y: touched.y, until: touched.time + soon };
 }
 
-/** Mice hit what they point at. Keys and screen readers press without a place. */
+/**
+ * The position and time of a touch. Undefined for a mouse, which is precise, and for keys and screen readers, which
+ * have no position.
+ */
 function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
-  // In browsers a key's event comes as it is.
+  // In browsers, the event of a key has no `nativeEvent`.
   const { pageX, pageY, timestamp, pointerType }: Partial<typeof nativeEvent> & { pointerType?: string } =
     nativeEvent ?? {};
   if (pageX === undefined || pageY === undefined || pointerType === 'mouse' || pointerType === '') return;
-  // When the finger was there: a busy app hears of it later.
+  // The time of the touch itself: a busy app gets the event later.
   return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
 }
 
 /**
- * Whether a press is meant. A second touch at the same place often hits what has just appeared there, before it could
- * be read: it counts only where both are for the same thing that people do several times in a row. What `is_known` to
- * come there, such as the button for the next line after "Save", counts sooner.
+ * Whether a press is intended. A quick second touch often hits a button that has just appeared there, before the user
+ * could read it. Such a touch counts only if both presses have the same name in `repeats`. With `is_known`, the user
+ * expects the button there, such as the one for the next line after "Save", and the touch counts sooner.
  */
 export function counts(event: GestureResponderEvent, repeats?: string, is_known = false): boolean {
   const touch = touch_of(event);
   if (!touch) return true;
   const { x, y, time } = touch;
-  const ahead = is_known ? soon - awaited : 0;
-  if (last && time + ahead < last.until && Math.hypot(x - last.x, y - last.y) < near) {
+  const head_start = is_known ? soon - awaited : 0;
+  if (last && time + head_start < last.until && Math.hypot(x - last.x, y - last.y) < near) {
     if (!repeats || repeats !== last.repeats) {
       last.until = Math.max(last.until, time + hammering);
       return false;

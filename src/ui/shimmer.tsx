@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { Animated, type DimensionValue, Easing } from 'react-native';
 import { palette, radii } from './tokens';
 
-/** A grey bar that pulses where a text will be. */
+/** A pulsing grey bar, shown until a text has loaded. */
 export function ShimmerBlock({ width, height }: { width: DimensionValue; height: number }) {
   const [opacity] = useState(() => new Animated.Value(0.4));
   useEffect(() => {

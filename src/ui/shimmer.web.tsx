@@ -1,7 +1,10 @@
 import { type DimensionValue, StyleSheet, View } from 'react-native';
 import { palette, radii } from './tokens';
 
-/** A grey bar that pulses where a text will be. The browser animates it: the rows on their way need the time. */
+/**
+ * A pulsing grey bar, shown until a text has loaded. A CSS animation keeps JavaScript free for the rows that are
+ * loading.
+ */
 export const ShimmerBlock = ({ width, height }: { width: DimensionValue; height: number }) => (
   <View style={[styles.block, { width, height }]} />
 );

@@ -3,10 +3,10 @@ import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 're
 import { Icon } from './icon';
 import { spacing } from './tokens';
 
-/** Around a chip: as much room as a finger needs, and the chips stay as low as they look. */
+/** For the pressable area around a chip: high enough for a finger, while the chip itself can be lower. */
 export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
 
-/** A row of buttons that scrolls sideways. An arrow at an end tells that there are more. */
+/** A row of buttons that scrolls sideways. An arrow at either end shows that there are more. */
 export function Sideways({
   color,
   ground,
@@ -14,7 +14,7 @@ export function Sideways({
   children,
 }: {
   color: string;
-  /** Of the bar, for the arrow to stand on. */
+  /** Background colour of the bar, also used behind the arrows. */
   ground: string;
   contentContainerStyle?: StyleProp<ViewStyle>;
   children: ReactNode;

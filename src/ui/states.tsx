@@ -8,7 +8,7 @@ interface StateProps {
   icon?: IconProps['name'];
   title: string;
   message?: string;
-  /** One way on: its title and what it does. */
+  /** A button for the next step. */
   action?: { title: string; onPress(): void };
   children?: ReactNode;
   style?: StyleProp<ViewStyle>;
@@ -18,7 +18,7 @@ function Centred({ children, style }: { children: ReactNode; style?: StyleProp<V
   return <View style={[styles.centred, style]}>{children}</View>;
 }
 
-/** What a list or a screen shows when there is nothing to show. */
+/** Shown in place of a list or a screen without content. */
 export function EmptyState({ icon = 'inbox', title, message, action, children, style }: StateProps) {
   const { colors } = useTokens();
   return (
@@ -43,7 +43,7 @@ export function EmptyState({ icon = 'inbox', title, message, action, children, s
   );
 }
 
-/** What went wrong, and the way on. */
+/** Shown in place of something that failed to load: what went wrong, and a button to go on. */
 export function ErrorState({ icon = 'error-outline', title, message, action, children, style }: StateProps) {
   const { colors } = useTokens();
   return (

@@ -8,7 +8,7 @@ interface TextFieldProps extends TextInputProps {
   ref?: Ref<TextInput>;
 }
 
-/** The field draws its own focus border; a browser would draw a second one inside it. */
+/** Removes the browser's focus outline, since our fields draw a focus border themselves. */
 export const no_outline = { outlineStyle: 'none' } as unknown as TextStyle;
 
 /** A labelled text input for the app's own forms. Forms that the server describes have widgets of their own. */
@@ -54,7 +54,7 @@ export function TextField({ label, error, style, onFocus, onBlur, ...input }: Te
 const styles = StyleSheet.create({
   field: { gap: spacing.xs },
   input: {
-    // 16 points: a phone's browser zooms into inputs with smaller text.
+    // At least 16 points: phone browsers zoom into inputs with smaller text.
     fontSize: 16,
     minHeight: 48,
     borderWidth: 1,

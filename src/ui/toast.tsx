@@ -12,14 +12,14 @@ export type ToastType = 'success' | 'info' | 'error';
 interface ToastOptions {
   type: ToastType;
   text: string;
-  /** How long it stays, in ms; Infinity until it is taken away. */
+  /** How long the toast stays, in ms. With Infinity it stays until the caller hides it. */
   duration?: number;
 }
 
 interface Toast extends ToastOptions {
   id: number;
   shown: number;
-  /** The layer of the dialog that was open when it came up, if that dialog shows a screen. */
+  /** The layer of the dialog that was open when the toast appeared, if that dialog shows a `Screen`. */
   dialog?: Layer;
 }
 
@@ -29,44 +29,46 @@ interface Layer {
 
 const durations: { [name in ToastType]: number } = { success: 3000, info: 4500, error: 6000 };
 const most_shown = 3;
-/** In ms. */
+/** In ms: errors closer together than this become one toast. */
 const together = 300;
+/** In ms: younger toasts are still news, and stay when old ones are removed. */
 const settled = 1500;
 
 const toasts = observable.array<Toast>([], { deep: false });
-/** Open dialogs lie in windows of their own, so the toasts are drawn by the layer that opened last. */
+/**
+ * One layer for the app's root and for each open dialog. Dialogs lie in windows of their own, so only the newest layer
+ * draws the toasts.
+ */
 const layers = observable.array<Layer>([], { deep: false });
-/** Whether a dialog, or another window, lies over the app's own. */
+/** Whether a dialog or another window covers the app's main window. */
 export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
-/** Answers what changes its text, and what takes it away again. */
+/** Shows a toast. Returns functions that change its text and that hide it. */
 export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
   const dialog = layers.findLast(({ of_screen }) => of_screen);
   const toast: Toast = observable(
     { type, text, duration, id: ++last_id, shown: performance.now(), dialog },
     { dialog: false },
   );
-  const end = () => dismiss(toast);
+  const end = () => remove([toast]);
   let hide = end;
   runInAction(() => {
     const last = toasts.at(-1);
-    // A refusal and what to do about it come together: one thing went wrong, so one notice says it.
+    // The refusal of an action and the advice to it arrive as two errors within a moment. Show them in one toast.
     if (last && type === 'error' && last.type === 'error' && toast.shown - last.shown < together) {
       toasts.remove(last);
       const { words } = split_sign(text);
-      // The later one may say the same, and where.
+      // Leave out lines that the new text repeats.
       const others = last.text.split('\n').filter(line => !words.includes(split_sign(line).words));
       if (others.length) {
         toast.text = [...others, words].join('\n');
-        // They are to be read, too.
+        // The toast now holds the text of an earlier caller, too, so this caller can't hide it.
         hide = () => {};
       }
     }
-    // Done at last: the refusal before it has been dealt with. One of the same moment is news, though.
-    if (type === 'success')
-      for (const former of toasts.filter(each => each.type === 'error' && toast.shown - each.shown > settled))
-        toasts.remove(former);
+    // A success shows that the user has dealt with earlier errors.
+    if (type === 'success') remove_old(former => former.type === 'error');
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });
@@ -80,34 +82,31 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
 
 export const is_toast_shown = (words: string): boolean => toasts.some(({ text }) => text.includes(words));
 
-function dismiss(toast: Toast) {
-  runInAction(() => toasts.remove(toast));
+function remove(old: readonly Toast[]) {
+  runInAction(() => {
+    for (const toast of old) toasts.remove(toast);
+  });
 }
 
-/** What was said in one session says nothing in the next. */
+/** Called when the session changes: old messages don't concern the next user. */
 export function clear_toasts() {
   runInAction(() => toasts.clear());
 }
 
+/** Toasts that have only just appeared stay. */
 function remove_old(which: (toast: Toast) => boolean) {
-  const old = toasts.filter(toast => performance.now() - toast.shown > settled && which(toast));
-  runInAction(() => {
-    for (const toast of old) toasts.remove(toast);
-  });
+  remove(toasts.filter(toast => performance.now() - toast.shown > settled && which(toast)));
 }
 
-/** On another page old news is only in the way. What has just been done, or is still under way, goes along. */
+/** Called when the user goes to another page. Removes old toasts, except those for work that is still running. */
 export const leave_toasts_behind = () => remove_old(({ duration }) => duration !== Number.POSITIVE_INFINITY);
 
-/** Above a question there is room for one notice: older ones would cover it. */
+/** Called when a confirmation dialog opens. Keeps only the newest toast, as more of them would cover the question. */
 export function make_room_for_question() {
-  const old = toasts.filter(({ duration }) => duration !== Number.POSITIVE_INFINITY).slice(0, -1);
-  runInAction(() => {
-    for (const toast of old) toasts.remove(toast);
-  });
+  remove(toasts.filter(({ duration }) => duration !== Number.POSITIVE_INFINITY).slice(0, -1));
 }
 
-/** Callers put a sign before the text; drawn from the icon font it looks the same on every device. */
+/** Callers begin the text with an emoji. The toast shows an icon in its place, which looks the same on every device. */
 const signs: { [name: string]: IconProps['name'] } = {
   '✅': 'check-circle',
   ℹ️: 'info',
@@ -137,7 +136,7 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
         aria-label={toast.text}
         repeats="close notice"
-        onPress={() => dismiss(toast)}
+        onPress={() => remove([toast])}
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >
         {icon ? <Icon name={icon} size={22} color={fg} /> : null}
@@ -147,15 +146,15 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
   );
 });
 
-/** As high as a header with the bar of a list or a form below it. */
+/** Height of a header with the bar of a list or form below it. */
 const below_bars = 120;
 
-/** Where what stands below those bars ends, in points of the window. */
+/** Lower edges of the views that toasts must not cover, in points of the window. */
 const kept_clear = observable.map<object, number>([], { deep: false });
 
 /**
- * For what people press or read next, such as a list's filters: toasts show below it while it is `active`. Not for parts
- * of a page that scrolls, which may lie anywhere.
+ * Keeps a view free of toasts while `active`, such as the filters of a list: toasts appear below it. Don't use it for
+ * parts of a scrolling page, which can be anywhere.
  */
 export function useKeptClear(active: boolean) {
   const ref = useRef<View>(null);
@@ -175,10 +174,10 @@ export function useKeptClear(active: boolean) {
 }
 
 /**
- * Draws the toasts above its siblings, below the bars with the menu, the way back and "Save": people press these next.
- * At the foot are the keyboard and what they type in.
- * The root of the app and every overlay hold one. An overlay says how much `room` there is above its content: where
- * there is some, toasts rather cover the head of a card than its first field.
+ * Draws the toasts above its siblings. They appear below the header and the bar with "Save", which users press next.
+ * The lower edge is no better place: there are the keyboard and the text being typed.
+ * The app's root and every overlay contain one layer. An overlay passes the `room` above its content: if there is some,
+ * toasts cover the top of its card rather than its first field.
  */
 export const ToastLayer = observer(({ room, of_screen = false }: { room?: number; of_screen?: boolean }) => {
   const [me] = useState<Layer>(() => ({ of_screen }));
@@ -187,7 +186,7 @@ export const ToastLayer = observer(({ room, of_screen = false }: { room?: number
     runInAction(() => layers.push(me));
     return () => {
       runInAction(() => layers.remove(me));
-      // Errors of a form are old news once its dialog is closed.
+      // Errors of a form no longer matter once its dialog is closed.
       remove_old(({ dialog, type }) => dialog === me && type === 'error');
     };
   }, [me]);

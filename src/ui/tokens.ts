@@ -1,4 +1,4 @@
-/** The app's one visual vocabulary: every colour and size that a component uses comes from here. */
+/** The design tokens: every colour and size that a component uses comes from here. */
 import { createContext, useContext } from 'react';
 import type { TextStyle, ViewStyle } from 'react-native';
 
@@ -32,15 +32,15 @@ export const palette = {
   blue700: '#1e40af',
 } as const;
 
-/** What lies half seen over or under something else. */
+/** Half-transparent colours. */
 export const veils = {
-  /** Over what can't be used now. */
+  /** Over content that can't be used at the moment. */
   busy: 'rgba(108, 108, 108, 0.1)',
-  /** Under controls on a photo. */
+  /** Behind controls on a photo. */
   photo: 'rgba(140, 140, 140, 0.3)',
 } as const;
 
-/** What the host theme gives; each absent colour has a fallback in the palette. */
+/** Colours of the server's theme. A missing one is replaced by a colour of the palette. */
 export interface ThemeValues {
   primary?: string;
   secondary?: string;
@@ -109,8 +109,8 @@ export const typography = {
 } as const;
 
 /**
- * A text that fills a row beside other things. Browsers break a long word only where the text may be narrower than it:
- * otherwise the word pushes the rest out of the row.
+ * For a text that fills the rest of a row. With `minWidth: 0` browsers break long words: otherwise such a word pushes
+ * the other elements out of the row.
  */
 export const fills_row: TextStyle = { flex: 1, minWidth: 0 };
 
@@ -144,12 +144,12 @@ export interface Tokens {
   elevation: typeof elevation;
 }
 
-/** The shell fills this from the server's theme; the kit itself doesn't know the core. */
+/** Filled by the shell with the server's theme, because the UI kit doesn't know the core. */
 export const ThemeValuesContext = createContext<ThemeValues | undefined>(undefined);
 
 const built = new Map<string, Tokens>();
 
-/** One token set per combination of theme colours, so that a redraw hands on the same objects. */
+/** Returns the same object for the same colours, so that a redraw doesn't change the tokens' identity. */
 function tokens_for(values?: ThemeValues | null): Tokens {
   const key = [values?.primary, values?.secondary, values?.light_selected].join('|');
   let tokens = built.get(key);

@@ -2,15 +2,18 @@ import { type RefObject, useCallback, useRef } from 'react';
 import type { FlatList, LayoutChangeEvent, ScrollView } from 'react-native';
 import { focused_input } from '../host/keyboard';
 
-/** What phones and browsers alike know of a view that scrolls. */
+/** The members of a scroll view that phones and browsers share. */
 interface Scroller extends Pick<Element, 'getBoundingClientRect' | 'scrollTop' | 'contains'> {
   scrollTo(place: { y: number; animated: boolean }): void;
 }
 
-/** Around an input: its field's label above, and the frame. */
+/** Room to keep visible around an input: its label above, and its frame. */
 const margins = { top: 26, bottom: 12 };
 
-/** For what ends at the keyboard and gets lower as that comes: the input that is typed in stays in sight. */
+/**
+ * Keeps the focused input visible when the keyboard opens. Pass the result to `onLayout` of a scroll view that gets
+ * lower with the keyboard.
+ */
 export function useTypedInSight(list: RefObject<ScrollView | FlatList | null>) {
   const height = useRef(0);
   return useCallback(
@@ -22,7 +25,7 @@ export function useTypedInSight(list: RefObject<ScrollView | FlatList | null>) {
       if (height.current >= before || !view || !input || !view.contains(input)) return;
       const room = view.getBoundingClientRect();
       const typed = input.getBoundingClientRect();
-      // Of one that is higher than the room, its beginning.
+      // For an input that is higher than the view, show its beginning.
       const below = Math.min(typed.bottom + margins.bottom - room.bottom, typed.top - margins.top - room.top);
       if (below > 0) view.scrollTo({ y: view.scrollTop + below, animated: false });
     },

@@ -4,9 +4,9 @@ import { Button } from './button';
 import { palette, radii, spacing, typography } from './tokens';
 
 interface ViewErrorBoundaryProps {
-  /** Names what failed: a route or a tile. */
+  /** Says what failed, such as the name of a route or tile. */
   label?: string;
-  /** For tiles: a small box without the error's message. */
+  /** For tiles: a small box without the error message. */
   compact?: boolean;
   children?: ReactNode;
 }
@@ -17,7 +17,7 @@ export function error_text(error: unknown): string {
   return text && text !== '[object Object]' ? text : 'Unknown error';
 }
 
-/** Keeps a view that fails while it is drawn from taking its surroundings down. */
+/** Shows an error in place of a view that throws while rendering. The rest of the screen keeps working. */
 export class ViewErrorBoundary extends Component<
   ViewErrorBoundaryProps,
   { hasError: boolean; error: unknown }

@@ -11,7 +11,8 @@ import {
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
-// The rows below the first ones wait for idle time, which a busy browser may never grant. With a deadline they come.
+// Lists render their further rows in idle time, which a busy browser may never have. The deadline makes them render
+// anyway.
 if (Platform.OS === 'web') InteractionManager.setDeadline(50);
 
 interface VirtualListProps<Row>
@@ -41,7 +42,7 @@ interface VirtualListProps<Row>
     | 'windowSize'
   > {
   rows: readonly Row[];
-  /** The row's identity, such as its record id: rows keep their state when others come and go. */
+  /** Identifies the row, for example by its record's id. Rows keep their state when others are added or removed. */
   row_key: (row: Row, index: number) => string | number;
   render_row: (row: Row, index: number) => ReactElement | null;
   /** Shown in place of the rows when there are none. */
@@ -53,7 +54,7 @@ interface VirtualListProps<Row>
   ref?: Ref<FlatList<Row>>;
 }
 
-/** The one list for long content: only the rows near the window exist. `inverted` is for conversations. */
+/** The list for all long content: it renders only rows near the visible part. Use `inverted` for conversations. */
 export function VirtualList<Row>({
   rows,
   row_key,
@@ -73,7 +74,8 @@ export function VirtualList<Row>({
     <FlatList
       ref={ref}
       data={rows}
-      // The list keeps its measures in plain objects: an id such as "__proto__" would undo them.
+      // React Native stores row sizes in a plain object by key. The "#" keeps a key such as "__proto__" from breaking
+      // it.
       keyExtractor={(row, index) => `#${row_key(row, index)}`}
       renderItem={({ item, index }) => render_row(item, index)}
       ListEmptyComponent={empty}
@@ -88,11 +90,11 @@ export function VirtualList<Row>({
         ) : undefined
       }
       keyboardShouldPersistTaps="handled"
-      // In the tile of a board, which scrolls too.
+      // For lists in a tile: the board around it scrolls, too.
       nestedScrollEnabled
       onEndReachedThreshold={0.5}
       aria-label={label}
-      // In a browser, a list that may not scroll also keeps the page around it from scrolling under a finger.
+      // In a browser, a list with `scrollEnabled={false}` would also stop touches from scrolling the page around it.
       scrollEnabled={scrollEnabled || Platform.OS === 'web'}
       style={[styles.list, !scrollEnabled && Platform.OS === 'web' && styles.through, style]}
       contentContainerStyle={[!rows.length && styles.grow, contentContainerStyle]}
@@ -102,7 +104,7 @@ export function VirtualList<Row>({
 }
 
 const styles = StyleSheet.create({
-  // In parts, not as `flex`: a caller whose list is as tall as its rows replaces them one by one.
+  // Not the shorthand `flex`, so that callers can override the parts, as for a list that is as high as its rows.
   list: { flexGrow: 1, flexShrink: 1, flexBasis: 0 },
   through: { overflowX: 'visible', overflowY: 'visible' } as ViewStyle,
   grow: { flexGrow: 1 },

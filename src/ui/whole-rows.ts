@@ -1,11 +1,11 @@
 import { useWindowDimensions } from 'react-native';
 
-/** In points of the usual text size. The smallest phones have 320. */
+/** In points at normal text size. The smallest phones are 320 wide. */
 const least_for_two = 300;
 
 /**
- * True where two values side by side can't be read: the phone's text is large, or the browser is zoomed. Each takes a
- * whole row then.
+ * True when the window is too narrow for two values side by side, because the phone's text is large or the browser is
+ * zoomed. Each value then gets a row of its own.
  */
 export function useWholeRows(): boolean {
   const { width, fontScale } = useWindowDimensions();

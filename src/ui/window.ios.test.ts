@@ -22,7 +22,7 @@ vi.mock('@react-native/virtualized-lists/Lists/VirtualizedListContext', () => ({
 }));
 vi.mock('./safe-area', () => ({ WindowBars: ({ children }: { children: unknown }) => children }));
 
-test('a window on an iPhone can neither be seen nor touched while the system’s sheet lies below it', async () => {
+test('on iPhones a window is hidden and ignores touches while a system sheet is open', async () => {
   const { Window } = await import('./window.ios');
   const draw = () => {
     renderToStaticMarkup(createElement(Window, { children: 'A dialog' }));

@@ -9,8 +9,8 @@ import { WindowBars } from './safe-area';
 const appearing = 150;
 
 /**
- * A layer above the app and the layers before it. The system's own modals are no use here: none comes while another
- * one leaves, and one that leaves together with another above it stays, unseen, and takes every touch.
+ * A window above the app and all earlier windows. React Native's `Modal` has two faults on iOS: a modal doesn't open
+ * while another one closes, and one that closes together with a modal above it stays, invisible, and takes all touches.
  */
 export const Window = ({ visible = true, ...props }: ModalProps) => (visible ? <Layer {...props} /> : null);
 
@@ -19,7 +19,8 @@ const Layer = observer(({ animationType = 'none', children }: ModalProps) => {
   useEffect(() => {
     Animated.timing(opacity, { toValue: 1, duration: appearing, useNativeDriver: false }).start();
   }, [opacity]);
-  // These layers come back to the front whenever something is added to the window, also over the system's sheets.
+  // iOS puts these windows in front again whenever a view is added, also over its own sheets. So hide them while a
+  // system sheet is open.
   const makes_way = is_system_sheet_open();
   return (
     <FullWindowOverlay unstable_accessibilityContainerViewIsModal={!makes_way}>
@@ -27,12 +28,12 @@ const Layer = observer(({ animationType = 'none', children }: ModalProps) => {
         accessibilityViewIsModal={!makes_way}
         accessibilityElementsHidden={makes_way}
         pointerEvents={makes_way ? 'none' : 'auto'}
-        // What is pressed here is no press on what the window was opened from.
+        // Claims touches, so that they don't also press the control that opened the window.
         onStartShouldSetResponder={() => true}
         style={[StyleSheet.absoluteFill, makes_way && styles.unseen]}
       >
         <Animated.View style={[StyleSheet.absoluteFill, { opacity }]}>
-          {/* A list in here is none of the list that the window was opened from. */}
+          {/* A list in this window isn't nested in the list that opened the window. */}
           <VirtualizedListContextResetter>
             <WindowBars>{children}</WindowBars>
           </VirtualizedListContextResetter>
@@ -43,6 +44,6 @@ const Layer = observer(({ animationType = 'none', children }: ModalProps) => {
 });
 
 const styles = StyleSheet.create({
-  // Still laid out: lists keep their place.
+  // Only invisible, not removed: lists keep their scroll position.
   unseen: { opacity: 0 },
 });

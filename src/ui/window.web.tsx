@@ -3,8 +3,8 @@ import { VirtualizedListContextResetter } from 'react-native-web/dist/vendor/rea
 import { WindowBars } from './safe-area';
 
 /**
- * A list inside a window is none of the list that the window was opened from. Here the modal doesn't say so, as it
- * does on the phone: the outer list would wait for the inner one, and leave out the rows below.
+ * A window above the app. A list in it must not count as nested in the list that opened the window: the outer list
+ * would wait for it, and not render its further rows. On phones `Modal` takes care of that itself.
  */
 export const Window = ({ children, ...modal }: ModalProps) => (
   <Modal {...modal}>
