@@ -7,5 +7,5 @@ import { App } from './shell/app';
 const app_name = { name: 'BWorkspaceMobile', displayName: 'BWorkspaceMobile' };
 
 AppRegistry.registerComponent(app_name.name, () => App);
-// The generated Android and iOS projects, and the page of the browser build, start the app by the tool chain's own name.
+// The generated Android and iOS projects, and the page of the browser build, start the app by Expo's own name for it.
 registerRootComponent(App);

@@ -4,33 +4,35 @@ import { Platform, type StyleProp, View, type ViewStyle } from 'react-native';
 import { KeyboardAvoidingView, KeyboardProvider, useKeyboardState } from 'react-native-keyboard-controller';
 import { is_covered } from '../ui/toast';
 
-/** Around the whole app: follows the keyboard in all its windows. */
+/** Wraps the whole app, and tracks the keyboard for all its windows. */
 export const KeyboardWatch = ({ children }: { children: ReactNode }) => (
   <KeyboardProvider preload={false}>{children}</KeyboardProvider>
 );
 
-/** Whether the keyboard takes part of the window. */
+/** Whether the keyboard covers part of the window. */
 export const useKeyboardOpen = () => useKeyboardState(({ isVisible }) => isVisible);
 
 const AvoidedContext = createContext(false);
 
-/** Whether this part of a window ends at the keyboard already. */
+/** True below an `AboveKeyboard`: this part of the window already ends where the keyboard begins. */
 export const useIsAboveKeyboard = () => useContext(AvoidedContext);
 
 export interface AboveKeyboardProps {
   children: ReactNode;
   style?: StyleProp<ViewStyle>;
-  /** For the outermost part of a window, whatever that was opened from. */
+  /**
+   * Set on the outermost view of a window. Such a view avoids the keyboard even if the window's opener already does.
+   */
   in_window?: boolean;
-  /** For content that iOS scrolls clear of the keyboard by itself. */
+  /** Set for scrolling content: iOS itself scrolls it clear of the keyboard. */
   scrolls?: boolean;
-  /** False for what is not in front: it would be laid out anew for nothing. */
+  /** False for a screen in the background, which needs no new layout when the keyboard opens. */
   enabled?: boolean;
 }
 
 /**
- * Ends where the keyboard begins. Neither system makes that room: Android's windows reach below the keyboard since
- * they reach below the bars.
+ * A view that ends where the keyboard begins. Neither system shrinks the window for the keyboard: Android stopped doing
+ * so when windows began to extend below the system bars.
  */
 export const AboveKeyboard = observer((props: AboveKeyboardProps) => {
   const { children, style, in_window, scrolls, enabled = true } = props;
@@ -40,7 +42,7 @@ export const AboveKeyboard = observer((props: AboveKeyboardProps) => {
     <KeyboardAvoidingView
       behavior="padding"
       automaticOffset
-      // Below a window it would be laid out anew for nothing, and a list drop the row that opened the window.
+      // Don't resize the screen below an open window: a list could unmount the row that opened the window.
       enabled={enabled && (in_window || !is_covered())}
       style={style}
       pointerEvents="box-none"

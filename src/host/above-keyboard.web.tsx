@@ -2,7 +2,7 @@ import { Fragment, useEffect, useState } from 'react';
 import { View } from 'react-native';
 import type { AboveKeyboardProps } from './above-keyboard';
 
-/** A browser makes room for the keyboard by itself. */
+/** Browsers shrink the page for the keyboard by themselves. */
 export const KeyboardWatch = Fragment;
 
 export const useIsAboveKeyboard = () => true;
@@ -17,8 +17,9 @@ const takes_text = (target: EventTarget | null) =>
   target instanceof HTMLTextAreaElement || (target instanceof HTMLInputElement && !target.readOnly);
 
 /**
- * Browsers don't tell: the keyboard is open while a field has the focus. Pressing a button takes that from the field;
- * what the keyboard had pushed away comes back a little later, or it would move the button from under the finger.
+ * Browsers don't report the keyboard, so it counts as open while a text field has the focus. Pressing a button takes
+ * the focus from the field. The 300 ms delay keeps the layout still until that press is over, or the button would move
+ * from under the finger.
  */
 export function useKeyboardOpen(): boolean {
   const [open, set_open] = useState(() => takes_text(document.activeElement));

@@ -1,9 +1,9 @@
 import { Alert, type AlertButton } from 'react-native';
 
-/** A message of the system's own, for what concerns the device: permissions, files that no app opens. */
+/** Shows a dialog of the operating system, for matters of the device: permissions, or files that no app opens. */
 export function alert(title: string, message?: string, buttons?: AlertButton[]) {
   Alert.alert(title, message, buttons);
 }
 
-/** The phone's system draws its alerts by itself. */
+/** Renders nothing here: the phone's system draws its alerts. The browser build draws them in this layer. */
 export const AlertLayer = () => null;

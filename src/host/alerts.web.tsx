@@ -11,7 +11,7 @@ interface Message {
 
 const messages = observable.array<Message>([], { deep: false });
 
-/** Browsers have no system dialog with buttons of one's own: the app's root draws these. */
+/** Browsers have no system dialog with custom buttons, so `AlertLayer` at the app's root draws these. */
 export function alert(title: string, message?: string, buttons: AlertButton[] = [{ text: 'OK' }]) {
   runInAction(() => messages.push({ title, message, buttons }));
 }

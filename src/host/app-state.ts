@@ -1,14 +1,14 @@
 import { AppState } from 'react-native';
 
-/** An app that the system only covers for a moment still counts as in front. */
+/** True also while the system covers the app for a moment, for example with a permission dialog. */
 export const in_foreground = () => AppState.currentState !== 'background';
 
-/** How often a list shows what is new, while it is looked at. */
+/** In ms: how often an open list looks for news. */
 export const list_interval = 15_000;
 
 /**
- * Runs now and then again and again, as long as the app is in front; at once when it comes back.
- * Without an interval it runs only now and on each return.
+ * Calls `run` now, then every `interval` ms while the app is in the foreground, and at once when it returns there.
+ * Without an interval, `run` is called now and on each return.
  */
 export function poll_in_foreground(run: () => void, interval?: number): () => void {
   let timer: ReturnType<typeof setInterval> | undefined;

@@ -1,6 +1,6 @@
 import { BackHandler } from 'react-native';
 
-/** The system's back key. A handler that returns true has used it up; the newest is asked first. */
+/** Listens to the phone's back key. The newest handler is asked first. A handler that returns true stops the others. */
 export function on_back(handler: () => boolean): () => void {
   const subscription = BackHandler.addEventListener('hardwareBackPress', handler);
   return () => subscription.remove();

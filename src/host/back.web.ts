@@ -4,8 +4,9 @@ const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
 const go_back = () => handlers.toReversed().some(handler => handler());
 
 /**
- * An open window closes by the release of the same key: what lies below stays. Nobody else hears of one that goes back:
- * the menu would close by itself as well, and so would a window that opens now.
+ * True between the press and the release of Escape, if no window was open at the press. An open window closes on the
+ * release, which must not go back on the screen below as well. A release that goes back is hidden from all other
+ * listeners: the menu would close too, and so would a window that has just opened.
  */
 let is_pressed = false;
 function key_down(event: KeyboardEvent) {
@@ -19,21 +20,21 @@ function key_up(event: KeyboardEvent) {
 }
 
 /**
- * The browser's own way back would leave the app, whose screens have no addresses. An entry of the history stands
- * before it and is put back each time it was used up within the app.
+ * The app's screens have no addresses, so the browser's back button would leave the app. An extra history entry catches
+ * it, and is added again each time the app has used it up.
  */
 const stand_guard = () => history.pushState({ inside: true }, '');
 
 function back_pressed() {
   if (history.state?.inside) return;
-  // Windows listen for the key's release.
+  // Windows close on the release of Escape.
   const within = is_window_open();
   if (within) document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true }));
   if (within || go_back()) stand_guard();
   else history.back();
 }
 
-/** Escape and the browser's way back stand for the phone's back key. */
+/** Treats Escape and the browser's back button as the phone's back key. */
 export function on_back(handler: () => boolean): () => void {
   if (!handlers.length) {
     addEventListener('keydown', key_down);

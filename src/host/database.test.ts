@@ -1,9 +1,9 @@
 import initialize, { type Database, type SqlValue } from 'sql.js';
 import { beforeAll, expect, test, vi } from 'vitest';
 
-/** What the phone's module gives: each query is done later, and in turn. */
+/** Stands in for the phone's native SQLite module: queries run later, one after another. */
 class NativeDatabase {
-  /** The statement at which a full disk refuses what was written. */
+  /** The kind of statement, such as "COMMIT", that fails because the disk is full. */
   full_at = '';
   private has_written = false;
   private last: Promise<unknown> = Promise.resolve();
@@ -51,7 +51,7 @@ beforeAll(async () => {
 const count = async (name: string) =>
   (await opened.get(`${name}.sqlite`)!.execute("SELECT count(*) FROM 'by-sequence'")).rawRows[0]![0];
 
-test('a document that is written again and again takes the room of one', async () => {
+test('compaction leaves a single revision of a document that was saved many times', async () => {
   const db = new Documents('compact', { auto_compaction: true });
   let { rev } = await db.put({ _id: 'a', n: 0 });
   for (let n = 1; n <= 20; n++) ({ rev } = await db.put({ _id: 'a', _rev: rev, n }));
@@ -59,8 +59,11 @@ test('a document that is written again and again takes the room of one', async (
   expect(await count('compact')).toBe(1);
 });
 
-/** The adapter leaves the failed transaction to nobody, which the phone only logs. */
-async function unheard(work: () => Promise<unknown>) {
+/**
+ * Ignores unhandled rejections during `work`: the adapter never handles its failed transaction, which a phone only
+ * logs.
+ */
+async function ignoring_rejections(work: () => Promise<unknown>) {
   const listeners = process.listeners('unhandledRejection');
   process.removeAllListeners('unhandledRejection');
   process.on('unhandledRejection', () => {});
@@ -73,19 +76,22 @@ async function unheard(work: () => Promise<unknown>) {
   }
 }
 
-test.each(['INSERT', 'COMMIT'])('a write that the disk refuses at its %s is no success', async full_at => {
-  vi.spyOn(console, 'error').mockReturnValue();
-  const db = new Documents(full_at, { auto_compaction: true });
-  const { rev } = await db.put({ _id: 'a', n: 1 });
-  const native = opened.get(`${full_at}.sqlite`)!;
-  native.full_at = full_at;
-  await unheard(() => expect(db.put({ _id: 'a', _rev: rev, n: 2 })).rejects.toBeTruthy());
-  native.full_at = '';
-  expect(await db.get('a')).toMatchObject({ n: 1 });
-  expect(await db.put({ _id: 'a', _rev: rev, n: 3 })).toMatchObject({ ok: true });
-});
+test.each(['INSERT', 'COMMIT'])(
+  'a write fails when the disk is full at its %s, and the document keeps its former value',
+  async full_at => {
+    vi.spyOn(console, 'error').mockReturnValue();
+    const db = new Documents(full_at, { auto_compaction: true });
+    const { rev } = await db.put({ _id: 'a', n: 1 });
+    const native = opened.get(`${full_at}.sqlite`)!;
+    native.full_at = full_at;
+    await ignoring_rejections(() => expect(db.put({ _id: 'a', _rev: rev, n: 2 })).rejects.toBeTruthy());
+    native.full_at = '';
+    expect(await db.get('a')).toMatchObject({ n: 1 });
+    expect(await db.put({ _id: 'a', _rev: rev, n: 3 })).toMatchObject({ ok: true });
+  },
+);
 
-test('copies that replace each other and notes of a replication are written', async () => {
+test('stores replicated revisions and local documents, and reports conflicts', async () => {
   const db = new Documents('copies', { revs_limit: 1, auto_compaction: true });
   await db.bulkDocs([{ _id: 'a' }, { _id: 'b' }]);
   await db.bulkDocs([{ _id: 'a', _rev: '7-x', n: 7 }], { new_edits: false });

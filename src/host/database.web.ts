@@ -3,5 +3,5 @@ import idb_adapter from 'pouchdb-adapter-idb';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
 
-/** Documents in the browser's own database, and their replication. */
+/** PouchDB with its data in the browser's IndexedDB, and with replication. */
 export const Documents = PouchDB.plugin(idb_adapter).plugin(http_adapter).plugin(replication);

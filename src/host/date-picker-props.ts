@@ -5,7 +5,10 @@ export interface DatePickerProps {
   title?: string;
   lang?: string;
   translate(text: string): string;
-  /** Each step hands over what it has; the last one says so, and the picker's owner then takes it away. */
+  /**
+   * Called after each step with the date so far: first the day, then the time. After the last step the owner removes
+   * the picker.
+   */
   onPick(value: Date, is_last: boolean): void;
   onClose(): void;
 }

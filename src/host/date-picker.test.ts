@@ -27,8 +27,8 @@ vi.mock('../ui', () => ({
 
 test.each([
   ['today', undefined, new Date(2030, 0, 1)],
-  ['the first day there is', new Date(2031, 4, 5), new Date(2031, 4, 5)],
-])('an iPhone’s calendar begins at %s, which can be picked as it stands', async (_case, min, day) => {
+  ['the earliest allowed day', new Date(2031, 4, 5), new Date(2031, 4, 5)],
+])('an iPhone’s calendar opens at %s, and "OK" picks that day', async (_case, min, day) => {
   vi.setSystemTime(new Date(2030, 0, 1));
   const { DatePicker } = await import('./date-picker');
   const onPick = vi.fn();
@@ -39,7 +39,7 @@ test.each([
   vi.useRealTimers();
 });
 
-test('an iPhone shows the time beside the day: its own calendar with a time opens a sheet below the app', async () => {
+test('an iPhone shows the day and the time in two pickers, as a combined one would open its time below the app', async () => {
   const { DatePicker } = await import('./date-picker');
   drawn.modes = [];
   const props = { kind: 'datetime' as const, translate: String, onPick: vi.fn(), onClose: vi.fn() };

@@ -4,7 +4,7 @@ import { Platform, ScrollView, StyleSheet, Text, View } from 'react-native';
 import { Button, EdgeSheet, Overlay, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
-/** The system's own pickers. Mounted while one is to be seen. */
+/** The system's own date and time pickers. They open when this component is mounted. */
 export const DatePicker = Platform.OS === 'ios' ? Wheel : Dialogs;
 
 const at_time = (day: Date, clock: Date) => {
@@ -13,14 +13,17 @@ const at_time = (day: Date, clock: Date) => {
   return time;
 };
 
-/** Android has a dialog for the day and another for the time. They are opened once, whatever is drawn meanwhile. */
+/**
+ * Android has one dialog for the day and another for the time. The effect opens them once, on mount, and not again on a
+ * redraw.
+ */
 function Dialogs(props: DatePickerProps) {
   const latest = useRef(props);
   latest.current = props;
   useEffect(() => {
     const { kind, value, min } = latest.current;
     let is_gone = false;
-    // Taking a dialog away dismisses it too, when its field may have opened the next one.
+    // `dismiss` below also fires `onDismiss`. By then the field may have opened its next picker, which must stay open.
     const onDismiss = () => is_gone || latest.current.onClose();
     const ask_time = (day: Date) =>
       DateTimePickerAndroid.open({
@@ -54,7 +57,7 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
   const [shown, set_shown] = useState(() => value ?? new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
   const look = {
     value: shown,
-    // A locale with a 24-hour clock, whatever the phone is set to.
+    // British English has a 24-hour clock, whatever the phone is set to.
     locale: lang === 'en' || !lang ? 'en-GB' : lang,
     accentColor: colors.primary,
     themeVariant: 'light' as const,
@@ -69,10 +72,11 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
             mode="date"
             display="inline"
             minimumDate={min}
-            // Turning to another year is told like a day that is picked, and the day that is marked can't be picked again.
+            // The calendar reports a turn to another year as if a day was picked, and doesn't let the user pick the
+            // marked day again. So no pick closes the picker: only "OK" does.
             onValueChange={(_event, day) => set_shown(kind === 'date' ? day : at_time(day, shown))}
           />
-          {/* A calendar with a time in it opens that in a sheet of the system's, below this window. */}
+          {/* A combined picker (mode "datetime") would open its time in a system sheet, below this window. */}
           {kind === 'datetime' ? (
             <View style={styles.clock}>
               <DateTimePicker
@@ -93,9 +97,9 @@ function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerPro
 const styles = StyleSheet.create({
   sheet: { padding: spacing.lg },
   title: { textAlign: 'center', marginBottom: spacing.sm },
-  // A phone on its side is lower than a month.
+  // A month doesn't fit the height of a phone in landscape.
   scroll: { flexGrow: 0, flexShrink: 1 },
   pickers: { alignItems: 'center' },
-  // The wheel's ends say nothing, and small phones need the room.
+  // Cuts off the faded ends of the wheel, to save room on small phones.
   clock: { height: 130, justifyContent: 'center', overflow: 'hidden' },
 });

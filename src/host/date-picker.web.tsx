@@ -6,7 +6,7 @@ import type { DatePickerProps } from './date-picker-props';
 
 const two = (number: number) => String(number).padStart(2, '0');
 
-/** Browsers draw date inputs each in their own way and language, so this build has a calendar of its own. */
+/** A calendar of our own: each browser draws its date inputs in another way and language. */
 export function DatePicker(props: DatePickerProps) {
   const { kind, value, min, title, lang, translate, onPick, onClose } = props;
   const { colors } = useTokens();

@@ -23,7 +23,7 @@ const slow_cipher = {
   },
 };
 
-test('a sign-out right after a sign-in leaves nothing behind, and nothing lies in clear', async () => {
+test('a removal right after a write leaves no entry, and the store never holds plain text', async () => {
   const store = memory_store();
   const entries = encrypted_store(store, slow_cipher);
   const written = entries.setItem('session', 'token-1');

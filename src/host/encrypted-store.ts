@@ -1,4 +1,4 @@
-/** The app's persistent entries: text under a name. Operations finish in the order they were called. */
+/** Persistent storage: texts by name. Operations finish in the order in which they were called. */
 export interface KeyValueStore {
   getItem(name: string): Promise<string | null>;
   setItem(name: string, value: string): Promise<void>;
@@ -6,14 +6,14 @@ export interface KeyValueStore {
 }
 
 interface Cipher {
-  /** The name is bound to the sealed text, so that entries can't be swapped on the device. */
+  /** Binds the encrypted text to its name, so that entries can't be swapped on the device. */
   seal(text: string, name: string): Promise<string>;
   open(sealed: string, name: string): Promise<string>;
 }
 
-/** Keeps the entries of another store encrypted. */
+/** Wraps a store so that its values are encrypted. */
 export function encrypted_store(store: KeyValueStore, cipher: Cipher): KeyValueStore {
-  // Sealing takes time of its own: without a queue, a removal could overtake the write before it.
+  // Encrypting is asynchronous: without this queue, a removal could overtake the write before it.
   let last: Promise<unknown> = Promise.resolve();
   const in_turn = <T>(work: () => Promise<T>): Promise<T> => {
     const result = last.then(work, work);

@@ -1,4 +1,7 @@
-/** A name from outside, safe to write under: its last segment, without steps to other folders. */
+/**
+ * Makes a file name from outside safe to write to: keeps its last segment, and drops leading dots and special
+ * characters.
+ */
 export function safe_file_name(name: unknown, fallback = 'Download'): string {
   const last = String(name ?? '')
     .split(/[\\/]/)
@@ -14,21 +17,21 @@ export const without_header = (data: string) => data.replace(/^data:[^,]*;base64
 
 export const mime_of = (data_url: string) => /^data:([^;,]+)/.exec(data_url)?.[1];
 
-/** The type of a photo or video whose path alone is known: "image/jpg" for ".../a.jpg". */
+/** Derives the type of a photo or video from its path: "image/jpg" for ".../a.jpg". */
 export const getMimeType = (path: string, kind: string) => `${kind}/${path.slice(-4).replace('.', '')}`;
 
-/** The last segment of an address, with the extension that its type suggests when it has none. */
+/** The last segment of an address. If it has no extension, one is added from the type. */
 export function getFileName(uri: string, type?: string | null): string {
   const last = uri.split('/').pop() ?? '';
   return last.includes('.') || !type ? last : `${last}.${type.split('/').pop()}`;
 }
 
-/** Letters and digits alone: the name comes from outside, and becomes part of a path. */
+/** Keeps only letters and digits: the name comes from outside, and the extension becomes part of a path. */
 export function extension_of(name: string): string {
   return (name.split('.').pop() ?? '').replace(/[^a-z0-9]/gi, '');
 }
 
-/** "application/pdf; charset=binary" is a pdf. */
+/** The file extension for a MIME type: "pdf" for "application/pdf; charset=binary". */
 export function extension_of_type(type: string): string {
   return extension_of((type.split(';')[0] ?? '').split('/').pop() ?? '');
 }

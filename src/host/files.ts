@@ -6,10 +6,10 @@ import { safe_file_name, without_header } from './file-names';
 import { file_of_photo } from './photo-library';
 import { with_system_sheet } from './system-sheet';
 
-/** Lets another app read the file for as long as it shows it. */
+/** Android's FLAG_GRANT_READ_URI_PERMISSION: lets the viewer read the file while it is open. */
 const grant_reading = 1;
 
-/** Writes a file into the app's documents and opens it in a viewer. Rejects when no app can. */
+/** Writes a file into the app's documents and opens it in a viewer. Rejects when no app can open it. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
   const file = new File(Paths.document, safe_file_name(name));
   file.create({ overwrite: true });
@@ -23,7 +23,7 @@ export async function save_and_open(name: string, data: string, type?: string): 
   await with_system_sheet(() => Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name }));
 }
 
-/** Content as base64, and size in bytes, of a file or a photo on the device. */
+/** Reads a file or a photo on the device: its content as base64, and its size in bytes. */
 export async function read_file(uri: string): Promise<{ data: string; size: number }> {
   const file = new File(await file_of_photo(uri));
   return { data: await file.base64(), size: file.size ?? 0 };

@@ -1,6 +1,6 @@
 import { safe_file_name, without_header } from './file-names';
 
-/** The browser downloads the file. */
+/** Downloads the file: a browser can't open it in another app. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
   const bytes = Uint8Array.from(atob(without_header(data)), letter => letter.charCodeAt(0));
   const url = URL.createObjectURL(new Blob([bytes], { type: type ?? 'application/octet-stream' }));
@@ -8,7 +8,7 @@ export async function save_and_open(name: string, data: string, type?: string): 
   link.href = url;
   link.download = safe_file_name(name);
   link.click();
-  // The download has begun once the click is through; the content may go a little later.
+  // The browser needs the content for a moment after the click, so free it later.
   setTimeout(() => URL.revokeObjectURL(url), 60_000);
 }
 

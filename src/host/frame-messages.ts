@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from 'react';
 
-/** Hands over what the page in a frame tells, and nothing that another window says. */
+/** Passes on messages from the page in this frame, and ignores those of all other windows. */
 export function useFrameMessages(receive: (data: unknown) => void): RefObject<HTMLIFrameElement | null> {
   const frame = useRef<HTMLIFrameElement>(null);
   const latest = useRef(receive);

@@ -1,7 +1,7 @@
 import type { RefObject } from 'react';
 import type { TextInput } from 'react-native';
 
-/** The phone's inputs grow with their text by themselves. */
+/** Does nothing here: a phone's text inputs grow with their text. */
 export function useGrowingInput(
   _input: RefObject<TextInput | null>,
   _text: string,

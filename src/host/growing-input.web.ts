@@ -4,8 +4,8 @@ import type { TextInput } from 'react-native';
 const by_style = globalThis.CSS?.supports?.('field-sizing', 'content');
 
 /**
- * Browsers keep a text area's height. The newer ones let it follow its content; in others it is measured after
- * each change of what it shows. Its style holds the limits.
+ * Makes a text area as high as its text, within the limits of its style. Newer browsers do that by CSS. In others the
+ * text is measured after each change.
  */
 export function useGrowingInput(input: RefObject<TextInput | null>, text: string, placeholder: string): void {
   const shown = by_style ? '' : text || placeholder;

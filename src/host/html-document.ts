@@ -2,54 +2,57 @@ import { palette } from '../ui/tokens';
 
 export interface HtmlFrameProps {
   html: string;
-  /** Names the content for screen readers. */
+  /** The frame's name for screen readers. */
   label?: string;
-  /** The frame grows with its content unless it has a height of its own. */
+  /** A fixed height. Without it the frame grows with its content. */
   height?: number | string;
-  /** Limits within which it grows. */
+  /** Limits for a frame that grows with its content. */
   min_height?: number;
   max_height?: number;
-  /** Extra rules for the page, from the app itself. */
+  /** Extra CSS for the page. It must come from the app itself. */
   css?: string;
 }
 
 type FrameMessage = { height: number } | { link: string };
 
-/** How letters look on the pages of our own frames. */
+/** Font and text colour of all pages in frames. */
 export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;
 
-/** Names the app's own script in a page, and what that script tells: nobody else knows it. */
+/**
+ * Makes a random key. It marks the messages of the app's own script in a page, since foreign HTML in that page can't
+ * know it.
+ */
 export const new_key = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16).padStart(2, '0')).join('');
 
 /**
- * Begins each page's script: it tells the app something under the page's key, and nothing that is pressed leads to
- * another page, which would stand in the app and speak in its place. The links in a drawing's copy ("use") are hidden.
- *
- * It runs before the foreign part is there, and keeps what it needs of the page: an element that is called "body" or
- * "execCommand" takes the place of what the document has under that name, and so in the window.
+ * The first part of the script in each page. It sends messages to the app, marked with the page's key. It also stops
+ * all links from navigating, because another page in the frame could speak to the app in this one's place. Links in
+ * `<use>` copies of a drawing lie hidden, so their clicks are cancelled too.
+ * It runs before the foreign HTML is parsed, and keeps references to the functions that it needs: an element with the
+ * name "body" or "execCommand" would replace the document's member of that name.
  */
 export const page_script = (key: string) => `
 var app=window.ReactNativeWebView,root=document.documentElement,find=document.getElementById.bind(document);
 function say(m){m.key='${key}';var t=JSON.stringify(m);app?app.postMessage(t):parent.postMessage(t,'*')}
-// A form's own "matches" may be one of its inputs.
+// An input named "matches" would hide that method of its form.
 function is(a,what){return a instanceof Element&&Element.prototype.matches.call(a,what)}
 addEventListener('click',function(e){e.composedPath().forEach(function(a){
 if(!is(a,'a,area,use,[*|href]'))return;
 e.preventDefault();
 if(!is(a,'a,area')||!e.isTrusted)return;
-// Also the app's own address followed by a "#" would be another page.
+// Scroll to "#" links here: following one would load another page.
 var place=a.getAttribute('href')||'';
 if(place[0]==='#'){var to=find(place.slice(1));if(to)to.scrollIntoView();return}
 var h=a.href&&a.href.baseVal||a.href;if(h)say({link:String(h)});
 })},true);`;
 
 /**
- * The page around a piece of foreign HTML. It reports its height, and the links that a person presses in it. The
- * foreign part runs nothing and leads nowhere by itself.
+ * Builds the page around foreign HTML. The page reports its height, and the links that the user presses. The foreign
+ * HTML can't run scripts, and can't navigate by itself.
  */
 export function html_document(html: string, css: string | undefined, key: string): string {
-  // Style sheets can read the name of a script, but not what is in it.
+  // A new value, not `key`: style sheets in the foreign HTML can read this attribute, but not the script's text.
   const nonce = new_key();
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="default-src 'none'; img-src * data: blob:; media-src * data: blob:; font-src * data:; style-src * 'unsafe-inline'; script-src 'nonce-${nonce}'; form-action 'none'; base-uri 'none'">
@@ -59,7 +62,7 @@ export function html_document(html: string, css: string | undefined, key: string
 var last,width,chases=0;
 function body(){return root.querySelector('body')}
 function height(){return body()?Math.ceil(body().getBoundingClientRect().height):0}
-// What is always higher than its frame would make it grow for ever.
+// Content that is always higher than its frame would make the frame grow forever, so stop after three tries.
 addEventListener('resize',function(){if(innerWidth!==width){width=innerWidth;chases=0}else if(height()>last)chases++});
 function measure(){var h=height();if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
 addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
@@ -67,22 +70,22 @@ addEventListener('load',function(){measure();if(window.ResizeObserver)new Resize
 }
 
 /**
- * Browsers obey a refresh wherever it stands, whatever the page's policy says. What lies in a shadow root is hidden
- * from the page's script.
+ * Disables two kinds of markup. Browsers obey `<meta http-equiv="refresh">` anywhere, whatever the page's policy says.
+ * And the page's script can't see clicks inside a shadow root.
  */
 const harmless = (html: string) => html.replace(/<meta/gi, '<x-meta').replace(/shadowroot/gi, 'x-$&');
 
-/** The address under which a phone shows a page that the app wrote. */
+/** Whether a web view is about to load the page that the app wrote, and not a link. */
 export const is_own_page = (url: string) => /^about:/.test(url);
 
-/** What a page's own script has told. */
+/** Reads a message of the app's own script in a page. Messages without the page's key give nothing. */
 export function open_message(data: unknown, key: string): { [name: string]: unknown } | undefined {
   if (typeof data !== 'string') return;
   try {
     const message = JSON.parse(data);
     if (message?.key === key) return message;
   } catch {
-    // Not from the page's own script.
+    // Not JSON, so not a message of the app's own script.
   }
 }
 
@@ -93,7 +96,7 @@ export function read_message(data: unknown, key: string): FrameMessage | undefin
     return { height: Math.min(Math.max(0, height), 50_000) };
 }
 
-/** How high a frame stands whose page has told its height. */
+/** The height of a frame, given the height that its page has reported. */
 export const frame_height = (
   content: number,
   { height, min_height = 0, max_height = Infinity }: HtmlFrameProps,

@@ -2,18 +2,18 @@ import { palette } from '../ui/tokens';
 import { new_key, open_message, page_font, page_script } from './html-document';
 
 export interface HtmlEditorProps {
-  /** What the editor starts with. Later values are not taken over. */
+  /** The initial text. Later values of this property are ignored. */
   html: string;
   label: string;
-  /** The whole text, after each change. */
+  /** Called after each change with the whole text. */
   onChange(html: string): void;
-  /** Escape, which the app doesn't hear while the editor has the keyboard. */
+  /** Called on Escape. The app itself gets no key events while the editor has the focus. */
   onLeave(): void;
   translate(text: string): string;
   accent: string;
 }
 
-/** Three lines of a list, each after its sign. */
+/** Draws the icon of a list: three lines, each after its bullet or number. */
 const list_sign = (signs: string[]) =>
   `<svg width="22" height="22" viewBox="0 0 22 22" fill="currentColor" aria-hidden="true">${signs
     .map((sign, row) => `${sign.replace('ROW', String(5 + row * 6))}<path d="M8 ${4 + row * 6}h12v2H8z"/>`)
@@ -33,12 +33,12 @@ const commands = [
 const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`);
 
 /**
- * A page that edits a piece of foreign HTML and reports it. Only the page's own script runs in it: the text could
- * otherwise change itself.
+ * Builds a page that edits foreign HTML and reports the changes. Only the page's own script may run: a script in the
+ * text could change the text.
  */
 export function editor_page({ html, label, translate, accent }: HtmlEditorProps, key: string): string {
   const nonce = new_key();
-  // As a text in the script, the value can't close the elements around it.
+  // Escapes "<", so that the text can't close the `<script>` element around it.
   const start = JSON.stringify(html).replace(/</g, '\\u003c');
   const buttons = commands
     .map(([command, name, sign]) => {
@@ -65,7 +65,8 @@ body>#text img,body>#text table{max-width:100%}
 var text=find('text'),buttons=[].slice.call(document.querySelectorAll('button'));
 var command=document.execCommand.bind(document),is_on=document.queryCommandState.bind(document);
 function mark(){buttons.forEach(function(b){b.setAttribute('aria-pressed',is_on(b.dataset.command))})}
-// The text's own styles could hide the buttons: their rules are kept to the text. What is reported has them as they were.
+// A style sheet in the text could hide the buttons, so its rules are limited to the text. That changes only the parsed
+// rules: the reported HTML keeps them as written.
 var known=new WeakSet();
 function confine(rules){[].forEach.call(rules,function(r){
 if(r.selectorText)r.selectorText=':where(body>#text) :is('+r.selectorText+')';
@@ -83,11 +84,11 @@ b.addEventListener('click',function(){text.focus();command(b.dataset.command);ma
 });
 command('defaultParagraphSeparator',false,'p');
 var start=document.createElement('template');start.innerHTML=${start};
-// One that refreshes the page would replace it.
+// A meta element that refreshes the page would replace the editor.
 start.content.querySelectorAll('meta').forEach(function(m){m.remove()});
 text.append(start.content);
 confine_all();
-// Whoever has begun to write keeps their place.
+// Puts the cursor at the end, unless the user has already entered the text.
 var is_entered=false;
 text.addEventListener('focus',function(){is_entered=true});
 setTimeout(function(){
@@ -97,7 +98,7 @@ text.focus();var s=getSelection();s.selectAllChildren(text);s.collapseToEnd();
 })()</script></body></html>`;
 }
 
-/** Passes on what the page reports. */
+/** Passes a message of the editor's page to the callbacks. */
 export function receive(data: unknown, key: string, { onChange, onLeave }: HtmlEditorProps) {
   const { html, leave } = open_message(data, key) ?? {};
   if (typeof html === 'string') onChange(html);

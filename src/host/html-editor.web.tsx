@@ -3,7 +3,7 @@ import { useFrameMessages } from './frame-messages';
 import { new_key } from './html-document';
 import { editor_page, type HtmlEditorProps, receive } from './html-editor-page';
 
-/** A rich-text editor in a frame without the app's origin. */
+/** A rich-text editor, in a sandboxed frame that can't reach the app. */
 export function HtmlEditor(props: HtmlEditorProps) {
   const [key] = useState(new_key);
   const [html] = useState(() => editor_page(props, key));

@@ -11,11 +11,12 @@ import {
 } from './html-document';
 import { open_external } from './links';
 
-/** Draws HTML from records, messages and agents in a view that can't reach the app. */
+/** Shows HTML of records, messages and agents, in a web view that can't reach the app. */
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
-  // Each document names its script anew: made once, or every redraw would load the page again.
+  // `html_document` returns another text on each call, and a new text reloads the page. So build it only when the
+  // content changes.
   const [key] = useState(new_key);
   const page = useMemo(() => ({ html: html_document(html, css, key) }), [html, css, key]);
   return (
@@ -33,7 +34,7 @@ export function HtmlFrame(props: HtmlFrameProps) {
           if ('link' in message) void open_external(message.link);
           else set_content(message.height);
         }}
-        // Links that a person presses come as messages. What else wants to lead away does so by itself.
+        // Pressed links arrive as messages. Any other navigation comes from the content itself, and is refused.
         onShouldStartLoadWithRequest={({ url }) => is_own_page(url)}
       />
     </View>

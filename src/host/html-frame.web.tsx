@@ -3,11 +3,12 @@ import { useFrameMessages } from './frame-messages';
 import { frame_height, type HtmlFrameProps, html_document, new_key, read_message } from './html-document';
 import { open_external } from './links';
 
-/** Draws HTML from records, messages and agents in a frame without the app's origin. */
+/** Shows HTML of records, messages and agents, in a sandboxed frame that can't reach the app. */
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
-  // Each document names its script anew: made once, or every redraw would load the page again.
+  // `html_document` returns another text on each call, and a new text reloads the page. So build it only when the
+  // content changes.
   const [key] = useState(new_key);
   const page = useMemo(() => html_document(html, css, key), [html, css, key]);
   const frame = useFrameMessages(data => {
@@ -18,7 +19,7 @@ export function HtmlFrame(props: HtmlFrameProps) {
   });
   return (
     <iframe
-      // Another page in the same frame would be an entry in the browser's history.
+      // A new frame for each page: loading another page in the same frame would add an entry to the browser's history.
       key={page}
       ref={frame}
       title={label ?? 'Content'}

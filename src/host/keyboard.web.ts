@@ -1,19 +1,22 @@
-/** The input that is typed in. */
+/** The focused text input. */
 export function focused_input(): Element | null {
   const { activeElement } = document;
   return activeElement?.matches('input, textarea') ? activeElement : null;
 }
 
-/** No bar of a browser is as high as a keyboard. */
+/** In pixels: browser bars, which also take room from the page, are lower than this. */
 const lowest_keyboard = 150;
 
-/** A browser tells nothing of its keyboard but the room that it takes while something is typed in. */
+/**
+ * Browsers don't report the keyboard. It counts as open when the page lost much height while a text field has the
+ * focus.
+ */
 export function watch_keyboard(report: (open: boolean) => void): () => void {
   const window_of_view = window.visualViewport ?? window;
   const room = () => window.visualViewport?.height ?? window.innerHeight;
   let [width, most] = [window.innerWidth, room()];
   const resized = () => {
-    // A turned or resized window has another full height.
+    // After a rotation or resize, the full height is another one.
     if (window.innerWidth !== width) [width, most] = [window.innerWidth, room()];
     most = Math.max(most, room());
     const types = document.activeElement?.matches('input, textarea, [contenteditable]') ?? false;

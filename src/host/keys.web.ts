@@ -4,7 +4,7 @@ interface KeyPress {
   preventDefault(): void;
 }
 
-/** What a control does on a key. Spread it over a pressable: Enter, and Space on buttons, press it anyway. */
+/** Props that call a function for each named key. Enter needs no entry on a pressable, nor does Space on a button. */
 export const on_keys = (keys: { [name: string]: () => void }): object => ({
   onKeyDown(event: KeyPress) {
     const act = Object.hasOwn(keys, event.key) && keys[event.key];
@@ -14,7 +14,7 @@ export const on_keys = (keys: { [name: string]: () => void }): object => ({
   },
 });
 
-/** Space presses what it is spread over, as Enter does. Pressables by themselves know that key on buttons alone. */
+/** Props that make Space press a control, as Enter does. React Native for Web does that only for buttons. */
 export const space_presses: object = {
   onKeyDown(event: KeyPress & { target: unknown }) {
     if (event.key !== ' ' || event.target !== event.currentTarget) return;
@@ -23,7 +23,7 @@ export const space_presses: object = {
   },
 };
 
-/** Up and down move the focus between the controls of one role below the view it is spread over. */
+/** Props for a container: the up and down keys move the focus between its controls of one role. */
 export const arrow_keys = (role: string): object => ({
   onKeyDown(event: KeyPress) {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -35,7 +35,7 @@ export const arrow_keys = (role: string): object => ({
   },
 });
 
-/** Puts the focus on the chosen control of a role below a view, or on the first one. */
+/** Focuses the selected control of a role inside a view, or else the first one. */
 export function focus_within(view: unknown, role: string, options?: FocusOptions): void {
   const controls = [
     ...((view as HTMLElement | null)?.querySelectorAll<HTMLElement>(`[role="${role}"]`) ?? []),
@@ -44,34 +44,41 @@ export function focus_within(view: unknown, role: string, options?: FocusOptions
   (chosen ?? controls[0])?.focus(options);
 }
 
-/** Whether the focus went to something inside a view: what happens in a window that it has opened reaches it too. */
+/**
+ * Whether a focus event belongs to an element inside this view. React also passes on the events of windows that the
+ * view has opened.
+ */
 export function holds_focus(event: object): boolean {
   const { currentTarget, target } = event as { currentTarget: Node; target: Node };
   return currentTarget.contains(target);
 }
 
-/** For a window that opens: gives the focus back to where it was, unless somebody has taken it by then. */
+/**
+ * Call it when a window opens. The returned function gives the focus back to the element that had it, unless another
+ * element has it by then.
+ */
 export function remember_focus(): () => void {
   const before = document.activeElement;
   return () =>
     queueMicrotask(() => {
       const now = document.activeElement;
-      // What is inert loses the focus a little later.
+      // An element that has become inert keeps the focus for a moment.
       const is_free = !now || now === document.body || !!now.closest('[inert]');
       if (before instanceof HTMLElement && is_free) before.focus();
     });
 }
 
-/** Selects what an input holds when it gets the focus, so that typing replaces it. */
+/** Selects the text of an input when it gets the focus, so that typing replaces it. */
 export function select_all({ target }: { target: unknown }): void {
   const input = target as HTMLInputElement;
   let typed = false;
   input.addEventListener('input', () => (typed = true), { once: true });
   input.select();
-  // A press puts its cursor after the focus has come. By then somebody quick may have typed.
+  // On a press, the browser places the cursor after the focus event. Select again then, unless the user has already
+  // typed.
   setTimeout(() => {
     if (!typed && document.activeElement === input) input.select();
   });
 }
-/** A text that is replaced loses its selection. */
+/** Selects the text of an input again: it loses its selection when the app replaces its text. */
 export const select_again = (input: unknown, _text: string): void => (input as HTMLInputElement).select();

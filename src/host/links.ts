@@ -1,7 +1,10 @@
 import { Linking } from 'react-native';
 import { may_open } from './safe-links';
 
-/** The one way out of the app: opens a web address, a mail, a call. */
+/**
+ * Opens a web address, an e-mail or a phone call outside the app. All links must go through here, because it refuses
+ * unsafe ones.
+ */
 export async function open_external(url: string): Promise<boolean> {
   if (!may_open(url)) return false;
   try {
@@ -12,7 +15,7 @@ export async function open_external(url: string): Promise<boolean> {
   }
 }
 
-/** The app's page in the system settings, where refused permissions are given back. Browsers have none. */
+/** Opens the app's page in the system settings, where the user can grant refused permissions. Browsers have none. */
 export async function open_settings(): Promise<void> {
   await Linking.openSettings?.().catch(() => undefined);
 }

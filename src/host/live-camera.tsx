@@ -6,13 +6,13 @@ export type LiveCameraRef = CameraView;
 
 export interface LiveCameraProps extends Omit<ComponentProps<typeof CameraView>, 'zoom'> {
   ref?: Ref<LiveCameraRef>;
-  /** From 0 to 1; followed without drawing anything anew. */
+  /** From 0 to 1. Changes reach the camera without a redraw. */
   zoom: SharedValue<number>;
 }
 
 const Animatable = Animated.createAnimatedComponent(CameraView);
 
-/** What the camera sees. */
+/** The live picture of the camera. */
 export function LiveCamera({ zoom, ref, ...props }: LiveCameraProps) {
   const animated = useAnimatedProps(() => ({ zoom: zoom.value }));
   return <Animatable {...props} ref={ref} animatedProps={animated} />;

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { runOnJS, useAnimatedReaction } from 'react-native-reanimated';
 import type { LiveCameraProps } from './live-camera';
 
-/** What the camera sees. A browser's picture takes its zoom as a property; only this component is drawn for it. */
+/** The live picture of the camera. In a browser the zoom is a plain property, so each change redraws this component. */
 export function LiveCamera({ zoom, ...props }: LiveCameraProps) {
   const [value, set_value] = useState(() => zoom.value);
   useAnimatedReaction(

@@ -1,9 +1,9 @@
 import NetInfo from '@react-native-community/netinfo';
 
-// Whether the device has a connection is all that is asked; no third party needs to be pinged for it.
+// The app only needs to know whether the device has a network, so the library needn't ping a third party.
 NetInfo.configure({ reachabilityShouldRun: () => false });
 
-/** Reports now and on each change. Only a device that knows that it has no network counts as not connected. */
+/** Reports the state now and on each change. An unknown state counts as connected. */
 export function watch_network(report: (connected: boolean) => void): () => void {
   return NetInfo.addEventListener(state => report(state.isConnected !== false));
 }

@@ -1,4 +1,7 @@
-/** Reports now and on each change. The browser's events tell at once; its network type often stays as it was. */
+/**
+ * Reports the state now and on each change. `NetInfo` would watch the type of network, which often stays the same when
+ * a browser goes offline.
+ */
 export function watch_network(report: (connected: boolean) => void): () => void {
   const tell = () => report(navigator.onLine);
   tell();

@@ -13,7 +13,7 @@ test.each([
   ['vbscript:x', false],
   ['file:///etc/passwd', false],
   [undefined, false],
-])('%j leads out of the app: %s', (url, allowed) => {
+])('may %j open outside the app: %s', (url, allowed) => {
   expect(may_open(url)).toBe(allowed);
 });
 
@@ -23,7 +23,7 @@ test.each([
   ['C:\\temp\\..\\a.txt', 'a.txt'],
   ['..', 'Download'],
   ['', 'Download'],
-])('a file that the server calls %j is written as %j', (given, name) => {
+])('a file that the server names %j is saved as %j', (given, name) => {
   expect(safe_file_name(given)).toBe(name);
 });
 
@@ -34,7 +34,7 @@ test('an extension from outside keeps letters and digits only', () => {
   expect(extension_of_type('application/pdf; charset=binary')).toBe('pdf');
 });
 
-test('only the page that the app wrote is heard, and it can only report a height and a link', () => {
+test('a frame can report only a height or a link, and only with its key', () => {
   const hear = (message: object) => read_message(JSON.stringify(message), 'k');
   expect(hear({ key: 'k', height: 120 })).toEqual({ height: 120 });
   expect(hear({ key: 'k', height: 1e99 })).toEqual({ height: 50_000 });

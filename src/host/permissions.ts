@@ -2,7 +2,7 @@ import { Camera } from 'expo-camera';
 import { requestPermissionsAsync } from 'expo-media-library/legacy';
 import { with_system_sheet } from './system-sheet';
 
-/** Nothing when the request itself fails: callers treat that as refused. */
+/** Asks for the camera. Undefined when the request itself fails, which callers treat as refused. */
 export async function requestCameraPermission(): Promise<boolean | undefined> {
   try {
     return (await Camera.requestCameraPermissionsAsync()).granted;
@@ -12,12 +12,12 @@ export async function requestCameraPermission(): Promise<boolean | undefined> {
 }
 
 /**
- * To read the photo library. The library's own question knows what each system's version wants, and that a person
- * who shows only some photos has not refused.
+ * Asks for access to the photo library. The library's own function knows which permission each system version needs. It
+ * also counts access to only some photos as granted.
  */
 export async function requestReadWritePermission(): Promise<boolean> {
   try {
-    // Who shows only some photos picks them in a sheet.
+    // On iPhones, a sheet lets the user choose the photos to share.
     return (await with_system_sheet(() => requestPermissionsAsync(false, ['photo']))).granted;
   } catch (error) {
     console.warn('The photo permission could not be asked for', error);

@@ -1,11 +1,11 @@
-/** The browser asks when the camera opens; only a refusal of earlier is known before. */
+/** The browser itself asks when the camera opens. Only an earlier refusal is known in advance. */
 export async function requestCameraPermission(): Promise<boolean | undefined> {
   if (!navigator.mediaDevices) return false;
   try {
     const { state } = await navigator.permissions.query({ name: 'camera' });
     return state !== 'denied';
   } catch {
-    return true; // Not every browser tells.
+    return true; // Some browsers don't know the permission "camera".
   }
 }
 

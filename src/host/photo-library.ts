@@ -14,7 +14,7 @@ function type_of(filename: string): string {
   return `image/${types.get(extension) ?? extension}`;
 }
 
-/** Android gives the paths of its photos as they are written on the disk. */
+/** Android returns raw paths, so characters with a meaning in URLs must be escaped. */
 const as_address = (uri: string) =>
   uri.startsWith('file:') ? uri.replace(/[%?#]/g, encodeURIComponent) : uri;
 
@@ -27,13 +27,13 @@ export async function latest_photos(count: number): Promise<PhotoItem[]> {
 }
 
 /**
- * The address of a photo's file. iOS names its photos by an id of the library, which is enough to show them; the file
- * may have to come from the person's cloud first.
+ * The address of a photo's file. iOS identifies photos by a library id ("ph://"), which is enough to show them. To read
+ * one, its file is needed, which may have to be downloaded from the user's cloud first.
  */
 export async function file_of_photo(uri: string): Promise<string> {
   if (!uri.startsWith('ph://')) return uri;
   const { localUri } = await getAssetInfoAsync(uri.slice('ph://'.length));
   if (!localUri) throw new Error('The photo has no file');
-  // Edited photos carry a note about the edit.
+  // iOS appends a "#" and details of the edit to the address of an edited photo.
   return localUri.replace(/#.*/, '');
 }

@@ -3,7 +3,7 @@ import { read_file } from './files';
 import { requestReadWritePermission } from './permissions';
 import { latest_photos } from './photo-library';
 
-/** Which of the system's permissions the person gives when asked. */
+/** The Android version, the permissions that the user grants when asked, and those that were asked for. */
 const device = vi.hoisted(() => ({ version: 0, gives: [] as string[], asked: [] as string[] }));
 
 vi.mock('expo-camera', () => ({ Camera: {} }));
@@ -22,7 +22,7 @@ vi.mock('react-native', () => ({
     },
   },
 }));
-/** The rules of the library's native code for Android. */
+/** Follows the permission rules of the library's native Android code. */
 vi.mock('expo-media-library/legacy', () => {
   const has = (name: string) => device.asked.length > 0 && device.gives.includes(name);
   const may_read = () =>
@@ -64,7 +64,7 @@ test.each([
   ['Android 13', 33, ['READ_MEDIA_IMAGES'], true],
   ['Android 14, some photos only', 34, ['READ_MEDIA_VISUAL_USER_SELECTED'], true],
   ['a refusal', 34, [], false],
-])('%s: who gives access sees photos', async (_case, version, gives, granted) => {
+])('%s: photos can be read after access was granted', async (_case, version, gives, granted) => {
   Object.assign(device, { version, gives, asked: [] });
   expect(await requestReadWritePermission()).toBe(granted);
   if (!granted) return;
@@ -73,7 +73,7 @@ test.each([
   expect(Buffer.from(data, 'base64').toString()).toBe('/DCIM/My photos/50%.jpg');
 });
 
-test('a photo that iOS knows by an id is read from its file', async () => {
+test('reads the file of an iOS photo that is given by its library id', async () => {
   const { data } = await read_file('ph://ED7/L0/001');
   expect(Buffer.from(data, 'base64').toString()).toBe('/var/ED7-L0-001.heic');
 });

@@ -7,7 +7,7 @@ interface PickedDocument {
   type: string;
 }
 
-/** The system's document picker, for one file. Nothing when the person leaves it without a choice. */
+/** Lets the user choose one file in the system's picker. Undefined when the user cancels. */
 export async function pick_file(types: string[]): Promise<PickedDocument | undefined> {
   const { assets } = await with_system_sheet(() =>
     getDocumentAsync({ type: types, copyToCacheDirectory: true, base64: false }),
@@ -16,5 +16,5 @@ export async function pick_file(types: string[]): Promise<PickedDocument | undef
   return file && { uri: file.uri, name: file.name, type: file.mimeType ?? 'application/octet-stream' };
 }
 
-/** What people attach to their records: a photo or a PDF. */
+/** Lets the user choose an attachment: a photo or a PDF. */
 export const pick_document = () => pick_file(['image/*', 'application/pdf']);

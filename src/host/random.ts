@@ -1,2 +1,2 @@
-/** The phone's engine lacks `crypto.getRandomValues`, which ids and keys are made from. */
+/** Adds `crypto.getRandomValues`, which the phone's JavaScript engine lacks. Ids and keys are made with it. */
 import 'react-native-get-random-values';

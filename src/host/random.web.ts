@@ -1,2 +1,2 @@
-/** Browsers bring a strong random source. */
+/** Empty: browsers have `crypto.getRandomValues`. */
 export {};

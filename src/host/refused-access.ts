@@ -1,7 +1,7 @@
 import { alert } from './alerts';
 import { open_settings } from './links';
 
-/** Says what the app may not use, and where that can be changed. */
+/** Tells the user which permission is missing, with a button to the system settings. */
 export function tell_refused_access(title: string, message: string) {
   alert(title, message, [
     { text: 'Cancelar', style: 'cancel' },

@@ -1,7 +1,10 @@
-/** Schemes that run code or show content with the app's own rights. */
+/** Schemes that run code, or show content with the app's own rights. */
 const refused = /^(javascript|data|vbscript|blob|file):/i;
 
-/** Browsers skip blanks and control characters when they read a scheme, so the check does too. */
+/**
+ * Whether a link may be opened. Browsers ignore blanks and control characters in a scheme, so they are removed before
+ * the check.
+ */
 export function may_open(url: unknown): url is string {
   if (typeof url !== 'string') return false;
   const plain = url.replace(/[\u0000-\u0020]/g, '');

@@ -1,6 +1,6 @@
 import * as SplashScreen from 'expo-splash-screen';
 
-/** Keeps the system's first picture up until the app knows what to show. */
+/** Keeps the splash screen until the app knows what to show. */
 export function hold_splash() {
   SplashScreen.preventAutoHideAsync().catch(() => undefined);
 }

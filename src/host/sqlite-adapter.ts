@@ -17,13 +17,13 @@ interface Database {
   adapter(name: string, Class: AdapterClass, preferred: boolean): void;
 }
 
-/** Calls a write done only when it can be read: the adapter says so as well when the disk was full. */
+/** Reports a write as done only after reading it back: the adapter also reports success when the disk was full. */
 function check_writes(api: Adapter) {
   const write = api._bulkDocs;
   api._bulkDocs = (request, options, done) =>
     write(request, options, (error, results = []) => {
       if (error) return done(error);
-      // What was written is in one transaction, and is there as a whole or not at all.
+      // All documents are written in one transaction, so reading back one of them is enough.
       const written = results.find(
         result => !result?.error && result?.rev && !result.id?.startsWith('_local/'),
       );
@@ -34,7 +34,10 @@ function check_writes(api: Adapter) {
     });
 }
 
-/** The adapter for SQLite, which forgets the wish for old revisions to be removed, and failed writes. */
+/**
+ * The SQLite adapter with two faults mended: it ignores the option `auto_compaction`, and it reports failed writes as
+ * done.
+ */
 export default (PouchDB: Database) =>
   sqlite_adapter({
     adapter(name: string, Class: AdapterClass, preferred: boolean) {

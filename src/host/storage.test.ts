@@ -31,7 +31,7 @@ vi.mock('expo-secure-store', () => ({
   setItemAsync: async (name: string, value: string) => void device.keychain.set(name, value),
 }));
 
-/** Takes what the native code of each system takes, and no more. */
+/** Accepts only the argument types that the native code of each system accepts. */
 vi.mock('expo-crypto', () => {
   const as_bytes = (value: unknown) => {
     if (typeof value === 'string') return Buffer.from(value, 'base64');
@@ -73,15 +73,15 @@ vi.mock('expo-crypto', () => {
       const open = createDecipheriv('aes-256-gcm', key.bytes, content.subarray(0, 12));
       open.setAAD(as_bytes(options.additionalData)).setAuthTag(content.subarray(-16));
       const text = Buffer.concat([open.update(content.subarray(12, -16)), open.final()]);
-      // `Cipher.getOutputSize` may name more than there is, and the whole buffer comes back.
+      // On Android `Cipher.getOutputSize` can be larger than the text, and the library returns the whole buffer.
       const room = device.system === 'android' ? 16 : 0;
       return new Uint8Array(Buffer.concat([text, Buffer.alloc(room)]));
     },
   };
 });
 
-/** The app as it is after a start. */
-async function started() {
+/** The storage module as after a restart of the app. */
+async function restarted() {
   vi.resetModules();
   return (await import('./storage')).storage;
 }
@@ -92,27 +92,27 @@ beforeEach(() => {
   device.locked = false;
 });
 
-test.each(['android', 'ios'])('%s knows after a restart what was stored', async system => {
+test.each(['android', 'ios'])('%s can read stored entries after a restart', async system => {
   device.system = system;
   const text = JSON.stringify({ token: 'clave-ñ-€-😀', filler: 'x'.repeat(50_000) });
-  await (await started()).setItem('session', text);
+  await (await restarted()).setItem('session', text);
   expect(device.entries.get('session')).not.toContain('clave');
-  expect(await (await started()).getItem('session')).toBe(text);
+  expect(await (await restarted()).getItem('session')).toBe(text);
 });
 
-test('a locked keychain fails the read, and nothing is lost', async () => {
-  await (await started()).setItem('session', 'a');
+test('a read fails while the keychain is locked, and works once it is open', async () => {
+  await (await restarted()).setItem('session', 'a');
   device.locked = true;
-  const storage = await started();
+  const storage = await restarted();
   await expect(storage.getItem('session')).rejects.toThrow('not allowed');
   device.locked = false;
   expect(await storage.getItem('session')).toBe('a');
 });
 
-test('a phone that has lost its key can store again', async () => {
-  await (await started()).setItem('servers', 'a');
+test('a phone that has lost its key drops the old entries and can store new ones', async () => {
+  await (await restarted()).setItem('servers', 'a');
   device.keychain.clear();
-  const storage = await started();
+  const storage = await restarted();
   await storage.setItem('session', 'b');
   expect(await storage.getItem('servers')).toBeNull();
   expect(await storage.getItem('session')).toBe('b');

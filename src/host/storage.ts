@@ -5,12 +5,13 @@ import { encrypted_store } from './encrypted-store';
 
 const key_name = 'bworkspace.storage-key';
 
-/** The device's keychain holds one key; the entries themselves are too long for it. */
+/** The encryption key, kept in the device's keychain. The entries themselves are too long for the keychain. */
 async function device_key() {
   const options = { keychainAccessible: SecureStore.AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY };
   const known = await SecureStore.getItemAsync(key_name, options);
   if (known) return AESEncryptionKey.import(known, 'base64');
-  // What a lost key has sealed opens never again, and would stand in the way of what is stored from now on.
+  // The keychain has no key, so existing entries can never be decrypted again. Remove them, or they would fail every
+  // read.
   const lost = await AsyncStorage.getAllKeys();
   if (lost.length) await AsyncStorage.multiRemove(lost);
   const key = await AESEncryptionKey.generate();
@@ -22,7 +23,7 @@ let key: ReturnType<typeof device_key> | undefined;
 
 function the_key() {
   key ??= device_key().catch(error => {
-    key = undefined; // A locked keychain opens later.
+    key = undefined; // The keychain may only be locked, so try again next time.
     throw error;
   });
   return key;
@@ -31,20 +32,20 @@ function the_key() {
 const bytes = (text: string) => new TextEncoder().encode(text);
 const from_base64 = (text: string) => Uint8Array.from(atob(text), letter => letter.charCodeAt(0));
 
-/** The app's persistent entries, encrypted at rest. */
+/** The app's persistent storage, encrypted on the device. */
 export const storage = encrypted_store(AsyncStorage, {
   async seal(text, name) {
     const sealed = await aesEncryptAsync(bytes(text), await the_key(), { additionalData: bytes(name) });
     return sealed.combined('base64');
   },
   async open(sealed, name) {
-    // Android takes bytes alone here, whatever the types say.
+    // On Android this takes only bytes, although the types also allow text.
     const data = AESSealedData.fromCombined(from_base64(sealed));
     const text = await aesDecryptAsync(data, await the_key(), {
       additionalData: bytes(name),
       output: 'bytes',
     });
-    // Android may add empty bytes up to the length of what was sealed.
+    // Android may return the text with empty bytes after it.
     return new TextDecoder().decode(text.subarray(0, data.combinedSize - data.ivSize - data.tagSize));
   },
 });

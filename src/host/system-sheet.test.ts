@@ -21,7 +21,7 @@ vi.mock('expo-file-system', () => ({
 }));
 
 test.each([false, true])(
-  'the app’s windows make way while the system shows a sheet, also when that fails: %s',
+  'a system sheet counts as open until it closes (it fails to open: %s)',
   async fails => {
     const { pick_document } = await import('./pick-file');
     const { save_and_open } = await import('./files');
