@@ -27,8 +27,8 @@ import { loadAdapter } from './sync/load-adapter';
 import { built_in_theme, ThemeTokens } from './theme-tokens';
 
 /**
- * All that lives as long as the connection to one server. Its properties stay the same for that time: a redraw
- * here would end the session's screens, and the edits in them.
+ * Everything that lives as long as the connection to one server. Its properties must stay the same for that time: a
+ * redraw here would close the session's screens, and lose the edits in them.
  */
 const ConnectedApp = memo(({ origin, choice }: { origin: string; choice: ServerChoice }) => {
   const connection_info = useMemo(() => ({ api_path: `${origin}/app/v1` }), [origin]);

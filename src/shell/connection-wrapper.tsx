@@ -7,7 +7,7 @@ export function ConnectionWrapper({ children }: { children?: ReactNode }) {
   const connection = useContext(SessionContext);
   useEffect(() => {
     connection.setStatusGetter(is_connected);
-    // A phone also reports that the same network has become stronger.
+    // Phones also report changes of signal strength, so ignore reports of the same state.
     let former: boolean | undefined;
     return watch_network(connected => {
       if (connected !== former) connection.setOfflineMode(!connected);

@@ -1,4 +1,4 @@
-/** Imported before anything else: the app is the phone app, also when a browser shows it. */
+/** Must be the first import. It declares this build as the phone app, also when it runs in a browser. */
 import { declare_environment } from '../../core/expr/environment';
 
 declare_environment('native');

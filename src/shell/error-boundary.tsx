@@ -23,7 +23,7 @@ function Trace({ title, text }: { title: string; text?: string | null }) {
   );
 }
 
-/** The last resort, around the whole app. */
+/** Catches render errors that no smaller boundary has caught, and shows them in place of the whole app. */
 export class ErrorBoundary extends Component<Props, State> {
   override state: State = {};
 

@@ -4,14 +4,20 @@ import { Unreachable } from '../../core/session/answers';
 import { missing } from '../../core/session/connection/recovery';
 import { watch_network } from '../host/network';
 
-/** Whether the device itself has a network: the session goes back online with each request, before that fails. */
+/**
+ * Whether the device has a network. The session's own state isn't reliable for this: it returns to online with each
+ * request, even one that then fails.
+ */
 export function useConnected(): boolean {
   const [connected, set_connected] = useState(true);
   useEffect(() => watch_network(set_connected), []);
   return connected;
 }
 
-/** For news, which an outage may have held back: runs once the server answers again, or the network is back. */
+/**
+ * Calls `run` when the server answers again after an outage, or the network is back. For lists that may have missed
+ * news.
+ */
 export function useReconnect(run: () => unknown) {
   const latest = useRef(run);
   latest.current = run;
@@ -20,8 +26,8 @@ export function useReconnect(run: () => unknown) {
 }
 
 /**
- * What a component reads itself, anew for other `keys`. Where the server didn't answer it is read again once it does,
- * while the component is there; or by `again`, which asks for an answer that is no older than the call.
+ * Loads data for a component, and again when `keys` change. If the server can't be reached, the data is loaded once it
+ * can, as long as the component is mounted. `again` loads at once, and takes no cached answer.
  */
 export function useRead<T>(read: (anew: boolean) => Promise<T>, keys: readonly unknown[], wanted = true) {
   const { recovery } = useContext(SessionContext);

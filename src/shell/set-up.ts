@@ -1,4 +1,4 @@
-/** What the device needs before the first component is drawn. */
+/** Connects the core with the device. Must run before the first component is rendered. */
 import '../host/random';
 import { UIManager } from 'react-native';
 import { register_native_store, register_texts } from '../../core';
@@ -15,5 +15,5 @@ hold_splash();
 session_services.is_window_open = is_window_open;
 register_native_store(storage);
 register_texts('es', { ...spanish, ...chat_spanish, ...rooms_spanish, ...offline_spanish });
-// Only older Androids offer the switch; elsewhere layout animations are always on.
+// React Native's old architecture on Android needs this for layout animations. Elsewhere it does nothing.
 UIManager?.setLayoutAnimationEnabledExperimental?.(true);

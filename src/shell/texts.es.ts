@@ -1,4 +1,4 @@
-/** The Spanish of texts that neither the server nor the core's catalogue translates. */
+/** Spanish translations of the app's own texts, which neither the server nor the core translates. */
 export const spanish: { [name: string]: string } = {
   Actions: 'Acciones',
   'Add file': 'Añadir archivo',

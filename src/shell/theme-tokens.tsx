@@ -3,14 +3,14 @@ import { type ReactNode, useContext } from 'react';
 import { ThemeContext } from '../../core';
 import { type ThemeValues, ThemeValuesContext } from '../ui';
 
-/** The colours before a server has given its own. */
+/** The colours until the server's theme is loaded. */
 export const built_in_theme: ThemeValues = {
   primary: '#195fc7',
   secondary: '#dc004e',
   light_selected: 'rgba(127,197,255,.3)',
 };
 
-/** Hands the server's colours to the UI kit. */
+/** Passes the server's theme to the UI kit. */
 export const ThemeTokens = observer(({ children }: { children?: ReactNode }) => {
   const theme = useContext(ThemeContext);
   return (

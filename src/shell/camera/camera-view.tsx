@@ -14,15 +14,15 @@ import { camera_zoom, MAX_ZOOM_FACTOR, pinched, zoom_scale } from './zoom';
 
 interface CameraViewProps {
   open: boolean;
-  /** Gets the photo that was confirmed; the camera stays until its opener closes it. */
+  /** Called with the photo that the user confirmed. The camera stays open until its opener closes it. */
   onMediaCaptured(photo: Photo): void;
   closeCamera(): void;
 }
 
-/** Devices don't tell their range here. */
+/** The camera library doesn't report a device's zoom range, so assume this one. */
 const scale = zoom_scale({ minZoom: 1, neutralZoom: 1, maxZoom: MAX_ZOOM_FACTOR });
 
-/** The camera, over everything else. */
+/** The camera, in full screen above everything else. */
 export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewProps) {
   useOpenWindow(open);
   const translate = useTranslate();

@@ -7,7 +7,7 @@ import { CAPTURE_BUTTON_SIZE } from '../../views/widgets/camera-layout';
 import { useTranslate } from '../translate';
 
 export interface Photo {
-  /** Of the local file. */
+  /** Path of the local file. */
   path: string;
 }
 
@@ -18,7 +18,10 @@ interface CaptureButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/** In ms: how long the first picture may take after a camera has said that it is ready, or was changed. */
+/**
+ * In ms: how long to retry the first photo. A camera can report that it is ready too early, or may just have been
+ * switched.
+ */
 const patience = 3000;
 
 async function take_picture(camera: CaptureButtonProps['camera']) {
@@ -27,7 +30,7 @@ async function take_picture(camera: CaptureButtonProps['camera']) {
     try {
       return await camera.current?.takePictureAsync({ quality: 0.9, exif: false, imageType: 'jpg' });
     } catch (error) {
-      // iPhones tell a camera that isn't ready from an output that isn't.
+      // iPhones use two error codes: one for a camera that isn't ready, one for its output.
       const is_early = /_NOT_READY$/.test(String((error as { code?: unknown }).code));
       if (!is_early || performance.now() > until) throw error;
       await new Promise(resolve => setTimeout(resolve, 50));
@@ -35,7 +38,7 @@ async function take_picture(camera: CaptureButtonProps['camera']) {
   }
 }
 
-/** The shutter. */
+/** The shutter button. */
 export function CaptureButton({ camera, onMediaCaptured, enabled, style }: CaptureButtonProps) {
   const translate = useTranslate();
   const busy = useRef(false);

@@ -1,23 +1,23 @@
-// How a pinch becomes the camera's zoom. These run beside the live picture, at every move of the fingers.
+// Turns a pinch into the camera's zoom. The worklets run on the UI thread at every move of the fingers.
 
 export const MAX_ZOOM_FACTOR = 20;
 
-/** What a device says of its zoom; 1 where it says nothing. */
+/** The zoom range of a device. Missing members count as 1. */
 interface ZoomRange {
   minZoom?: number;
   neutralZoom?: number;
   maxZoom?: number;
 }
 
-/** A value from 0 to 1 that fingers move, and the share of the device's range that it stands for. */
+/** Relates the pinch value (`_in`, from 0 to 1) to the share of the device's zoom range (`_out`). */
 interface ZoomScale {
-  /** Where a newly opened camera starts. */
+  /** The pinch value at which a newly opened camera starts. */
   neutral_in: number;
   neutral_out: number;
   top_out: number;
 }
 
-/** Between the points it runs straight, beyond them it stays. */
+/** Interpolates between the points. Before the first and after the last one the result stays the same. */
 function through(points: [x: number, y: number][], x: number): number {
   'worklet';
   let [from_x, from_y] = points[0];
@@ -51,7 +51,10 @@ export function camera_zoom({ neutral_in, neutral_out, top_out }: ZoomScale, val
   );
 }
 
-/** `start` is the value when the fingers came down: two thirds of their span zoom out wholly, three times zoom in. */
+/**
+ * The pinch value after a gesture that began at `start`. Two thirds of the first distance between the fingers zoom out
+ * completely, three times that distance zooms in completely.
+ */
 export function pinched(start: number, scale: number): number {
   'worklet';
   const way = through(

@@ -27,17 +27,17 @@ async function read(path: string, type: string, name?: string): Promise<PickedFi
   };
 }
 
-/** A photo or a file for a field: taken, picked, and sent to the record. */
+/** Lets the user take a photo or pick a file for a field, and sends it to the record. */
 function AttachmentCapture({ field, record, close }: CaptureProps) {
   const translate = useTranslate();
   const capture = useContext(AttachmentCaptureContext);
   const [mode, set_mode] = useState<Mode>('chooser');
   const [file, set_file] = useState<PickedFile>();
   const [failed, set_failed] = useState<SendingFailure | false>(false);
-  /** A second press would send it twice. */
+  /** True after the first press on "Send later": a second one would send the file twice. */
   const is_aside = useRef(false);
 
-  /** Work goes on, and the file follows when the network is back. */
+  /** Closes the card. The file is sent when the network is back. */
   async function send_later(wanted: PickedFile) {
     if (is_aside.current) return;
     is_aside.current = true;
@@ -52,7 +52,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     try {
       const answers = await field.add_attachments(record, [wanted], {
         allowed_types: false,
-        // The card says so, and offers to send the file later.
+        // When the network fails, `SendingCard` tells the user and offers to send the file later, so the core needn't.
         if_lost: 'caller',
       });
       if (answers.some(failed_at_network)) return set_failed(is_offline ? 'offline' : 'lost');
@@ -62,7 +62,7 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
       return set_failed('refused');
     }
     close();
-    // The file is stored; when this fails, only its count is out of date.
+    // The file is stored. If this request fails, only the displayed number of files is outdated.
     shown_record(record)
       .get_resources_count()
       .catch(() => undefined);

@@ -12,7 +12,7 @@ export interface CaptureProps {
   close(): void;
 }
 
-/** Draws a capture while the core asks for it; each opening starts anew. */
+/** Makes a component that shows `Capture` while the core asks for it. Another field or record starts a new one. */
 export function bridge<Handler extends AttachmentCaptureHandler | NoteCaptureHandler>(
   context: Context<Handler>,
   Capture: ComponentType<CaptureProps>,
@@ -20,7 +20,7 @@ export function bridge<Handler extends AttachmentCaptureHandler | NoteCaptureHan
   return observer(() => {
     const handler = useContext(context);
     const connection = useContext(SessionContext);
-    // Whoever signs in next must not send what somebody else wrote.
+    // Close at the end of a session, so that the next user can't send what the last one wrote.
     useEffect(
       () =>
         reaction(

@@ -15,7 +15,7 @@ interface Props {
   choose(id: CommentLabel['id'] | null): void;
 }
 
-/** What kind of comment it is, in one row that scrolls sideways. */
+/** The labels to choose from for a comment, in one row that scrolls sideways. */
 export function LabelChips({ labels, chosen, choose }: Props) {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -22,10 +22,10 @@ import { type CommentLabel, LabelChips } from './label-chips';
 
 const are_labels = list_of(object_with<CommentLabel>({ id: is_id }));
 
-/** Before that the sheet is not there to take the focus. In ms. */
+/** In ms: the sheet needs this long to open before its input can take the focus. */
 const focus_delay = 100;
 
-/** A comment on a field: written, labelled, and stored with the record. */
+/** The sheet for a comment on a field. The comment is stored with the record. */
 const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   const note = useContext(NoteCaptureContext);
   const { colors } = useTokens();
@@ -43,7 +43,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   useEffect(() => {
     let wanted = true;
     const timer = setTimeout(() => input.current?.focus(), focus_delay);
-    // A comment needs no label: nobody waits for them.
+    // Labels are optional, so the user can write and save while they load.
     const read_labels = async () => {
       const options = { again: { wanted: () => wanted, read: read_labels } };
       const { connection } = field.layout_screen!;
@@ -58,7 +58,10 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   }, [field]);
 
   const leave = () => saving || close();
-  /** A tap beside the sheet or the back key must not cost a comment: once there is text, the buttons decide. */
+  /**
+   * For a tap beside the sheet and the back key. They close the sheet only while it has no text, so that no comment is
+   * lost by accident.
+   */
   const leave_unwritten = () => body || leave();
   async function save() {
     if (!body || saving) return;
@@ -94,7 +97,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
           placeholder={translate('Write a comment about {field}…').replace('{field}', () => about)}
           placeholderTextColor={colors.text.muted}
           value={text}
-          // What is typed after that would close with the sheet.
+          // Text that is typed during the save would be lost when the sheet closes.
           editable={!saving}
           onChangeText={next => {
             note.text = next;
@@ -146,7 +149,7 @@ export const NoteCaptureBridge = bridge(NoteCaptureContext, NoteCapture);
 
 const styles = StyleSheet.create({
   sheet: { padding: spacing.lg, gap: spacing.md },
-  // Beside the keyboard there is room for the text and one row.
+  // In landscape, the keyboard leaves room for the text and one row.
   low: { minHeight: 0, paddingVertical: spacing.sm, gap: spacing.sm },
   low_input: { minHeight: 44, padding: spacing.sm },
   foot: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', gap: spacing.md },

@@ -2,15 +2,15 @@ import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import { Button, elevation, Icon, Overlay, radii, spacing, typography, useTokens } from '../../ui';
 import { useTranslate } from '../translate';
 
-/** Lost: no answer came, so the file may be there all the same. */
+/** "lost" means that no answer came, so the server may have the file. */
 export type SendingFailure = 'refused' | 'lost' | 'offline';
 
 interface Props {
-  /** Absent while the file is being read. */
+  /** Undefined while the file is being read. */
   name?: string;
   failed: false | SendingFailure;
   retry(): void;
-  /** Puts it aside until the network is back. */
+  /** Keeps the file, and sends it when the network is back. */
   later(): void;
   discard(): void;
 }
@@ -26,13 +26,13 @@ const advice = {
   offline: 'The file can be sent by itself as soon as the network is back.',
 };
 
-/** A file on its way to the server. One that didn't arrive stays here until it is sent or given up. */
+/** Shows a file that is being sent. After a failure the card stays until the file is sent or discarded. */
 export function SendingCard({ name, failed, retry, later, discard }: Props) {
   const { colors } = useTokens();
   const translate = useTranslate();
   const title = translate(failed ? titles[failed] : 'Sending the file…');
   return (
-    // A tap beside the card or the back key must not lose the photo: only its buttons close it.
+    // No `onClose`: a tap beside the card or the back key must not lose the photo.
     <Overlay open label={title}>
       <View style={[styles.card, { backgroundColor: colors.surface.raised }]}>
         <View style={styles.row}>

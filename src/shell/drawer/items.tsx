@@ -70,7 +70,7 @@ interface ListItemProps extends DrawerContentComponentProps {
   level: number;
 }
 
-/** Opens a route. A view without a screen in the drawer has no entry. */
+/** A menu entry that opens a route. Nothing is shown for a view that has no screen in the drawer. */
 export const ListItem = observer(({ item, level, navigation, state }: ListItemProps) => {
   const connection = useContext(SessionContext);
   const { colors } = useTokens();
@@ -86,7 +86,7 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
       role="button"
       aria-label={route.name}
       aria-current={active ? 'page' : undefined}
-      // The same for phones.
+      // The phone's equivalent of `aria-current`.
       accessibilityState={{ selected: active }}
       onPress={() => (active ? navigation.closeDrawer() : navigation.navigate(name))}
       style={({ pressed }) => [

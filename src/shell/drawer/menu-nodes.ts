@@ -1,4 +1,4 @@
-/** The server's menu tree as the drawer reads it. */
+/** The server's menu tree, as far as the drawer uses it. */
 export interface MenuCategory {
   type: 'category';
   id: number | string;
@@ -13,7 +13,7 @@ export type MenuNode = number | string | null | MenuCategory | { type?: string; 
 export const is_category = (node: MenuNode | undefined): node is MenuCategory =>
   typeof node === 'object' && node !== null && node.type === 'category';
 
-/** A category without any entry below it is only a heading: there is nothing to open. */
+/** A category without entries below it can't be opened, so it is drawn as a heading. */
 export function isHeading(node: MenuNode | undefined): boolean {
   return is_category(node) && (node.childs ?? []).every(isHeading);
 }

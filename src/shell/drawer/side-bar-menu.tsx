@@ -12,7 +12,7 @@ import { note_foreign_press } from '../../ui/second-press';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
 
-/** The server's menu, and the way out. */
+/** The server's menu, the connection status and the button to sign out. */
 export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
@@ -23,14 +23,15 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const stands_open = props.descriptors[routes[index].key].options.drawerType === 'permanent';
   const entries = useRef<View>(null);
 
-  // The navigator's own backdrop closes the menu: a second press there would hit the record below.
+  // The menu has just closed, perhaps by a tap on the navigator's own backdrop. That isn't one of our pressables, so
+  // note the tap: a quick second one would open the record below.
   const is_open = useDrawerStatus() === 'open';
   useEffect(() => {
     if (!is_open) return note_foreign_press();
     const give_focus_back = remember_focus();
-    // The menu is still on its way in: a browser would scroll the page to it.
+    // The menu is still sliding in. Without `preventScroll` a browser would scroll the page to it.
     if (!stands_open) focus_within(entries.current, 'button', { preventScroll: true });
-    // Before what the page does on the way back.
+    // The newest handler comes first, so the back key closes the menu before it affects the page.
     const stop = on_back(() => {
       props.navigation.closeDrawer();
       return true;
@@ -61,7 +62,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 
   const { offline_mode, db_handler } = connection;
   return (
-    // A closed one is only out of sight: the Tab key would lead through it.
+    // A closed menu is only out of sight: without `inert` the Tab key would still move through it.
     <SafeArea beside {...{ inert: !is_open && !stands_open }}>
       <View style={[styles.header, { borderColor: colors.border.subtle }]}>
         {theme.logo ? (

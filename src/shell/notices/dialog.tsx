@@ -19,7 +19,7 @@ import { read_plain_html } from './plain-html';
 
 const widest = 560;
 
-/** One queued dialog. It closes only through its buttons. */
+/** Shows a queued confirmation dialog. Only its buttons close it. */
 export const ConfirmationDialogNative = observer(
   ({ dialog, theme }: DialogProps & { theme?: { values: ThemeValues } }) => {
     const { height, width } = useWindowDimensions();
@@ -30,7 +30,7 @@ export const ConfirmationDialogNative = observer(
       [html, message],
     );
     const words = paragraphs?.map(parts => parts.map(({ text }) => text).join('')).join(' ');
-    // Four words side by side break on a phone.
+    // On a phone, four buttons side by side would break their titles.
     const is_crowded = dialog.actions.length > 3 && width < 480;
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
@@ -42,7 +42,7 @@ export const ConfirmationDialogNative = observer(
               width > widest && styles.card,
             ]}
           >
-            {/* However long the message is, the buttons stay in reach: nothing else closes the dialog. */}
+            {/* A long message scrolls, so that the buttons stay visible: nothing else closes the dialog. */}
             <ScrollView style={styles.scroll} contentContainerStyle={styles.paragraphs}>
               {paragraphs ? (
                 paragraphs.map((parts, place) => (
@@ -63,7 +63,7 @@ export const ConfirmationDialogNative = observer(
                 <Button
                   key={place}
                   title={name}
-                  // One without a colour stands back beside others.
+                  // Beside other buttons, one without a colour gets only a border.
                   variant={
                     color === 'disabled'
                       ? 'transparent'

@@ -1,16 +1,16 @@
 import { decoded } from '../../../core/expr/common/html-scanner';
 
-/** A paragraph, of which parts may be bold. */
+/** The parts of a paragraph. */
 export type Paragraph = readonly { text: string; bold: boolean }[];
 
 const tag = /<(\/?)(p|div|br|b|strong)\s*\/?>/i;
 
 /**
- * HTML that is little more than text can be drawn at once, as text: a frame for it comes later than the question
- * around it, and moves the buttons. Nothing for all other HTML.
+ * Reads HTML that consists only of paragraphs and bold text, so that it can be drawn as text. A frame would appear
+ * later than the dialog around it, and move its buttons. Returns undefined for all other HTML.
  */
 export function read_plain_html(html: string): Paragraph[] | undefined {
-  // Each tag leaves its two groups between the texts.
+  // `split` also returns the two groups of the pattern, so each text is followed by the slash and the name of a tag.
   const parts = html.split(new RegExp(tag, 'gi'));
   const paragraphs: { text: string; bold: boolean }[][] = [[]];
   let bold = false;

@@ -11,12 +11,13 @@ const looks: { [name in SnackLevel]: [type: ToastType, prefix: string] } = {
   error: ['error', '❌ '],
 };
 
-/** Work that is done sooner needs no notice, which would only flash up. */
+/** In ms: shorter work shows no notice, which would only flash up. */
 const soon = 400;
 
 /**
- * Turns one queued snack into one toast, and draws nothing itself. The toast goes with the snack at the latest. An equal
- * message joins the snack that is still queued, and is news again, such as a second wrong password.
+ * Shows a snack of the core as a toast, and renders nothing itself. The toast disappears with the snack at the latest.
+ * When the same message comes again, such as for a second wrong password, the core restarts the queued snack, and its
+ * toast is shown again.
  */
 export const SnackBarNative = observer(({ snack }: SnackProps) => {
   const { restart_key } = snack;
@@ -29,7 +30,7 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   return null;
 });
 
-/** Something is under way, which is no success yet. The notice ends with it. */
+/** Shows a notice while work is running, and removes it when the work ends. */
 function show_progress(snack: SnackProps['snack']) {
   let toast: ReturnType<typeof show_toast> | undefined;
   const text = () => looks.info[1] + snack.message;

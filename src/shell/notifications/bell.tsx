@@ -6,7 +6,7 @@ import { Icon, palette, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 
-/** How much waits behind the sign that it lies on. */
+/** The number of unread entries, at the corner of an icon. */
 function Badge({ count }: { count: number }) {
   if (!(count > 0)) return null;
   return (

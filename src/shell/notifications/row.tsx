@@ -6,7 +6,7 @@ import { useKnownRoutes } from '../../chat/rooms/record-href';
 import { fills_row, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
-/** Epoch milliseconds, as a number or as digits, in the device's own format; empty for anything else. */
+/** Formats a time in ms since 1970, given as a number or as digits. Empty for anything else. */
 function notification_time(created_at: unknown): string {
   if (created_at == null || created_at === '') return '';
   const date = new Date(Number(created_at));
@@ -15,12 +15,12 @@ function notification_time(created_at: unknown): string {
     : date.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 }
 
-/** The server writes line breaks as a backslash and an "n". */
+/** The server sends line breaks as a backslash and an "n". */
 const notification_body = (body: unknown) => (typeof body === 'string' ? body.replaceAll('\\n', '\n') : body);
 
 /**
- * The conversation that a notification speaks of. Other targets are for browsers. Where the user has no view of its
- * record, a room opens in the inbox.
+ * The address of the conversation that a notification is about. Other targets open only in the browser host. If the
+ * user has no view for the conversation's record, it opens in the inbox.
  */
 function conversation_of(n: ServerNotification, is_known: (route?: string) => boolean): string | undefined {
   const { reference, metadata } = n;
@@ -35,7 +35,7 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
   const navigation = useContext(NavigationContext);
   const conversation = conversation_of(n, useKnownRoutes());
   const body = notification_body(n.body);
-  // Read rows are drawn fainter as a whole, so their texts start darker to stay legible.
+  // Read rows are half transparent, so their texts need darker colours to stay legible.
   const detail = n.is_read ? palette.gray800 : colors.text.secondary;
   const time = n.is_read ? palette.gray800 : colors.text.muted;
   return (

@@ -8,7 +8,7 @@ import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';
 import { NotificationRow } from './row';
 
-/** The user's inbox: unread notifications, and the read ones on demand. At most 20 of each are held. */
+/** The user's notifications: the unread ones, and the read ones on demand. The store holds at most 20 of each. */
 export const NotificationsScreen = observer(() => {
   const store = useContext(NotificationStoreContext);
   const translate = useTranslate();
@@ -29,7 +29,7 @@ export const NotificationsScreen = observer(() => {
 
   if (!store) return null;
   const { unread_notifications, unread_refreshing, read_notifications, read_refreshing } = store;
-  // An empty list is no news when it could not be read.
+  // Shown when a list is empty because it could not be loaded.
   const not_read = 'Check your connection and try again.';
 
   const list = (notifications: readonly ServerNotification[], loading: boolean, none: string) =>

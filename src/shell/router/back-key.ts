@@ -1,4 +1,4 @@
 import type { NavigationRef } from './navigation-provider';
 
-/** On the phone the navigator listens to the back key by itself. */
+/** Does nothing here: on the phone the navigator itself listens to the back key. */
 export function useBackKey(_navigationRef: NavigationRef) {}

@@ -24,10 +24,10 @@ import type { Routes } from './navigation-provider';
 
 const Drawer = createDrawerNavigator<Routes>();
 
-/** From this width on the menu stays beside the content. */
+/** In points: from this window width on, the menu is always visible beside the content. */
 const wide = 1024;
 
-/** Most titles still fit between the buttons of a small phone. */
+/** In points: below this window width the title is smaller, so that most fit between the buttons. */
 const narrow = 400;
 const buttons_width = 48 + 3 * 44 + 12;
 
@@ -63,7 +63,7 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
       fontSize: width < narrow ? 16 : 18,
       fontFamily: 'System',
     },
-    // The header itself leaves room for one button on each side.
+    // By default the header leaves room for only one button on each side.
     headerTitleContainerStyle: permanent ? undefined : { maxWidth: width - buttons_width, marginLeft: 4 },
     headerTintColor: colors.primary,
     headerLeft: permanent
@@ -93,7 +93,7 @@ const route_screen = (route: ViewDefinition) => (props: DrawerScreenProps<Routes
   </ViewErrorBoundary>
 );
 
-/** The signed-in app: a screen for each route of the menu, and the shell's own ones. */
+/** The app after the sign-in: a screen for each route of the menu, and the fixed screens above. */
 export const DrawerRoutes = observer(() => {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -102,7 +102,8 @@ export const DrawerRoutes = observer(() => {
   const routes = connection.routes.filter(
     (route, place, all) => all.findIndex(other => String(other.id) === String(route.id)) === place,
   );
-  // Work that the end of a session has interrupted goes on where it was. Without network it is a view that works.
+  // Opens the view that was active when the last session ended, so that interrupted work continues. Otherwise, without
+  // a network, opens a view that works offline.
   const [first] = useState(() =>
     untracked(() => {
       const group = connection.main_screen_group;

@@ -4,11 +4,11 @@ import { NavigationContext, SessionContext } from '../../../core';
 import { screen_at } from '../../../core/session/screen-names';
 import { parsePath } from './paths';
 
-/** Every screen of the drawer takes the members of its address. */
+/** Each screen of the drawer receives the query parameters of its address. */
 export type Routes = { [name: string]: { [name: string]: unknown } | undefined };
 export type NavigationRef = NavigationContainerRefWithCurrent<Routes>;
 
-/** Lets the core and the chat screens move by in-app addresses. */
+/** Lets the core and the chat screens navigate by in-app addresses. */
 export function MobileNavigationProvider({
   navigationRef,
   children,
@@ -23,7 +23,7 @@ export function MobileNavigationProvider({
         if (!navigationRef.isReady()) return false;
         const { route: place, params } = parsePath(path);
         const route = screen_at(connection.routes, place) ?? place;
-        // A name that no screen has leaves the navigation where it is.
+        // The navigator would ignore an unknown name, so report it.
         if (!route || !navigationRef.getRootState()?.routeNames.includes(route)) return false;
         navigationRef.navigate(route, params);
         return true;

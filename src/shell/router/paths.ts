@@ -1,15 +1,15 @@
 import { url_decoded } from '../../../core/expr/common/urls';
 
-/** In-app addresses that don't name a route. */
+/** In-app addresses of fixed screens. All others contain the name of a route. */
 const paths = new Map([
   ['/agent-sessions', 'AgentSessions'],
   ['/rooms', 'Rooms'],
 ]);
 
-/** Only in a query does a plus stand for a blank. */
+/** In a query, "+" stands for a blank. In a path it doesn't. */
 const decode_entry = (text: string) => url_decoded(text.replace(/\+/g, ' '));
 
-/** Splits "/route?name=value" into the drawer screen and its parameters, all of them texts. */
+/** Splits "/route?name=value" into the name of the drawer's screen and its parameters. All values are texts. */
 export function parsePath(path?: string | null): { route: string; params?: { [name: string]: string } } {
   const [proper = '', query] = String(path ?? '').split('?');
   const route = paths.get(proper) ?? url_decoded(proper.replace(/^\//, ''));

@@ -31,7 +31,7 @@ import type { NavigationRef } from './navigation-provider';
 
 const Stack = createNativeStackNavigator();
 
-/** How long the app waits for the server's colours before it goes on with its own. */
+/** In ms: how long the app waits for the server's theme before it uses its own colours. */
 const theme_patience = 6000;
 
 function useHostCallbacks() {
@@ -86,7 +86,7 @@ const SignIn = observer(() => {
   );
 });
 
-/** A session whose menu is missing or empty: a way on, and a way out. */
+/** Shown when the session's menu is empty or could not be loaded, with buttons to try again and to sign out. */
 const NoMenu = observer(() => {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -128,7 +128,7 @@ const Content = observer(() => {
   return connection.opening_failed || connection.routes_loaded ? <NoMenu /> : <Loading />;
 });
 
-/** What is on the screen follows the session: the sign-in forms, a loading indicator, or the drawer. */
+/** Shows what the session's state calls for: the sign-in forms, a loading indicator, or the drawer. */
 export const Router = observer(({ navigationRef }: { navigationRef: NavigationRef }) => {
   const theme = useContext(ThemeContext);
   useHostCallbacks();
@@ -140,7 +140,7 @@ export const Router = observer(({ navigationRef }: { navigationRef: NavigationRe
   const insets = useSafeAreaInsets();
   const below_bar = useMemo(() => ({ ...insets, top: 0 }), [insets]);
   if (!theme.ready) return <Loading />;
-  // Phones draw the status bar over the app, so its colour is the app's to paint.
+  // Phones draw the status bar over the app, so the app must paint its background.
   return (
     <>
       <StatusBar barStyle="light-content" />

@@ -12,18 +12,18 @@ import {
 export interface ConnectOptions {
   label?: string;
   email?: string;
-  /** Keeps the server in the list of saved ones; absent counts as true. */
+  /** Whether to add the server to the saved ones. True by default. */
   remember?: boolean;
 }
 
-/** Which server the app talks to, and how far it has come with it. */
+/** The server that the user has chosen, and the state of the connection to it. */
 export class ServerChoice {
   @observable accessor booting = true;
   @observable accessor origin = '';
   @observable accessor connected = false;
   @observable accessor probing = false;
   @observable accessor probe_error = '';
-  /** The server that was left: shown again where a new one is typed. */
+  /** The server before "Use a different server". The address form starts with it. */
   @observable accessor previous_origin = '';
 
   @computed get stage(): 'booting' | 'set-up' | 'connecting' | 'connected' {
@@ -41,7 +41,7 @@ export class ServerChoice {
     if (origin) await this.probe();
   }
 
-  /** Asks the chosen server whether it is there. After a failure only a person asks again. */
+  /** Checks whether the chosen server answers. After a failure only the user can start another try. */
   probe = async () => {
     const { origin } = this;
     if (!origin || this.probing) return;
@@ -49,7 +49,7 @@ export class ServerChoice {
       this.probing = true;
       this.probe_error = '';
     });
-    // Who can work without the server doesn't wait for it: the session finds out whether it is there.
+    // If the user can work offline, don't wait for the server. The session will notice whether it answers.
     const result = (await works_offline(origin)) ? { ok: true as const } : await probeServer(origin);
     runInAction(() => {
       this.probing = false;
@@ -59,7 +59,7 @@ export class ServerChoice {
     });
   };
 
-  /** Takes a server that has just answered a probe. */
+  /** Chooses a server that has just answered a probe. */
   connect = async (origin: string, { label, email, remember = true }: ConnectOptions) => {
     await setStoredMobileApiBase(origin);
     if (remember) {

@@ -4,7 +4,7 @@ import { ServerPage } from './page';
 
 interface MobileConnectingScreenProps {
   url: string;
-  /** What went wrong; empty while the server is asked. */
+  /** The error message; empty while the server is being probed. */
   error: string;
   onRetry(): unknown;
   onChangeServer(): unknown;

@@ -1,6 +1,6 @@
 import { createContext } from 'react';
 
-/** The one way back to the choice of server. Outside the app's tree it does nothing. */
+/** Lets any component return to the choice of server. */
 export const MobileServerContext = createContext<{ changeServer(): unknown }>({
   changeServer: () => undefined,
 });

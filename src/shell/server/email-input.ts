@@ -1,4 +1,4 @@
-/** How e-mail addresses are typed before the server describes any form. */
+/** Properties of the e-mail inputs in the app's own forms. */
 export const email_input = {
   placeholder: 'name@example.com',
   keyboardType: 'email-address',

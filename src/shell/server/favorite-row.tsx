@@ -10,12 +10,12 @@ interface FavoriteRowProps {
   onConnect(favorite: ServerFavorite): unknown;
   onSave(url: string, values: { label: string; email: string }): unknown;
   onRemove(url: string): unknown;
-  /** Set while a server is asked for: editing stays possible. */
+  /** Set while the app connects to a server. The row can still be edited. */
   disabled?: boolean;
   connecting?: boolean;
 }
 
-/** One saved server: a tap connects to it. */
+/** A saved server. A tap connects to it. */
 export function FavoriteRow({
   favorite,
   onConnect,

@@ -4,14 +4,14 @@ import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
 import { Paper, radii, SafeArea, spacing, useTokens, useTypedInSight } from '../../ui';
 
-/** The app's mark above one card: every screen before the sign-in looks like this. */
+/** The layout of all screens before the sign-in: the app's logo above one card. */
 export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
   const scroller = useRef<ScrollView>(null);
   const keep_in_sight = useTypedInSight(scroller);
   return (
     <SafeArea style={{ backgroundColor: colors.surface.muted }}>
-      {/* Android's own signs are white. */}
+      {/* By default the status bar's icons are white on Android, and can't be seen on this page. */}
       <StatusBar barStyle="dark-content" />
       <AboveKeyboard style={styles.fill}>
         <ScrollView

@@ -1,4 +1,4 @@
-/** What the device remembers about servers. */
+/** What the device stores about servers. */
 import {
   LOGIN_INFO_STORAGE_KEY,
   SESSION_STORAGE_KEY,
@@ -13,7 +13,7 @@ export const MOBILE_API_BASE_STORAGE_KEY = 'brimora_mobile_api_base';
 
 export const mobileServerFavorites = new ServerFavoritesStore(storage);
 
-/** The chosen server's origin; one that no longer reads as an address is forgotten. */
+/** The origin of the chosen server. An invalid stored address is removed. */
 export async function getStoredMobileApiBase(): Promise<string | undefined> {
   try {
     const stored = await storage.getItem(MOBILE_API_BASE_STORAGE_KEY);
@@ -22,7 +22,7 @@ export async function getStoredMobileApiBase(): Promise<string | undefined> {
     if (checked.ok) return checked.origin;
     await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
   } catch {
-    // Without a readable store the server is asked for again.
+    // The storage can't be read, so the user chooses a server again.
   }
 }
 
@@ -34,7 +34,10 @@ export async function clearStoredMobileApiBase(): Promise<void> {
   await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
 }
 
-/** Whether the app can open without this server: the last session there has a store on the device. */
+/**
+ * Whether the app can start without this server, because the last session there keeps an offline database on the
+ * device.
+ */
 export async function works_offline(origin: string): Promise<boolean> {
   try {
     const text = await storage.getItem(scopedStorageKey(SESSION_STORAGE_KEY, serverScopeFromApiPath(origin)));
@@ -58,7 +61,7 @@ export async function getStoredLoginEmail(origin: string): Promise<string> {
   }
 }
 
-/** Fills the e-mail in for the sign-in form, unless an earlier sign-in has left one. */
+/** Stores the e-mail for the sign-in form, unless an earlier sign-in has stored one. */
 export async function seedStoredLoginEmail(origin: string, email?: string): Promise<void> {
   const text = String(email ?? '').trim();
   if (!origin || !text) return;
@@ -66,6 +69,6 @@ export async function seedStoredLoginEmail(origin: string, email?: string): Prom
     const key = loginInfoKey(origin);
     if (!(await storage.getItem(key))) await storage.setItem(key, JSON.stringify({ email: text }));
   } catch {
-    // The form starts empty then.
+    // Not stored: the sign-in form starts empty.
   }
 }

@@ -10,13 +10,13 @@ import { ServerPage } from './page';
 import { getStoredLoginEmail, mobileServerFavorites } from './stored';
 
 interface MobileServerUrlSetupProps {
-  /** Called with a server that has just answered. */
+  /** Called with a server that has just answered a probe. */
   onConnect(origin: string, options: ConnectOptions): Promise<unknown>;
   initialUrl?: string;
   initialError?: string;
 }
 
-/** The saved servers, with the e-mail of an earlier sign-in where none was saved. */
+/** Loads the saved servers. One without an e-mail gets the one of the last sign-in there. */
 async function saved_servers(): Promise<ServerFavorite[]> {
   const saved = await mobileServerFavorites.list();
   return Promise.all(
@@ -27,7 +27,7 @@ async function saved_servers(): Promise<ServerFavorite[]> {
   );
 }
 
-/** Where a person types the address of their server, or picks one they used before. */
+/** The screen where the user enters the address of a server, or picks a saved one. */
 export function MobileServerUrlSetup({
   onConnect,
   initialUrl = '',

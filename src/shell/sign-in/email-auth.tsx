@@ -11,7 +11,7 @@ import { SignInPage } from './page';
 
 const email_field = { name: 'email', description: 'E-Mail', type: 'char' };
 
-/** Finds a person's server by their e-mail, where an authentication proxy knows it. */
+/** Finds the user's server by their e-mail. Shown when an authentication proxy is configured. */
 export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);

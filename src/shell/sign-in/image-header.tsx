@@ -7,14 +7,14 @@ import { useOnItsSide } from '../../ui';
 
 interface ImageHeaderProps {
   logo?: string;
-  /** Given: the app's own picture is drawn in place of a server's logo. */
+  /** If given, the app's own logo replaces that of the server. */
   logo_path?: unknown;
   height?: DimensionValue;
 }
 
 export const ImageHeader = observer(({ logo, logo_path, height = '20%' }: ImageHeaderProps) => {
   const theme = useContext(ThemeContext);
-  // On a phone on its side, the form needs its room.
+  // In landscape the form needs all the room.
   if (useOnItsSide() || !theme) return null;
   const own = logo_path !== undefined;
   return (
@@ -32,7 +32,7 @@ export const ImageHeader = observer(({ logo, logo_path, height = '20%' }: ImageH
 });
 
 const styles = StyleSheet.create({
-  // Where the keyboard leaves little room, it is the picture that gives way.
+  // The high `flexShrink` makes the picture give way when the keyboard takes room.
   box: {
     width: '100%',
     minHeight: 56,

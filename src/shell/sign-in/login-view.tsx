@@ -35,7 +35,7 @@ const Form = observer(({ login }: { login: Login }) => {
   );
 });
 
-/** The sign-in form as the server describes it. */
+/** The sign-in page, with the form that the server describes. */
 export const LoginView = observer(() => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
@@ -62,7 +62,7 @@ export const LoginView = observer(() => {
 });
 
 const styles = StyleSheet.create({
-  // As high as a form with two fields and a button.
+  // Height of a form with two fields and a button.
   fill: { flexGrow: 1, flexShrink: 1, flexBasis: 250 },
   clear: { backgroundColor: 'transparent' },
 });

@@ -7,7 +7,9 @@ import { Button, elevation, palette, radii, SafeArea, spacing, useOnItsSide } fr
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
-/** One narrow column, also on wide screens, with the way back to the choice of server at its foot. */
+/**
+ * The layout of the sign-in pages: one narrow column, also on wide screens, with the button to change the server below.
+ */
 export function SignInPage({ children }: { children: ReactNode }) {
   const connection = useContext(SessionContext);
   const { changeServer } = useContext(MobileServerContext);
@@ -21,7 +23,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
       <AboveKeyboard style={styles.fill}>
         <View style={[styles.column, roomy && styles.card]}>
           {children}
-          {/* Between the top of such a phone and its keyboard is room for little more than a field. */}
+          {/* In landscape, the keyboard leaves room for little more than one field. */}
           {is_on_its_side && keyboard_open ? null : (
             <Button
               title={translate('Use a different server')}

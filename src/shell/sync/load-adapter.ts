@@ -1,9 +1,9 @@
-/** The document database's constructor. Its code is read only where a session works offline. */
+/** Loads the PouchDB constructor on first use, because only sessions that work offline need its code. */
 export async function loadAdapter() {
   return (await import('../../host/database')).Documents;
 }
 
-/** A database of the app's own, apart from those of sessions. */
+/** Opens the app's own database, which is separate from those of sessions. */
 export async function loadDb() {
   const Documents = await loadAdapter();
   return new Documents('brimora.db');

@@ -11,7 +11,7 @@ import { LoadingIndicator, palette, spacing, typography, useTokens } from '../..
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 
-/** What the server has not taken yet, each leading to its record. */
+/** Lists records and files that the server doesn't have yet. A record opens on a tap. */
 const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
   const { connection, waiting = [] } = status;
   const { colors } = useTokens();
@@ -57,7 +57,7 @@ const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
   );
 });
 
-/** How far this device and the server are in step, and a button that brings them there now. */
+/** Shows whether this device is in sync with the server, with a button to synchronise now. */
 export const SyncStatusView = observer(() => {
   const connection = useContext(SessionContext);
   const { colors } = useTokens();
@@ -77,7 +77,7 @@ export const SyncStatusView = observer(() => {
       ),
     [db_handler, status],
   );
-  // The screen outlives the session for a moment.
+  // When a session ends, this screen stays mounted for a moment, without `db_handler`.
   if (!connection.db_handler || !status.initialized)
     return (
       <View style={styles.fill}>

@@ -23,7 +23,9 @@ interface CreateViewProps {
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
-/** The search finds the very record that the form shows. "New" leads to the record that was begun there. */
+/**
+ * Whether a search leads to the record that the form already shows. "New" leads to a new record that was begun there.
+ */
 function leads_to_shown(
   { active_record: record, single_record }: Screen,
   { current_search, action_params }: SearchState,
@@ -41,7 +43,10 @@ const closing_words = ({ message, is_html }: SearchState) => ({
   actions: [{ name: 'OK', color: 'primary', callback: () => true }],
 });
 
-/** The route's full definition: the session's, or the server's. `retry` asks anew after a failure. */
+/**
+ * Loads the route's full view definition, from the session or else from the server. `retry` loads it again after a
+ * failure.
+ */
 function useDefinition(view: ViewDefinition) {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -79,7 +84,7 @@ function useDefinition(view: ViewDefinition) {
   return { definition, error, retry };
 }
 
-/** Turns a route of the menu into a working screen. */
+/** The screen of one route of the menu. */
 export const CreateView = observer(({ view, navigation, route }: CreateViewProps) => {
   const group = useContext(AppContext);
   const translate = useTranslate();
@@ -87,10 +92,10 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   const [screen, set_screen] = useState<Screen | false>();
   const { params } = route;
   const shown = useRef<Screen | false>(false);
-  /** The screen was searched since it got the focus, so there is nothing to refresh. */
+  /** True when the screen has loaded its records since it got the focus, so it needs no refresh. */
   const searched = useRef(false);
 
-  // A view that was asked for without a connection is opened once there is one.
+  // A view that could not open offline opens once there is a connection.
   const reopen = useRef<() => void>(undefined);
   const is_back = screen === false && !group.connection.offline_mode;
   useEffect(() => {
@@ -100,29 +105,31 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   useEffect(() => {
     if (!definition) return;
     const navigate = (name: string, given?: SearchState) => {
-      // The closing words of a transition have a page of their own in the browser.
+      // "/checkout" shows the closing message of a workflow. The browser host has a page for it, the phone shows a
+      // dialog.
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
-      // A form that is read again after a slow save leads nobody back who has turned to something else meanwhile.
+      // A slow save reloads its form by navigating to it. If the user has gone to another screen by then, don't bring
+      // them back.
       else if (name === route.name && !navigation.isFocused()) return;
-      // Without a search the view stays as it was left.
+      // Without search parameters the view keeps its state.
       else navigation.navigate(name, given, { merge: !given });
     };
     const open = () => {
       searched.current = true;
       const { title, ...state } = search_state(params);
-      // "Sales of Almeida Bakery": the link that leads here says what it shows.
+      // A link can bring a title for the filtered view, such as "Sales of Almeida Bakery".
       const titles = title ? { [String(state.action_id)]: { title: String(title) } } : {};
       shown.current = group.addScreen(definition, navigate, state, titles);
       set_screen(shown.current);
     };
     reopen.current = open;
     const former = group.getScreen(definition.id);
-    // A chat would hide what the link leads to. One that the link names opens afterwards.
+    // An open chat would hide the records that the link leads to. If the link names a chat, that opens later.
     if (former?.chat_open) former.toggle_chat();
     if (former && unsaved_in(former).length) {
-      // It may come from a session that has ended, and whose navigation is gone.
+      // The screen may come from a former session, whose navigator no longer exists.
       former.navigate = navigate;
-      // Opening another record must not take the edits of this one away.
+      // The screen has unsaved edits, so show it as it is. Before it opens another record, ask the user.
       shown.current = former;
       set_screen(former);
       if (!params) return;
@@ -133,12 +140,13 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
-    // Defaults alone stay, too: the form need not ask for them again.
+    // A new record that has only its defaults counts, too: clearing it would load the defaults again.
     const holds_work = (form: Screen) => form.is_dirty || unsaved_in(form).length > 0;
     const stops = [
       navigation.addListener('focus', () => {
         const current = shown.current;
-        // Also one that is only come back to: the session may end there.
+        // Set this on each focus, also without a new search: `DrawerRoutes` opens this screen again if the session ends
+        // here.
         if (current) group.active_screen = current;
         group.connection.recovery.read_now();
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))

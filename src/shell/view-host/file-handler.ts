@@ -12,7 +12,10 @@ function read_as_data_url(file: Blob): Promise<string> {
   });
 }
 
-/** Writes a report or a download into a file and opens it: true once that is done. The core hands over a file or a data URL. */
+/**
+ * Saves a report or a download to a file and opens it. Returns true when both worked. The core passes either a file or
+ * a data URL.
+ */
 export async function fileHandler(
   file: DownloadedFile | false,
   data_url?: string,

@@ -11,7 +11,7 @@ vi.mock('../../host/files', () => ({ read_file: async () => ({ data: 'cGhvdG8=',
 
 with_server();
 
-test('a photo reaches the record that was read again while the camera was open', async () => {
+test('stores a photo in the current record when that was reloaded while the camera was open', async () => {
   const { id } = connection.routes.find(({ name }) => name === 'Every kind of field')!;
   const list = await open_view(connection, id);
   const form = await open_view(connection, list.default_open_view_id as number, {

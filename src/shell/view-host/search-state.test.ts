@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { search_state } from './search-state';
 
-test('the address of a record opens the view filtered, with its chat', () => {
+test('reads the filter and the chat from the address of a record', () => {
   expect(search_state({ id: '=;12', code: '=;12', _chat: 'room-1' })).toMatchObject({
     current_search: [
       ['id', '=', 12],
@@ -11,7 +11,7 @@ test('the address of a record opens the view filtered, with its chat', () => {
   });
 });
 
-test('a search that the app hands over stays as it is', () => {
+test('keeps search parameters of the app as they are, and shows everything without any', () => {
   const state = { current_search: [['id', '=', 12]], action_id: 4 };
   expect(search_state(state)).toBe(state);
   expect(search_state(undefined)).toEqual({ current_search: [], action_params: [] });

@@ -2,8 +2,8 @@ import type { SearchState } from '../../../core/screens/types';
 import { search_of_address } from '../../../core/session/search-state';
 
 /**
- * Addresses carry texts alone; a search that the app itself hands over is made of lists. The menu's own entry shows
- * everything again, whatever an action had narrowed the view to.
+ * Turns a route's parameters into a search. Parameters from an address are all texts. Those of the app itself already
+ * are a search. A menu entry has none, and shows all records again, even if an action has filtered the view before.
  */
 export function search_state(params: { [name: string]: unknown } | undefined): SearchState {
   if (!params) return { current_search: [], action_params: [] };

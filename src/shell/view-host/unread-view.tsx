@@ -3,7 +3,7 @@ import { ErrorState, error_text } from '../../ui';
 import { useConnected } from '../reconnect';
 import { useTranslate } from '../translate';
 
-/** In the place of a view whose description could not be read. */
+/** Shown in place of a view whose definition could not be loaded. */
 export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
   const unheard = !useConnected() || error instanceof Unreachable;

@@ -32,7 +32,7 @@ import { UnreadView } from './unread-view';
 
 interface ViewProps {
   screen: Screen;
-  /** Handed to the drawn view after everything else, so these win. */
+  /** Extra properties for the component that draws the screen. They override all others. */
   view_props?: { [name: string]: unknown };
   hide_action_bar?: boolean;
   openCamera?: OpenCamera;
@@ -50,7 +50,8 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
     return screen.fields.length ? (
       <>
         <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} />
-        {/* The button of an action shows by itself that it runs. */}
+        {/* `processing` is a text for a long operation. When it is only `true`, the pressed button shows its own
+            spinner. */}
         {typeof screen.processing === 'string' ? (
           <LoadingIndicator spinner message={screen.processing} />
         ) : null}
@@ -80,13 +81,13 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
   return <EmptyState icon="widgets" title={translate('Not supported view')} />;
 });
 
-/** The one place that draws a screen, and the dialogs that it has opened. */
+/** Draws any screen, and the dialogs that the screen has opened. */
 export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
   const translate = useTranslate();
   const is_focused = useIsFocused();
   if (screen.load_failed) return <UnreadView retry={() => in_background(screen.retry_load())} />;
-  // In a dialog a form is as high as its fields.
+  // In a dialog, a form is only as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
   if (screen.loadingFields) {
@@ -96,8 +97,8 @@ export const View_ = observer((props: ViewProps) => {
       </View>
     );
   }
-  // A list's own forms may also stand in its place: those are not modal.
-  // One that comes while the person works elsewhere waits for them here: it would take what they type there.
+  // Only modal children are dialogs: a list can also show a form in its own place. A dialog that opens while the user
+  // is on another screen waits until they return. Otherwise it would take the focus, and what they type.
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
     <AboveKeyboard scrolls enabled={is_focused} style={fill}>
@@ -110,15 +111,15 @@ export const View_ = observer((props: ViewProps) => {
   );
 });
 
-/** A tile's screen needs of the device what a route's does. */
+/** A tile of a board needs the same device functions as a route's screen. */
 const TileView = (props: ViewProps) => <ViewWrapper {...props} Component={View_} />;
 
-/** What the device lends to the component that draws the screen. */
+/** Properties that `ViewWrapper` adds to the component that draws a screen. */
 interface HostedProps {
   screen: Screen;
   ScreenView: ComponentType<ViewProps>;
   openCamera: OpenCamera;
-  /** The camera stands over the dialog. */
+  /** True while the camera is open above this dialog. */
   reduce: boolean;
   [key: string]: unknown;
 }
@@ -126,12 +127,12 @@ interface HostedProps {
 interface ViewWrapperProps {
   screen: Screen;
   Component: ComponentType<HostedProps>;
-  /** Given for a dialog. */
+  /** Set for a dialog. */
   open?: boolean;
   [key: string]: unknown;
 }
 
-/** Gives a screen what it needs of the device: opened files, and photos for its fields. */
+/** Connects a screen with the device: it opens downloaded files, and takes photos for its fields. */
 export const ViewWrapper = observer(({ screen, Component, open, ...props }: ViewWrapperProps) => {
   const translate = useTranslate();
   const [target, set_target] = useState<CameraTarget | false>(false);
