@@ -11,13 +11,13 @@ import type { OpenCamera } from './widgets/types';
 interface ModalViewProps {
   screen: Screen;
   openCamera?: OpenCamera;
-  /** While the camera is shown, which the modal would cover. */
+  /** Hides the dialog while the camera is open, which it would cover. */
   reduce?: boolean;
-  /** Draws the screen: the view host's own component, which draws modals itself. */
+  /** The view host, which draws the screen. It is passed in, because the view host imports this component. */
   ScreenView: ComponentType<{ screen: Screen; openCamera?: OpenCamera }>;
 }
 
-/** A screen that another one has opened, in a sheet over it. */
+/** Shows a screen in a dialog over the screen that has opened it. */
 export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: ModalViewProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -32,7 +32,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   };
   const request_close = () => ask_before_leaving(screen, close);
 
-  // A plain form is as high as its fields; what scrolls by itself needs a height.
+  // A form without a layout is as high as its fields. Other views scroll by themselves, and need a fixed height.
   const fits = screen.type === 'form' && !screen.use_view_layout;
   const room = is_low ? height : height - 2 * spacing.xl;
   return (

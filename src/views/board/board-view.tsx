@@ -18,7 +18,7 @@ interface BoardViewProps {
   ScreenView: TileView;
 }
 
-/** What the tiles are narrowed by, and the sheet of lists to change it. */
+/** The active filters of a dashboard, with a button that opens the sheet to change them. */
 const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -53,7 +53,7 @@ const FilterBar = observer(({ screen }: { screen: BoardScreen }) => {
 const Board = observer(({ screen, children }: { screen: BoardScreen; children: ReactNode }) => {
   const translate = useTranslate();
   const { filters, awaits_filters, widgets, widgets_loaded } = screen;
-  // Values that the filters start with narrow the tiles from the start.
+  // Filters can have initial values, so apply them before the tiles load.
   useEffect(() => {
     if (awaits_filters && filters) filters.search(false);
   }, [awaits_filters, filters]);
@@ -71,14 +71,14 @@ const Board = observer(({ screen, children }: { screen: BoardScreen; children: R
   );
 });
 
-/** A dashboard whose tiles fill rows. */
+/** A dashboard without a layout: its tiles fill rows. */
 export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
   const { colors } = useTokens();
   const { widgets, default_columns } = screen;
   const rows = useMemo(() => pack_rows(widgets, default_columns), [widgets, default_columns]);
   return (
     <Board screen={screen}>
-      {/* A list in a tile scrolls by itself, which it would not do inside another list. */}
+      {/* A ScrollView, not a list: a list inside another list can't scroll by itself. */}
       <ScrollView
         keyboardShouldPersistTaps="handled"
         refreshControl={
@@ -105,7 +105,7 @@ export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
   );
 });
 
-/** A dashboard with a layout of its own. */
+/** A dashboard whose tiles follow the view's layout. */
 export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
   const { widgets } = screen;
   const tiles = useMemo(

@@ -2,7 +2,7 @@ interface Tile {
   colspan: number | false;
 }
 
-/** Fills rows of so many columns. A tile that doesn't fit the row begins the next one. */
+/** Distributes tiles over rows of `columns` columns. A tile that doesn't fit starts the next row. */
 export function pack_rows<T extends Tile>(tiles: readonly T[], columns: number): T[][] {
   const rows: T[][] = [[]];
   let taken = 0;
@@ -18,20 +18,23 @@ export function pack_rows<T extends Tile>(tiles: readonly T[], columns: number):
   return rows;
 }
 
-/** What scrolls by itself needs room to be worked in: a month with the events of a day, some fields of a form. */
+/**
+ * Minimum height of views that scroll inside their tile, so that a calendar shows a month with some events, and a form
+ * some fields.
+ */
 const least_height = new Map([
   ['calendar', 560],
   ['form', 420],
   ['board', 420],
 ]);
 
-/** Whether a view fills the height that it gets, and has none of its own. */
+/** Whether a view fills the height of its tile, and has no natural height. */
 export const fills_height = (type: string) => least_height.has(type);
 
-/** A tile's height up to 1 is a part of the window's, above that it is in points. */
+/** The height of a tile in points. A configured height up to 1 is a share of the window's height. */
 export function tile_height(type: string, height: number, window_height: number): number {
   const wanted = height <= 1 ? height * window_height : height;
-  // The board around it stays within reach of a finger.
+  // Leave part of the window to the board, so that a finger can still scroll it.
   const least = Math.min(least_height.get(type) ?? 0, window_height * 0.8);
   return Math.round(Math.max(wanted, least));
 }

@@ -20,7 +20,7 @@ import {
 import { Pressable } from '../../ui/pressable';
 import { fills_height, tile_height } from './rows';
 
-/** Draws the screen of a tile: the view host, which draws boards itself. */
+/** The view host, which draws the screen of a tile. It is passed in, because the view host imports the board. */
 export type TileView = ComponentType<{
   screen: Screen;
   height?: number;
@@ -30,7 +30,7 @@ export type TileView = ComponentType<{
 interface TileProps {
   widget: BoardWidget;
   ScreenView: TileView;
-  /** On a grid a tile is as high as its content, and only the board scrolls. */
+  /** Set on a grid: the tile is as high as its content, and only the board scrolls. */
   whole?: boolean;
 }
 
@@ -83,7 +83,7 @@ export const ActionWidgetTile = observer(({ widget }: { widget: ActionWidget }) 
   );
 });
 
-/** For what only a desk screen can draw, and for what could not be built. */
+/** Shown for a tile that only a desktop can draw, or that could not be built. */
 export const UnsupportedWidget = observer(({ widget }: { widget: BoardWidget }) => {
   const translate = useTranslate();
   const { connection } = widget.parent;
@@ -102,7 +102,7 @@ export const UnsupportedWidget = observer(({ widget }: { widget: BoardWidget }) 
   );
 });
 
-/** One tile. What fails in it leaves the others usable. */
+/** A tile of a dashboard. An error in it doesn't affect the others. */
 export const Tile = observer((props: TileProps) => {
   const { widget } = props;
   const { type, name, screen } = widget;

@@ -15,13 +15,13 @@ interface AgendaItemProps {
   onMove(record: Record): void;
 }
 
-/** What its title doesn't tell: when it ends, and the day of that when it is another one. */
+/** The end of an event: its time, and its day when that isn't the day of the start. */
 function end_text(screen: CalendarScreen, record: Record): string {
   const start = screen.get_start_date_value(record);
   const end = screen.get_end_date_value(record, start);
   const { locale } = screen;
   if (!start || !end || !locale) return '';
-  // The day that ends at a midnight is the one before it.
+  // An event that ends at midnight ends on the day before.
   const last = end.clone().subtract(1, 'ms');
   const day = last.isSame(start, 'day') ? '' : locale.format_date(last.toDate());
   const clock = (value: typeof end) => value.format('HH:mm');
@@ -30,11 +30,11 @@ function end_text(screen: CalendarScreen, record: Record): string {
   return day || time ? `→ ${[day, time].filter(Boolean).join(' ')}` : '';
 }
 
-/** One event of the chosen day. */
+/** An event of the chosen day. */
 export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaItemProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  // On its own, so that a change of the selection redraws the rows that it concerns and no other.
+  // Computed for this row alone, so that selecting one event doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
   const { id } = record;
@@ -50,7 +50,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
       ]}
     >
-      {/* Behind the others: a button can hold none. */}
+      {/* A button can't contain other buttons, so the one that opens the event lies behind them. */}
       <Pressable
         role="button"
         aria-label={title}
@@ -108,7 +108,7 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   stripe: { width: 4, alignSelf: 'stretch' },
-  // As large as a finger: beside it the event opens.
+  // Large enough for a finger, since a tap beside it opens the event.
   box: { width: 46, alignSelf: 'stretch', alignItems: 'center', justifyContent: 'center' },
   words: { flex: 1, marginRight: spacing.md, paddingVertical: spacing.sm },
 });

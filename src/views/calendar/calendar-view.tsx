@@ -27,13 +27,13 @@ import { AgendaItem } from './agenda-item';
 import { day_key, dots_of, events_by_day, show_month } from './events';
 import { TemplateChoice } from './template-choice';
 
-/** From this width on the agenda stands beside the month. */
+/** In points: from this width on, the agenda is beside the month. */
 const wide = 700;
 
-/** The button for a new event has a strip of its own: over the list it would lie on what people press there. */
+/** Room at the lower edge for the button "New event", which would otherwise cover events. */
 const add_height = 56 + spacing.sm;
 
-/** The calendar itself speaks Spanish, whatever the user's language. */
+/** The calendar is always in Spanish, whatever the user's language. */
 const lang = 'es';
 
 const heading_of = (day: Date) => {
@@ -43,7 +43,7 @@ const heading_of = (day: Date) => {
 
 const Gap = () => <View style={styles.gap} />;
 
-/** What stands in place of the agenda's rows when there are none. */
+/** Shown in the agenda when the day has no events, or while they load. */
 const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -62,11 +62,11 @@ const NoEvents = observer(({ screen }: { screen: CalendarScreen }) => {
   );
 });
 
-/** A month with a dot for each event, and the agenda of the chosen day. */
+/** Shows a month with a dot for each event, and the agenda of the chosen day. */
 export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  // Its own: a tile of a board may be narrow on a wide window.
+  // The width of this view, not of the window: it may be in a narrow tile.
   const window = useWindowDimensions();
   const [width, set_width] = useState(window.width);
   const side_by_side = width >= wide;
@@ -93,7 +93,8 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const days = by_day.get();
   const agenda = days.get(day_key(day)) ?? [];
   const events = agenda.map(({ record }) => record);
-  // What is ticked is in sight: with another day, or when an event moves to one, its tick goes.
+  // Only events of the shown day can be selected. Deselect an event when the user chooses another day, or moves the
+  // event there.
   useEffect(() => {
     const ticked = screen.selected_records;
     const left = ticked.filter(({ id }) => events.some(event => event.id === id));
@@ -138,7 +139,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
       {data.load_failure && agenda.length ? <StaleNotice screen={screen} /> : null}
       <View style={[styles.fill, side_by_side && styles.sides]}>
         {side_by_side ? (
-          // A phone on its side is lower than a month.
+          // A month doesn't fit the height of a phone in landscape.
           <ScrollView style={[styles.month, { borderColor: colors.border.subtle }]}>{month}</ScrollView>
         ) : null}
         <View
@@ -213,7 +214,7 @@ const styles = StyleSheet.create({
   },
   date: { flex: 1 },
   gap: { height: spacing.sm },
-  // As wide as the events.
+  // The same margins as the events.
   loading: { marginHorizontal: spacing.sm },
   add: { bottom: spacing.sm },
   empty: { textAlign: 'center', padding: spacing.lg },

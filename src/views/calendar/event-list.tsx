@@ -7,7 +7,7 @@ import { IconButton, spacing, typography, useTokens } from '../../ui';
 import { SpreadSheet } from '../list/spread-sheet';
 import { show_month } from './events';
 
-/** A calendar that nobody may change is a list: of one month, and the way to others. */
+/** Shows a read-only calendar as a list of one month's events, with buttons to the months before and after. */
 export const EventList = observer(
   ({ screen, ...list }: { screen: CalendarScreen; scrollEnabled?: boolean }) => {
     const { colors } = useTokens();

@@ -3,13 +3,13 @@ import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { add_days, day_of } from '../../ui/month';
 
-/** Has the events of a day's month loaded. */
+/** Loads the events of the month that contains `day`. */
 export function show_month(screen: CalendarScreen, day: Date) {
   const month = moment(day);
   screen.setCalendarVisibleRange(month.clone().startOf('month'), month.clone().endOf('month'));
 }
 
-/** An event is shown on so many days at the most. */
+/** The maximum number of days on which one event is shown. */
 const most_days = 400;
 const most_dots = 4;
 
@@ -21,7 +21,7 @@ interface DayEvent {
 const two = (number: number) => String(number).padStart(2, '0');
 export const day_key = (day: Date) => `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
 
-/** The days on which an event happens for the person who looks at it. */
+/** The days on which an event takes place, in the user's time zone. */
 export function getEventDayKeys(
   screen: CalendarScreen,
   record: Record,
@@ -42,7 +42,7 @@ export function getEventColor(screen: CalendarScreen, record: Record, fallback: 
   return (typeof backgroundColor === 'string' && backgroundColor) || color || fallback;
 }
 
-/** All events by day, earliest first. */
+/** The events of each day, earliest first. */
 export function events_by_day(screen: CalendarScreen, fallback: string): Map<string, DayEvent[]> {
   const days = new Map<string, DayEvent[]>();
   const by_start = screen.data.records

@@ -3,7 +3,7 @@ import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../shell/translate';
 import { SelectionList } from '../widgets/selection-list';
 
-/** Asks for the form in which a new event is made, where the view leaves it open. */
+/** Asks which form to use for a new event, if the view offers several. */
 export const TemplateChoice = observer(({ screen }: { screen: CalendarScreen }) => {
   const translate = useTranslate();
   if (!screen.template_pick) return null;

@@ -20,7 +20,7 @@ const Content = observer(({ screen, search }: { screen: Screen; search(): void }
   const [focusedField, setFocus] = useState<string>();
   const { filters } = screen;
   if (!filters) return null;
-  // A dashboard has filters, and no rows to sort.
+  // A dashboard has filters, but no rows to sort or group.
   const list = screen instanceof SpreadsheetScreen && screen;
   return (
     <View style={styles.content}>
@@ -44,11 +44,11 @@ const Content = observer(({ screen, search }: { screen: Screen; search(): void }
   );
 });
 
-/** The sheet in which a list or a calendar is filtered, sorted and grouped, or a dashboard filtered. */
+/** The sheet to filter a dashboard, or to filter, sort and group a list or calendar. */
 export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
   const translate = useTranslate();
   const title = screen.locale ? translate('Search') : 'Buscar';
-  // What is missing or can't be read is said here.
+  // `search` reports missing or invalid values. Then the sheet stays open.
   const search = () => {
     if (!screen.filters || screen.filters.search(false)) toogleFilters();
   };

@@ -14,7 +14,7 @@ import { PickerBox } from './picker-box';
 interface FilterProps {
   index: number;
   filter: FilterModel;
-  /** Holds the values of all rows. */
+  /** Holds the values of all filters. */
   record: Record;
   removeFilter(filter: FilterModel): void;
   focusedField?: string;
@@ -23,11 +23,12 @@ interface FilterProps {
   onSubmit(): void;
 }
 
-/** Edits one row of the filter bar: which field, how it is compared, and with what. */
+/** Edits one filter: its field, its operator and its value. */
 export const Filter = observer(({ filter, removeFilter, record, ...focus }: FilterProps) => {
   const translate = useTranslate();
   const { field, operator, filter_group } = filter;
-  // A new row asks for its field by itself; of several only the last, or their lists would lie on each other.
+  // A new filter opens the list of fields by itself. Of several new ones only the last does, since the lists would
+  // cover each other.
   const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
 
   const choose = (chosen: FieldModel) => {

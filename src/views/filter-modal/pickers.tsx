@@ -6,7 +6,7 @@ import { useTranslate } from '../../shell/translate';
 import { Select } from '../widgets/select';
 import { PickerBox } from './picker-box';
 
-/** Chooses the order of the next search. */
+/** Lets the user choose the order of the records. It applies to the next search. */
 export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   const { smart_sort_options: options, ordered_column } = screen;
   const fitting = options.filter(({ field }) => field.rec_name === ordered_column.name);
@@ -28,7 +28,9 @@ export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) =
   );
 });
 
-/** Groups the list at once, by the fields in the order in which they were ticked. */
+/**
+ * Lets the user choose the fields to group by. The list is grouped at once, by the fields in the order of the choice.
+ */
 export const GroupByWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   const translate = useTranslate();
   const title = translate('Group By');

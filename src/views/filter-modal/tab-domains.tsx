@@ -5,7 +5,7 @@ import { chip_room, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 
-/** The view's tabs: one at a time narrows the list, and a second tap on it clears it. */
+/** The tabs of a view, each with a filter. A second tap on the active tab removes its filter. */
 export const TabDomains = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const { tab_domains, active_tab_domain } = screen;

@@ -28,7 +28,7 @@ import { useAfterSave } from './after-save';
 import { RecordStepper } from './record-stepper';
 import { useWayOut } from './way-out';
 
-/** What can be done with the record of a form. Saving stands out; the rest waits in the menu. */
+/** The bar of a form: "Save" and the other actions as buttons, and the less common ones in a menu. */
 export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -37,7 +37,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const is_narrow = useWindowDimensions().width < 480;
   const note_deletion = useWayOutAfterDeletion(screen);
 
-  // Nothing can be done with a record that could not be read.
+  // Without a loaded record there is nothing to act on.
   const is_read = !!screen.active_record && !lacks_record(screen.data);
   const buttons = screen.button_actions.filter(action => is_read && is_action_visible(action, screen));
   const { delete_action } = screen;
@@ -147,13 +147,14 @@ const styles = StyleSheet.create({
     minHeight: 52,
     paddingHorizontal: 2,
     borderRadius: 0,
-    // Its shadow falls on the form.
+    // Above the form, so that the bar's shadow is visible.
     zIndex: 1,
   },
-  // In a dialog it stands below the form, and where that would leave none of it, beside the button that closes.
+  // In a dialog the bar is below the form. In landscape that would leave no room for the form, so the bar is beside the
+  // close button.
   beside_close: { position: 'absolute', top: 0, right: 0, width: '80%', ...elevation.none },
   foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
-  // Glyphs have room of their own around them.
+  // Icon buttons have their own padding. A text button at the end needs this one.
   ends_in_button: { paddingRight: spacing.md },
   actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
 });

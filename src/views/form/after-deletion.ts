@@ -6,8 +6,8 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 
 /**
- * A form whose record has been deleted leads back to where it was opened: else it would stand there empty, ready to
- * create another. Call what it answers when a deletion is asked for; the person may still think better of it.
+ * Goes back to the list after the form's record was deleted. Otherwise the form would stay open and empty, ready to
+ * create another record. Call the returned function when the user presses "Delete". They can still cancel.
  */
 export function useWayOutAfterDeletion(screen: Screen): () => void {
   const asked = useRef<Record | false>(false);
@@ -18,7 +18,7 @@ export function useWayOutAfterDeletion(screen: Screen): () => void {
         (shown, former) => {
           const is_gone = !!former && asked.current === former && !!shown && !saved_somewhere(shown.id);
           asked.current = false;
-          // A new record that someone asked for has no search.
+          // "New" also leads from a saved record to an unsaved one, but without a search.
           if (is_gone && screen.current_search.length) in_background(screen.back_to_list());
         },
       ),

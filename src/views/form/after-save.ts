@@ -7,13 +7,16 @@ import { in_background } from '../../../core/session/background';
 
 export interface AfterSave {
   run(action: Action): void;
-  /** `again` is for those who press once more and don't want to wait. */
+  /**
+   * Calls `next` once the running action is done. If the user presses again while waiting, `again` is called at once.
+   */
   go_on(next: () => void, again?: () => void): void;
 }
 
 /**
- * Runs a form's actions, and what is pressed meanwhile once they are done: who has just pressed "Save" need not be
- * asked whether to save. Who is elsewhere by then stays there.
+ * Runs a form's actions, and delays what the user presses meanwhile until they are done. So nobody is asked about
+ * unsaved changes right after pressing "Save". If the user has gone to another screen by then, the delayed press is
+ * dropped.
  */
 export function useAfterSave(screen: Screen): AfterSave {
   const is_focused = useRef(true);

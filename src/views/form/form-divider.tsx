@@ -4,7 +4,7 @@ import type { WidgetProps } from '../widgets/types';
 import { transformToNativeStyle } from './native-style';
 import { SectionHeader } from './section-header';
 
-/** Heads the fields that follow it, and closes them. */
+/** The heading of the fields that follow it. A tap hides or shows them. */
 export const FormDivider = observer(({ field, record }: Pick<WidgetProps, 'field' | 'record'>) => (
   <SectionHeader
     field={field as Divider}

@@ -10,20 +10,20 @@ import type { FormProps } from '../widgets/types';
 interface FormFieldProps extends FormProps {
   field: FieldModel;
   record: Record | false | undefined;
-  /** In a form without a layout, buttons have their natural size and can always be pressed. */
+  /** Set in a form without a layout. Its buttons have their natural size, and can always be pressed. */
   plain?: boolean;
 }
 
 const own_frame = new Set(['one2many', 'divider', 'notebook']);
 
-/** Runs a button of a form; the form is covered for as long as the field's own work lasts. */
+/** Runs a button of a form. A loading indicator covers the form until the action is done. */
 async function run_button(field: FieldModel, record: Record) {
   const { group } = record;
   if (group) group.setLoading(true);
   try {
     await (field as ButtonField).execute([record]);
   } catch (error) {
-    // Telling the person is the action's work.
+    // The action itself tells the user about failures.
     console.error(`The button ${field.name} failed`, error);
   } finally {
     if (group) group.setLoading(false);
@@ -47,7 +47,7 @@ const FormButton = observer(
   },
 );
 
-/** One field of a form, or one of its buttons. */
+/** A field of a form, or a button among its fields. */
 export const FormField = observer(({ field, record, plain, ...form }: FormFieldProps) => {
   if (!record) return null;
   if (field.type === 'button')

@@ -1,7 +1,7 @@
 import { action, observable } from 'mobx';
 import type { Field } from '../../../core/fields/field/field';
 
-/** Which field of a form has its focus, for the widgets that open by it. */
+/** Tracks which field of a form has the focus. Some widgets, such as a date, open when they get it. */
 export class FormFocus {
   @observable accessor name = '';
 

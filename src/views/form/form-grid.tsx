@@ -18,7 +18,7 @@ interface SubGridProps extends Pick<FormGridProps, 'openCamera' | 'remove_extra_
   sub_screen: SubScreen;
 }
 
-/** The fields of a group or of a notebook's page, within the grid of their form. */
+/** The fields of a group or of a notebook page, on a grid inside the form's own. */
 export const SubGrid = observer(({ sub_screen, ...form }: SubGridProps) => (
   <FormGridHoc
     subgrid
@@ -29,14 +29,14 @@ export const SubGrid = observer(({ sub_screen, ...form }: SubGridProps) => (
   />
 ));
 
-/** The list of the last draw while its members are the same: the cells made from it stay too. */
+/** Returns the list of the last render while its members are the same. That keeps the memoised cells. */
 function useSameList<T>(list: readonly T[] | undefined): readonly T[] | undefined {
   const former = useRef(list);
   if (!compareShallow(former.current, list)) former.current = list;
   return former.current;
 }
 
-/** The fields of a form, or of a part of it, on its layout's grid. */
+/** The fields of a form or of a part of it, on the grid of the view's layout. */
 export const FormGridHoc = observer((props: FormGridProps) => {
   const { record, visible_fields, openCamera, remove_extra_height, ...grid } = props;
   const fields = useSameList(visible_fields);

@@ -21,9 +21,9 @@ interface FormViewProps {
   screen: Screen;
   openCamera?: OpenCamera;
   enable_auto_scroll?: boolean;
-  /** Above the fields of a screen that is not modal. */
+  /** Shown above the fields, except in a dialog. */
   custom_header?: ReactElement;
-  /** What the return key of a text field does. Without it, the key closes the keyboard. */
+  /** Called by the return key of a text field. Without it, the key closes the keyboard. */
   onSubmit?(): void;
 }
 
@@ -33,7 +33,7 @@ interface RowProps extends Pick<FormViewProps, 'openCamera' | 'onSubmit'> {
   focus: FormFocus;
 }
 
-/** Watches the field alone: typing into one draws no other. */
+/** One row of the form. It observes only its own field, so typing in one doesn't redraw the others. */
 const FormRow = observer(({ field, record, focus, ...form }: RowProps) => {
   const is_focused = useMemo(() => computed(() => focus.name === field.name), [focus, field]);
   if (!field.is_visible(record)) return null;
@@ -52,13 +52,13 @@ const FormRow = observer(({ field, record, focus, ...form }: RowProps) => {
   );
 });
 
-/** A list has no corners for fields to float in, so they stand above and below the others. */
+/** The fields in their order on the screen. Fields that float in a layout come first or last here. */
 function fields_of(screen: Screen): readonly FieldModel[] {
   const { top_floating_fields = [], visible_fields, bottom_floating_fields = [] } = screen as FormScreen;
   return [...top_floating_fields, ...visible_fields, ...bottom_floating_fields];
 }
 
-/** The fields of one record, one below the other: for forms without a layout of their own. */
+/** A form without a layout: the fields of a record, one below the other. */
 export const FormView = observer((props: FormViewProps) => {
   const { screen, openCamera, enable_auto_scroll = true, custom_header, onSubmit } = props;
   const { colors } = useTokens();
@@ -73,7 +73,7 @@ export const FormView = observer((props: FormViewProps) => {
     list.current?.scrollToOffset({ offset: 0, animated: false }),
   );
 
-  // Only the transitions that the record's state allows.
+  // Of the workflow's buttons, show only those that the record's state allows.
   const transitions: readonly FieldModel[] = workflow ? workflow.buttons : [];
   const offered: readonly FieldModel[] = workflow ? workflow.visible_buttons : [];
   const fields = fields_of(screen).filter(field => !transitions.includes(field) || offered.includes(field));
@@ -126,10 +126,10 @@ export const FormView = observer((props: FormViewProps) => {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  // A dialog is as high as its fields, up to the height that there is.
+  // A dialog is as high as its fields, but no higher than the window.
   fit: { flexGrow: 0, flexShrink: 1, flexBasis: 'auto' },
   title: { textAlign: 'center', paddingHorizontal: spacing.lg, paddingBottom: spacing.lg },
-  // Lines that run across a desk screen can't be read.
+  // Very long lines are hard to read on a wide window.
   content: { padding: spacing.lg, width: '100%', maxWidth: 720, alignSelf: 'center' },
   row: { marginBottom: spacing.md },
   section: { marginTop: spacing.sm },

@@ -8,11 +8,11 @@ import type { WidgetProps } from '../widgets/types';
 
 type Props = Pick<WidgetProps, 'field' | 'record'> & { children?: ReactNode };
 
-/** Stands in for a computed value until the server has sent it. 0, false and an empty text are values. */
+/** Shows "loading..." until the server has sent a computed value. 0, false and an empty text are values, too. */
 export const FormulaField = observer(({ field, record, children }: Props) => {
   const { colors } = useTokens();
   const value = record.get_value(field.name);
-  // The server works nothing out for a record that it doesn't know yet.
+  // The server computes no values for a record that it doesn't have yet.
   const is_awaited =
     value === undefined ? known_to_server(record.id) : is_object(value) && value.loading === true;
   if (!is_awaited) return children;

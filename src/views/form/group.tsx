@@ -9,7 +9,7 @@ import { SectionHeader } from './section-header';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'openCamera' | 'remove_extra_height'>;
 
-/** A part of a form with a grid of its own. */
+/** A group of fields with a layout of its own. */
 export const Group = observer(({ field, record, openCamera, remove_extra_height }: Props) => {
   const { colors } = useTokens();
   const group = field as GroupField;

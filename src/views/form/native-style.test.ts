@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { transformToNativeStyle } from './native-style';
 
-test('a style written for browsers keeps what a phone can draw', () => {
+test('keeps only the members of a browser style that a phone can draw', () => {
   const given: any = {
     fontWeight: 700,
     fontSize: '14px',

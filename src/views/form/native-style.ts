@@ -6,7 +6,9 @@ const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomW
 const colours = new Set(['backgroundColor', 'color', 'borderColor']);
 const weights = new Set('normal bold 100 200 300 400 500 600 700 800 900'.split(' '));
 
-/** What a phone can draw of a style that was written for browsers: a wrong value would end the app there. */
+/**
+ * Reduces a style that was written for browsers to what a phone can draw. An invalid value would crash the phone app.
+ */
 export function transformToNativeStyle(style: GivenStyle | undefined): TextStyle {
   const entries = Object.entries(is_object(style) ? style : {}).flatMap(
     ([key, value]): [string, unknown][] => {
@@ -22,7 +24,7 @@ export function transformToNativeStyle(style: GivenStyle | undefined): TextStyle
   return Object.fromEntries(entries);
 }
 
-/** The part of a style that concerns letters; the box around them has the rest. */
+/** The members of a style that apply to text. Background and border belong to the box around it. */
 export function text_part(style: TextStyle): TextStyle {
   return Object.fromEntries(
     Object.entries(style).filter(([key]) => key !== 'backgroundColor' && !key.startsWith('border')),

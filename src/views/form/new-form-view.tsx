@@ -39,7 +39,7 @@ const Footer = observer(({ screen, openCamera }: Pick<NewFormViewProps, 'screen'
   );
 });
 
-/** A form on the grid of its layout. */
+/** A form whose fields follow the view's layout. */
 export const NewFormView = observer(({ screen, openCamera, disableAnimation }: NewFormViewProps) => {
   const { active_record, data, processing, visible_fields } = screen;
   const scroller = useRef<ScrollView>(null);

@@ -25,7 +25,7 @@ const Tab = observer(({ notebook, page }: { notebook: NotebookField; page: Noteb
 
 type Props = Pick<WidgetProps, 'field' | 'openCamera' | 'remove_extra_height'>;
 
-/** Pages of fields, one shown at a time. */
+/** Pages of fields with tabs. One page is shown at a time. */
 export const Notebook = observer(({ field, openCamera, remove_extra_height }: Props) => {
   const { colors } = useTokens();
   const notebook = field as NotebookField;

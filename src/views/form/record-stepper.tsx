@@ -7,14 +7,14 @@ import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
 import type { AfterSave } from './after-save';
 
-/** Steps through the records of the list that the form was opened from. */
+/** Buttons to the previous and next record of the list from which the form was opened. */
 export const RecordStepper = observer(({ screen, after_save }: { screen: Screen; after_save: AfterSave }) => {
   const translate = useTranslate();
   const step = (direction: FlipDirection) => after_save.go_on(() => screen.request_flip(direction));
   const session = screen.flip_session;
   const record = screen.active_record;
-  // Rows that are not saved yet are steps of their list, too.
-  // A record that was opened from elsewhere is no step of a list.
+  // Hidden for a record that was opened from elsewhere. Also hidden for a new record, unless it is a row of another
+  // record: unsaved rows are part of their list.
   const has_steps = !!session && (session.has_prev() || session.has_next());
   if (!session || !has_steps || !record || (!saved_somewhere(record.id) && !screen.field_instance))
     return null;

@@ -12,17 +12,18 @@ interface SectionHeaderProps {
   field: Divider;
   record: Record;
   style: TextStyle;
-  /** Where the arrow has a colour of its own. */
+  /** Colour of the arrow, if it differs from the text. */
   arrow_color?: string;
   lines?: number;
   onPress(): void;
 }
 
-/** The header of a part of a form. Where the part can be closed, the whole header is the switch. */
+/** The heading of a part of a form. If that part is collapsible, a tap anywhere on the heading opens or closes it. */
 export const SectionHeader = observer((props: SectionHeaderProps) => {
   const { field, record, style, arrow_color, lines, onPress } = props;
   const { colors } = useTokens();
-  // Both follow many fields, and are other texts only now and then.
+  // Both depend on many fields, but rarely change. Computed values redraw the heading only when the text is another
+  // one.
   const percentage = useMemo(() => computed(() => field.completion_percentage), [field]);
   const title = useMemo(() => computed(() => field.get_content(record)), [field, record]);
   const { collapsible, collapsed } = field;

@@ -7,8 +7,8 @@ import { useTranslate } from '../../shell/translate';
 import { fills_row, Icon, IconButton, spacing, typography, useKeptClear, useTokens } from '../../ui';
 
 /**
- * Says why nothing can be typed for as long as a background step or an agent works on the record, and afterwards why
- * the step has failed.
+ * Explains why a form is locked while a background step or an agent works on its record. After a failed step it shows
+ * the error.
  */
 export const StepNotice = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();

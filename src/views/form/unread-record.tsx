@@ -4,7 +4,7 @@ import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { ErrorState } from '../../ui';
 
-/** In the place of a form whose record could not be read: an empty form would create another one. */
+/** Shown in place of a form whose record could not be loaded. An empty form would create a new record. */
 export const UnreadRecord = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.do_search());

@@ -3,8 +3,9 @@ import { Keyboard } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 
 /**
- * A dialog that is being sent closes with the answer, and a form on a dashboard goes on to the next record: what is typed
- * meanwhile would go with it. On a phone the field keeps the keyboard when a button is pressed.
+ * Closes the keyboard while a dialog, or a form on a dashboard, is being saved. After the save a dialog closes, and a
+ * dashboard's form begins the next record, so text typed meanwhile would be lost. On a phone, pressing a button leaves
+ * the keyboard open.
  */
 export function useHeldKeys({ modal, context, processing }: Screen) {
   const is_sent = (!!modal || !!context.board_tile) && !!processing;

@@ -2,13 +2,16 @@ import { useEffect, useRef } from 'react';
 import type { Record } from '../../../core/records/record/record';
 import { saved_somewhere } from '../../../core/records/record-ids';
 
-/** Whether the form has come to another record. A saved one is the same, though it has a new object and perhaps an id. */
+/**
+ * Whether the form now shows another record. After a save it shows the same one, although that is a new object, perhaps
+ * with a new id.
+ */
 function is_other_record(former: Record | undefined, record: Record, searched: boolean): boolean {
   if (!former || former === record) return false;
   return !saved_somewhere(record.id) || (searched && record.id !== former.id);
 }
 
-/** Another record is read from its top, wherever the one before it was left. */
+/** Scrolls to the top when the form shows another record. */
 export function useTopOfRecord(record: Record | false | undefined, search: unknown, to_top: () => void) {
   const former = useRef<{ record?: Record; search?: unknown }>({});
   useEffect(() => {

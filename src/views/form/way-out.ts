@@ -9,12 +9,12 @@ import { on_back } from '../../host/back';
 import type { AfterSave } from './after-save';
 import { give_up_edits } from './edits';
 
-/** Routes that were visited, the latest last. */
+/** The part of the navigator's state that lists the visited routes, latest last. */
 type Visited = Pick<TabNavigationState<ParamListBase>, 'history' | 'routes' | 'index'>;
 
 /**
- * The one way out of a form, by its arrow or by the phone's back key: once a save that runs is done, and with what is
- * unsaved asked about. Answers what the arrow does.
+ * Leaves a form by its arrow or by the phone's back key. It waits for a running save, and asks about unsaved changes.
+ * Returns the function for the arrow.
  */
 export function useWayOut(screen: Screen, after_save: AfterSave): () => void {
   const navigation = useNavigation();
@@ -25,7 +25,7 @@ export function useWayOut(screen: Screen, after_save: AfterSave): () => void {
     const { routes, index } = visited();
     const form = routes[index]!.key;
     await screen.back_to_list();
-    // The key leads on from the list, and not into the form again.
+    // Remove the form from the history, so that the back key on the list doesn't open it again.
     const state = visited();
     if (state.routes[state.index]!.key === form) return;
     const history = state.history.filter(({ key }) => key !== form);
@@ -37,12 +37,12 @@ export function useWayOut(screen: Screen, after_save: AfterSave): () => void {
   };
   const leave_by_arrow = () => leave(() => in_background(back_to_list()));
 
-  /** To where the person was before. A list is left to the arrow's way, which shows it at the record's page. */
+  /** Goes to the previous screen. If that is the form's list, `leave_by_arrow` shows it at the page of the record. */
   const leave_by_key = () => {
     const { history, routes } = visited();
     const former = routes.find(({ key }) => key === history.at(-2)?.key)?.name;
     const list = screen_names(screen.connection.routes).get(String(screen.back_view_id));
-    // From here the key leaves the app.
+    // There is no previous screen, so the back key leaves the app.
     if (!former && !list && !unsaved_in(screen).length) return false;
     if (!former || former === list) leave_by_arrow();
     else leave(() => navigation.goBack());
@@ -51,7 +51,7 @@ export function useWayOut(screen: Screen, after_save: AfterSave): () => void {
   const press_back = useRef(leave_by_key);
   press_back.current = leave_by_key;
 
-  // The newest listener is asked first: before the navigator, which leaves without a question.
+  // The newest listener is asked first, so this one comes before the navigator, which would leave without a question.
   useEffect(() => (listens ? on_back(() => press_back.current()) : undefined), [listens]);
   return leave_by_arrow;
 }

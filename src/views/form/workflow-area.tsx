@@ -15,12 +15,12 @@ interface WorkflowAreaProps {
   renderButton(field: Button): ReactNode;
 }
 
-const is_careful = ({ button_variant }: Button) => /warning|danger/.test(button_variant || '');
+const is_risky = ({ button_variant }: Button) => /warning|danger/.test(button_variant || '');
 
-/** From this width on, buttons as wide as the form would look like bars. */
+/** In points: from this window width on, buttons no longer fill the row, as they would look like bars. */
 const wide = 600;
 
-/** Where the record stands in its workflow, and the steps that can be taken from there. */
+/** Shows the workflow state of a record, and buttons for the next steps. */
 export const WorkflowArea = observer(({ screen, record, renderButton }: WorkflowAreaProps) => {
   const { colors } = useTokens();
   const { width, fontScale } = useWindowDimensions();
@@ -28,16 +28,14 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
   const [keyboard_open, set_keyboard_open] = useState(false);
   useEffect(() => watch_keyboard(set_keyboard_open), []);
   const { workflow } = screen;
-  // What is typed needs the room, and no step is taken in the middle of a word.
+  // Hidden while the user types, to leave room for the form.
   if (!workflow || !record || keyboard_open) return null;
   const { state_field, visible_buttons } = workflow;
-  // The way on lies at the right, under the thumb, on every record; what can't be undone never does.
-  const steps = [...visible_buttons].sort(
-    (one, other) => Number(is_careful(other)) - Number(is_careful(one)),
-  );
+  // The usual next step is always at the right, under the thumb. Risky steps are at the left.
+  const steps = [...visible_buttons].sort((one, other) => Number(is_risky(other)) - Number(is_risky(one)));
   const shows_state = !screen.public && !!state_field;
   if (!shows_state && !visible_buttons.length) return null;
-  // As wide as its words, so that buttons only go to a row of their own where they must.
+  // Estimate the width of the state's text, so that the buttons go to a second row only when necessary.
   const words = shows_state ? text_of(state_field, record) : '';
   const state_width = Math.min(180, Math.max(80, 32 + 7.5 * words.length)) * fontScale;
   return (
@@ -64,14 +62,14 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
           </View>
         ) : null}
         {steps.map(button => {
-          const width = is_careful(button) ? styles.natural : is_wide ? styles.own_width : styles.stretched;
+          const width = is_risky(button) ? styles.natural : is_wide ? styles.own_width : styles.stretched;
           return (
             <View key={button.name} style={[styles.button, width]}>
               {renderButton(button)}
             </View>
           );
         })}
-        {steps.length && steps.every(is_careful) && !is_wide ? <View style={styles.stretched} /> : null}
+        {steps.length && steps.every(is_risky) && !is_wide ? <View style={styles.stretched} /> : null}
       </View>
     </View>
   );
@@ -87,7 +85,7 @@ const styles = StyleSheet.create({
   },
   alone: { flexGrow: 1 },
   own_state: { flexGrow: 1, maxWidth: 320, marginRight: 'auto' },
-  // A long title takes a row of its own.
+  // A button with a long title gets a row of its own.
   button: { maxWidth: '100%' },
   stretched: { flexGrow: 1, minWidth: 100 },
   own_width: { minWidth: 160 },

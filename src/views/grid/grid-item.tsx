@@ -16,7 +16,10 @@ interface GridItemProps {
   state: GridState;
 }
 
-/** One cell. It is there but unseen until the grid has placed it; a move redraws the cell's box alone. */
+/**
+ * A cell of the grid. It is invisible until it was measured and placed. A move redraws only the cell's box, not its
+ * content.
+ */
 export const GridItem = observer((props: GridItemProps) => {
   const { item, element, column_width, cols_qty, gap_factor, extra_width, state } = props;
   const { i } = item;

@@ -4,7 +4,7 @@ import { GridState } from './grid-state';
 const item = (i: string, y: number) => ({ i, x: 0, y, w: 2, h: 1 });
 const tops = (state: GridState) => state.placement && Object.fromEntries(state.placement.tops);
 
-test('cells are placed once all have reported a size, however small, and stay while a new one is measured', () => {
+test('places the cells once all are measured, and keeps them in place while a new one is measured', () => {
   const state = new GridState(() => undefined);
   const has_element = (key: string) => key !== 'absent';
   state.arrange([item('a', 0), item('absent', 1), item('b', 2)], 2, has_element);

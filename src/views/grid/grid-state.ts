@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import type { LayoutItem } from '../../../core/screens/types';
 import { type Placement, place } from './placement';
 
-/** Where the cells of one grid stand. They are placed once all have been measured, and stay until then. */
+/** The positions of a grid's cells. They change only when all cells have been measured. */
 export class GridState {
   @observableRef accessor placement: Placement | undefined;
   @observable accessor width = 0;

@@ -18,13 +18,13 @@ import { spacing, useTypedInSight, useWholeRows } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
-/** A screen with a layout, or a part of one. */
+/** A screen with a layout, or a part of one, such as a group. */
 interface GridScreen {
   view_layout?: ScreenLayout;
   set_current_breakpoint(name: string): void;
 }
 
-/** Tells the screen how the phone is held: some of its fields show on an upright one only, or never there. */
+/** Tells the screen whether the window is upright or in landscape, since some fields show only in one of them. */
 export function useBreakpoint(screen: GridScreen): string {
   const { height, width } = useWindowDimensions();
   const breakpoint = height >= width ? 'mobile' : 'mobile_landscape';
@@ -34,28 +34,28 @@ export function useBreakpoint(screen: GridScreen): string {
 
 export interface GridProps {
   screen: GridScreen;
-  /** Each with the key of its item in the layout. */
+  /** The cells. The key of each is that of its item in the layout. */
   children: ReactNode;
-  /** A grid inside another: it is as high as its content, and doesn't scroll. */
+  /** Set for a grid inside another one. It is as high as its content, and doesn't scroll. */
   subgrid?: boolean;
-  /** Stays in view below the grid. */
+  /** Stays visible below the scrolling grid. */
   footer?: ReactNode;
   remove_extra_height?: boolean;
   item_sizing?: { width?: number };
-  /** The scrolling part. */
+  /** A reference to the scroll view. */
   scroller?: RefObject<ScrollView | null>;
-  /** Moves are animated when this is false. */
+  /** False to animate moving cells. */
   disableAnimation?: boolean;
 }
 
-/** Room below the last cell, so that it can be scrolled clear of what floats over the form. */
+/** Room below the last cell, so that floating buttons don't cover it. */
 const extra_height = 100;
 
 const ease = () => LayoutAnimation.configureNext(LayoutAnimation.Presets.easeInEaseOut);
 
 /**
- * Places its children on the columns of the screen's layout. The layout's row heights are those of a desk screen:
- * here each cell is as high as it turns out to be, and the ones below follow.
+ * Places its children in the columns of the screen's layout. It ignores the layout's row heights, which are made for a
+ * desktop: each cell is as high as its content, and the cells below follow.
  */
 export const GridHoc = observer((props: GridProps) => {
   const { screen, children, subgrid = false, footer, remove_extra_height, item_sizing } = props;
@@ -68,14 +68,15 @@ export const GridHoc = observer((props: GridProps) => {
   const breakpoint = useBreakpoint(screen);
   const [state] = useState(() => new GridState(() => disableAnimation || ease()));
 
-  // Follows the record's values; the grid draws again only when another list comes of it.
+  // Items can appear and disappear with the record's values. The structural comparison redraws the grid only when they
+  // do.
   const items_now = useMemo(
     () =>
       computed(
         () => {
           const layouts = screen.view_layout?.current_layout.layouts;
           const items = layouts?.[breakpoint] ?? layouts?.['default'] ?? [];
-          // In the order of reading: the Tab key and screen readers follow it.
+          // Sort into reading order, which the Tab key and screen readers follow.
           return [...items].sort((one, other) => one.y - other.y || one.x - other.x);
         },
         { equals: compareStructural },
@@ -137,7 +138,7 @@ export const GridHoc = observer((props: GridProps) => {
 
 function by_key(children: ReactNode): Map<string, ReactElement> {
   const elements = new Map<string, ReactElement>();
-  // Read as given: React's own helper would rename the keys.
+  // Read the array directly: `Children.toArray` changes the keys.
   const given = Array.isArray(children) ? children.flat() : Children.toArray(children);
   for (const child of given) {
     if (isValidElement(child) && child.key != null) elements.set(String(child.key), child);

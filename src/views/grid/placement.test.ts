@@ -5,7 +5,7 @@ const item = (i: string, x: number, y: number, w: number) => ({ i, x, y, w, h: 1
 
 test.each([
   [
-    'each item stands below the lowest one above that shares a column',
+    'an item is placed below the lowest one above it that shares a column',
     2,
     [item('a', 0, 0, 2), item('b', 0, 1, 1), item('c', 1, 1, 1), item('d', 1, 2, 1)],
     { a: 70, b: 100, c: 40, d: 50 },
@@ -13,7 +13,7 @@ test.each([
     170,
   ],
   [
-    'a row made for twelve columns stacks on two',
+    'items of a row for twelve columns are stacked on two',
     2,
     [item('a', 0, 0, 12), item('b', 0, 1, 4), item('c', 4, 1, 4), item('d', 8, 1, 4)],
     { a: 60, b: 60, c: 60, d: 60 },

@@ -3,7 +3,7 @@ import type { LayoutItem } from '../../../core/screens/types';
 export interface Placement {
   /** Top edge of each item, by its key. */
   tops: ReadonlyMap<string, number>;
-  /** Lowest edge of all. */
+  /** Total height of the grid. */
   height: number;
 }
 
@@ -12,7 +12,7 @@ interface Span {
   w: number;
 }
 
-/** The columns that an item takes: a list made for more columns than there are must not lead off the screen. */
+/** The columns of an item. Layouts can be made for more columns than there are, so keep the item inside the grid. */
 export function span_of({ x, w }: Span, cols: number): Span {
   const width = Math.max(1, Math.min(w, cols));
   return { x: Math.max(0, Math.min(x, cols - width)), w: width };
@@ -21,9 +21,8 @@ export function span_of({ x, w }: Span, cols: number): Span {
 const overlap = (one: Span, other: Span) => one.x < other.x + other.w && one.x + one.w > other.x;
 
 /**
- * Puts each item right below the lowest one above it that shares a column. Items of one row stand side by side;
- * only those that would cover each other stack, in their order. That holds for layouts whose items may overlap on a
- * desk screen, too: here nobody could reach the lower one.
+ * Places each item directly below the lowest one above it that shares a column. Items of one row are side by side. If
+ * items of a layout overlap, they are stacked in their order, because on a phone nobody could reach the lower one.
  */
 export function place(
   items: readonly LayoutItem[],

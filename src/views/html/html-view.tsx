@@ -8,13 +8,13 @@ import { FailedState } from '../list/placeholders';
 
 interface HtmlViewProps {
   screen: HTMLScreen;
-  /** Of a tile; a page of its own fills its place. */
+  /** Height of the tile. Without it the view fills its parent. */
   height?: number;
 }
 
 const css = 'body{padding:16px}img{height:auto}';
 
-/** The page of a screen, which scrolls by itself. */
+/** Shows the HTML page of a screen. The page scrolls by itself. */
 export const HtmlView = observer(({ screen, height }: HtmlViewProps) => {
   const translate = useTranslate();
   const { content, processing, data } = screen;
@@ -22,7 +22,8 @@ export const HtmlView = observer(({ screen, height }: HtmlViewProps) => {
   if (content)
     return (
       <View style={place}>
-        {/* A frame of its own for each page: browsers may leave one blank that gets the next page while it loads. */}
+        {/* The key gives each page a new frame: a browser may leave a frame blank if it gets a second page while the
+            first one loads. */}
         <HtmlFrame key={content} html={content} label={screen.title} height={height ?? '100%'} css={css} />
       </View>
     );

@@ -5,7 +5,7 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import { BusyMark, behind_mark, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
-/** Whether a bar offers the action now. */
+/** Whether a bar shows the action at the moment. */
 export function is_action_visible(action: Action, screen: Screen): boolean {
   if (action.visible_on_select) return !!screen.selected_records?.length;
   return action.show_button || !action.invisible;
@@ -15,11 +15,11 @@ interface ActionButtonProps {
   action: Action;
   color?: string;
   onPress(): void;
-  /** The glyph says enough where there is little room. */
+  /** Shows only the icon, where there is little room. */
   brief?: boolean;
 }
 
-/** One action in a bar. */
+/** The button of an action in a bar. */
 export const ActionButton = observer(({ action, color, onPress, brief }: ActionButtonProps) => {
   const { colors } = useTokens();
   const tint = color || colors.primary;

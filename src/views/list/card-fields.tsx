@@ -13,7 +13,7 @@ interface CardFieldsProps {
   visible_fields: readonly Field[];
 }
 
-/** The fields of a card, as the view's layout places them. */
+/** The fields of a list's card, placed by the view's layout. */
 export const CardFields = observer(({ screen, record, visible_fields }: CardFieldsProps) => {
   const { rows, columns } = useCardLayout(screen, visible_fields);
   const share = (width: number) => `${(width * 100) / columns}%` as const;

@@ -6,7 +6,7 @@ import { card_rows, paired, without_title } from './card-layout';
 const fields = (names: string) => names.split(' ').map(original_name => ({ original_name }) as Field);
 const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 3 });
 
-/** Each cell as `name` or `gap>name`, with its width after a slash. */
+/** Writes each cell as "name/width", or as "gap>name/width". */
 const drawn = (items: LayoutItem[], columns: number, names: string) =>
   card_rows({ items, columns }, fields(names)).map(row =>
     row.map(({ field, gap, width }) => `${gap ? `${gap}>` : ''}${field.original_name}/${width}`).join(' '),
@@ -22,9 +22,15 @@ test.each<[string, LayoutItem[], number, string, string[]]>([
     ['a/1 b/1', 'c/2'],
   ],
   ['a gap, and no cell beyond the edge', [item('a', 1, 0, 2)], 2, 'a', ['1>a/1']],
-  ['one cell over another moves on', [item('a', 0, 0, 4), item('b', 2, 0, 4)], 12, 'a b', ['a/4 b/4']],
   [
-    'hidden fields leave, unplaced ones follow',
+    'a cell that overlaps another moves to the right',
+    [item('a', 0, 0, 4), item('b', 2, 0, 4)],
+    12,
+    'a b',
+    ['a/4 b/4'],
+  ],
+  [
+    'hidden fields are left out, and fields without a place follow',
     [item('x', 0, 0, 2), item('a', 0, 1, 1)],
     2,
     'b a',
@@ -34,7 +40,7 @@ test.each<[string, LayoutItem[], number, string, string[]]>([
   expect(drawn(items, columns, names)).toEqual(rows);
 });
 
-test('a tablet has two fields in a row where a phone has one', () => {
+test('on a tablet, two full-width fields share a row', () => {
   const [a, b, c, page, d] = fields('a b c page d');
   page!.type = 'html';
   const rows = paired(card_rows({ items: [], columns: 2 }, [a!, b!, c!, page!, d!]), 2);
@@ -54,7 +60,7 @@ test.each([
   ['{party.code}', 'party total', ['party', 'total']],
   ['{name}', 'name', ['name']],
   [undefined, 'name', ['name']],
-])('the title %s is not said twice', (template, names, shown) => {
+])('leaves out fields that the title %s already shows', (template, names, shown) => {
   const rows = without_title(card_rows({ items: [], columns: 2 }, fields(names)), template);
   expect(rows.map(([cell]) => cell!.field.original_name)).toEqual(shown);
 });

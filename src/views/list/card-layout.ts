@@ -2,7 +2,10 @@ import type { Field } from '../../../core/fields/field/field';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
 
-/** Height of the types that a card draws by their form widget: their value is no line of text. */
+/**
+ * Field types whose value isn't a line of text, with their height on a card. A card draws them by the widget that forms
+ * use.
+ */
 export const widget_heights = new Map([
   ['html', 100],
   ['binary', 50],
@@ -14,10 +17,10 @@ export const widget_heights = new Map([
 
 export const is_text = (field: Field) => !widget_heights.has(field.type);
 
-/** A field in a row of a card. Both measures are columns. */
+/** A field in a row of a card. `gap` and `width` are numbers of columns. */
 export interface CardCell {
   field: Field;
-  /** Left empty before it. */
+  /** Empty columns before the field. */
   gap: number;
   width: number;
 }
@@ -27,14 +30,14 @@ export interface CardGrid {
   columns: number;
 }
 
-/** The view's layout for phones, or the common one where it has none. */
+/** The view's layout for phones, or else its default layout. */
 export function card_grid(layout: ScreenLayout | undefined): CardGrid {
   const breakpoint = layout?.layouts['mobile'] ? 'mobile' : 'default';
   const columns = layout?.cols?.[breakpoint] || (breakpoint === 'mobile' ? 2 : 12);
   return { items: layout?.layouts[breakpoint] ?? [], columns };
 }
 
-/** Rows of cells in reading order. Fields that the layout doesn't place follow, each in a row of its own. */
+/** Arranges fields in rows, in reading order. Fields without a place in the layout follow, each in a row of its own. */
 export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]): CardCell[][] {
   const by_name = new Map(fields.map(field => [field.original_name, field]));
   const lines = new Map<number, LayoutItem[]>();
@@ -63,24 +66,24 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
 }
 
-/** The fields that make up a card's title, as in "{number} - {party.rec_name}". */
+/** Names of the fields in a title template such as "{number} - {party.rec_name}". */
 const title_fields = (template: string | undefined) =>
   new Set(Array.from(template?.matchAll(/\{(\w+)(?:\.rec_name)?\}/g) ?? [], ([, name]) => name));
 
-/** Without the rows that would only say the card's title again. */
+/** Removes rows whose fields the card's title already shows. */
 export function without_title(rows: CardCell[][], template: string | undefined): CardCell[][] {
   const titled = title_fields(template);
   const left = rows.filter(row => !row.every(({ field }) => titled.has(field.original_name)));
   return left.length ? left : rows;
 }
 
-/** The first row, where it is a single value in words. */
+/** The field of the first row, if that row contains only this field and its value is a text. */
 export function lead_of([first]: CardCell[][]): Field | undefined {
   const field = first?.length === 1 ? first[0].field : undefined;
   return field && is_text(field) && field.type !== 'boolean' ? field : undefined;
 }
 
-/** On a tablet, fields that would each have the whole width stand two in a row. */
+/** For tablets: puts two full-width fields in one row. */
 export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   const fills = (row: CardCell[] | undefined) =>
     row?.length === 1 && row[0].width === columns && is_text(row[0].field);
@@ -97,6 +100,6 @@ export function paired(rows: CardCell[][], columns: number): CardCell[][] {
   return pairs;
 }
 
-/** With large letters, each field has a row of its own. */
+/** For large text: gives each field a row of its own. */
 export const whole_rows = (rows: CardCell[][], columns: number): CardCell[][] =>
   rows.flat().map(({ field }) => [{ field, gap: 0, width: columns }]);

@@ -10,16 +10,18 @@ import { is_text, widget_heights } from './card-layout';
 
 export const label_of = (field: Field) => (field.hide_label ? '' : `${field.description}: `);
 
-/** In letters. Two lines in half a card have room for such a label and a value. */
+/** In characters: a field with a longer label gets three lines instead of two. */
 const long_label = 28;
 
-/** A value as text. A flag has a mark, as its own text is the word "true" in every language. */
+/**
+ * The value of a field as text. True is shown as a tick, because its text would be the word "true" in every language.
+ */
 export function value_of(field: Field, record: Record): string {
   const value = text_of(field, record);
   return field.type === 'boolean' && value === 'true' ? '✓' : value;
 }
 
-/** The row's own background belongs to its card: behind single values it would be patches. */
+/** Leaves out the row's own background, which the card already has. */
 function style_of(field: Field, record: Record): TextStyle {
   const { backgroundColor, ...style } = transformToNativeStyle(field.get_style(record));
   return backgroundColor && backgroundColor !== record.base_style.backgroundColor
@@ -32,19 +34,20 @@ interface FieldValueProps {
   field: Field;
 }
 
-/** One field on a card. */
+/** A field on a list's card, with its label. */
 export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   const { colors } = useTokens();
   if (!field.is_visible(record)) return null;
   if (!is_text(field))
     return (
       <View style={{ height: widget_heights.get(field.type), overflow: 'hidden' }}>
-        {/* The rows of a form are saved with it. Nothing saves what would be changed in another list. */}
+        {/* A row of a form can be edited here, because it is saved with the form. In any other list nothing would
+            save the edit. */}
         <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>
     );
   const label = label_of(field);
-  // One text, so that the value goes on in the next line where its label has taken the room.
+  // Label and value are one text, so that a long value continues below its label.
   return (
     <Text
       numberOfLines={label.length > long_label ? 3 : 2}

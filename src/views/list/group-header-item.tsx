@@ -9,7 +9,7 @@ import { is_text } from './card-layout';
 import { label_of, value_of } from './field-value';
 
 interface GroupHeaderItemProps {
-  /** A row that stands for a group. */
+  /** The row that stands for a group. */
   record: Record;
   screen: SpreadsheetScreen;
   visible_fields: readonly Field[];
@@ -25,7 +25,7 @@ function depth_of(record: Record, screen: SpreadsheetScreen): number {
   return depth;
 }
 
-/** One group of a grouped list; a tap opens and closes it. */
+/** The header of a group in a grouped list. A tap opens and closes the group. */
 export const GroupHeaderItem = observer(({ record, screen, visible_fields }: GroupHeaderItemProps) => {
   const { colors } = useTokens();
   const depth = depth_of(record, screen);

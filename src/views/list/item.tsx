@@ -26,7 +26,7 @@ export interface ItemProps {
   screen: SpreadsheetScreen;
 }
 
-/** What was saved here has not reached the server, or was refused there. */
+/** Marks a record with changes that the server doesn't have yet, or has refused. */
 const WaitingMark = observer(({ record, screen }: Pick<ItemProps, 'record' | 'screen'>) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -44,18 +44,18 @@ const WaitingMark = observer(({ record, screen }: Pick<ItemProps, 'record' | 'sc
   );
 });
 
-/** One record as a card. */
+/** A record of a list, as a card. */
 export const Item = observer(({ record, visible_fields, menu_actions, screen }: ItemProps) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [menu_open, set_menu_open] = useState(false);
-  // On its own, so that a change of the selection redraws the cards that it concerns and no other.
+  // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
   const { lead } = useCardLayout(screen, visible_fields);
   const title = lead ? lead.is_visible(record) && value_of(lead, record) : record.mobile_record_title;
   const { id } = record;
-  // Screen readers need a name where the view gives no title.
+  // A name for screen readers, also where the view defines no title.
   const name = String(title || record.get_value('rec_name') || `#${id}`);
 
   const actions = menu_actions.filter(({ type }) => type !== 'delete_record' || may_delete(screen, [record]));
@@ -127,7 +127,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           />
         ) : null}
       </View>
-      {/* People tap anywhere on a card. Screen readers and keys have the title for it. */}
+      {/* A tap anywhere on the card works like one on its title. Screen readers and keyboards use only the title. */}
       <Pressable accessible={false} tabIndex={-1} {...gestures}>
         <CardFields screen={screen} record={record} visible_fields={visible_fields} />
       </Pressable>
@@ -148,13 +148,13 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   );
 });
 
-/** With lines of text alone, and the gap below it. */
+/** Estimated height of a card with so many lines of text, including the gap below. */
 export const card_height = (lines: number) => 70 + lines * typography.body.lineHeight;
 
 const styles = StyleSheet.create({
   card: { padding: spacing.md, paddingTop: spacing.xs, gap: 2 },
   child: { marginLeft: spacing.md, width: 'auto' },
-  // The glyphs stand at the edges of the fields below, and their room reaches on to those of the card.
+  // Aligns the icons with the edges of the fields below. Their touch targets extend to the edges of the card.
   top: { flexDirection: 'row', alignItems: 'center', marginHorizontal: to_edge(22), minHeight: 44 },
   box: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   title: { flex: 1, minHeight: 44, justifyContent: 'center' },

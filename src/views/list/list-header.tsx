@@ -12,7 +12,7 @@ import { TabDomains } from '../filter-modal/tab-domains';
 
 interface ChipProps {
   label: string;
-  /** What the button takes away. */
+  /** Names the filter that the button removes. */
   name: string;
   onPress(): void;
 }
@@ -47,11 +47,11 @@ function Chip({ label, name, onPress }: ChipProps) {
   );
 }
 
-/** Opened for some record of another view: "Sales of Almeida Bakery". */
+/** Whether a link has opened the list for a record of another view, such as "Sales of Almeida Bakery". */
 export const is_linked = (screen: Screen) =>
   screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
 
-/** What stands between a chip's name and its value. One of several values is said like a single one. */
+/** The text between the name and the value of a filter, by operator. */
 const comparisons = new Map([
   ['=', ': '],
   ['in', ': '],
@@ -59,7 +59,7 @@ const comparisons = new Map([
   ['not in', ' ≠ '],
 ]);
 
-/** What the list is narrowed by; a tap takes one away and searches again. */
+/** The active filters of a list. A tap on one removes it and searches again. */
 export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const { filters, active_smart_filter: linked } = screen;
@@ -72,7 +72,8 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
       {is_linked(screen) ? <Chip label={screen.title} name={screen.title} onPress={show_all} /> : null}
-      {/* Chosen by a link, an agent or the view: without a chip nobody would know that rows are missing. */}
+      {/* A link, an agent or the view can set this filter. Without a chip the user would not know that records are
+          missing. */}
       {linked ? (
         <Chip label={linked.name} name={linked.name} onPress={() => screen.apply_smart_filter()} />
       ) : null}
@@ -90,13 +91,13 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-/** Whether there are any chips. */
+/** Whether `ActiveFilterChips` has anything to show. */
 export function is_filtered(screen: Screen): boolean {
   const { filters, active_smart_filter } = screen;
   return (!!filters && filters.sent.length > 0) || !!active_smart_filter || is_linked(screen);
 }
 
-/** Stays above the rows: the filters in force and the tabs. */
+/** The active filters and the tabs, above the scrolling rows. */
 export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const clear = useKeptClear(useIsFocused() && !screen.is_childed);

@@ -5,7 +5,7 @@ import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
 
-/** At the end of a page of records: where it stands in the whole, and the way to the pages beside it. */
+/** Below a page of records: its position in the list, and buttons to the pages before and after. */
 export const ListPages = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -13,13 +13,14 @@ export const ListPages = observer(({ screen }: { screen: Screen }) => {
   const { current_page, page_qty, count, limit, is_counted } = data;
   if (page_qty < 2 || !limit || (!data.records.length && current_page <= 1)) return null;
   const first = data.page_start + 1;
-  // Groups come in pages too, but the server counts their records: a page that isn't full is the last.
+  // A grouped list has pages of groups, but the server counts records. So the number of pages is unknown, and a page
+  // that isn't full is the last one.
   const groups = screen.group_by.length
     ? data.records.filter(record => !record.groupby_parent).length
     : undefined;
   const is_last = groups === undefined ? current_page >= page_qty : groups < limit;
   if (groups !== undefined && is_last && current_page <= 1) return null;
-  // Quick presses each turn a page, up to an end that is known.
+  // While a page loads, further presses turn more pages, if the number of pages is known.
   const waits = data.loading && !(data.turn && is_counted && groups === undefined);
   const shown = is_counted ? Math.min(limit - data.deleted_here, count - first + 1) : data.records.length;
   const last = first - 1 + (groups ?? shown);

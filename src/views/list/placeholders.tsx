@@ -17,11 +17,11 @@ import {
   useTokens,
 } from '../../ui';
 
-/** Searches again as the list stands: same search, order, page and open groups. */
+/** Repeats the current search, and keeps the order, the page and the open groups. */
 export const refresh = (screen: Screen) =>
   in_background(screen.do_search(undefined, false, { _preserve_groups: true }));
 
-/** A list without records. */
+/** Shown when a list has no records. */
 export const EmptyState = observer(() => {
   const translate = useTranslate();
   return (
@@ -33,7 +33,7 @@ export const EmptyState = observer(() => {
   );
 });
 
-/** A search that found nothing, or a list that waits for its first search; and the way to all records. */
+/** Shown when no records match the filters, or when the list waits for a first search. */
 export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const is_unsearched = !!screen.start_empty && !screen.current_search.length;
@@ -61,7 +61,7 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   );
 });
 
-/** What is said about a load that failed. */
+/** Icon and title for the failure of the last load. */
 function useFailure(screen: Screen) {
   const translate = useTranslate();
   const connected = useConnected();
@@ -73,7 +73,7 @@ function useFailure(screen: Screen) {
   };
 }
 
-/** No records, because they could not be read. */
+/** Shown in place of records that could not be loaded. */
 export const FailedState = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const { icon, title } = useFailure(screen);
@@ -114,7 +114,7 @@ function Notice({ icon, text, loading, retry }: NoticeProps) {
   );
 }
 
-/** Above records that are still there although the last load failed. */
+/** Shown above older records when the last load failed. */
 export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const { icon, title } = useFailure(screen);
@@ -122,7 +122,7 @@ export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
   return <Notice icon={icon} text={text} loading={screen.data.loading} retry={() => refresh(screen)} />;
 });
 
-/** Above a view without its buttons: nobody would know why "Save" isn't there. */
+/** Shown above a view whose actions could not be loaded, to explain why there is no "Save". */
 export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.loadActions(false));
@@ -130,7 +130,7 @@ export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
   return <Notice icon="error-outline" text={text} retry={retry} />;
 });
 
-/** Stands where the first records will be. */
+/** Grey cards, shown until the first records are loaded. */
 export function SkeletonList({ count = 6 }: { count?: number }) {
   const translate = useTranslate();
   return (

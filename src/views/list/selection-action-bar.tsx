@@ -13,36 +13,36 @@ import { ActionButton, is_action_visible } from './action-button';
 
 interface Props {
   screen: SpreadsheetScreen;
-  /** The records in sight, where the list holds more: "all" means no others. */
+  /** The visible records, if the list holds more. "Select all" selects only these. */
   shown?: readonly Record[];
 }
 
-/** Above a list: how many records there are, or how many are selected, and what can be done with them. */
+/** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
 export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [filters_open, set_filters_open] = useState(!!screen.default_filters_open);
-  // With large text on a phone, the words would leave no room for the actions.
+  // With large text on a phone, "3 selected" would leave no room for the actions, so only the number is shown.
   const is_narrow = useWholeRows();
   const toggle_filters = () => set_filters_open(open => !open);
 
   const { data, filterable, filters, delete_action } = screen;
   const selected = screen.selected_records.length;
   const selecting = selected > 0;
-  // What is meant for chosen records comes first: a phone shows little more than one button beside their count.
+  // Actions for selected records come first, because a phone has room for little more than one button.
   const buttons = screen.button_actions
     .filter(action => is_action_visible(action, screen))
     .sort((one, other) => Number(other.visible_on_select) - Number(one.visible_on_select));
-  // Rows of a form are counted by its field, those that aren't saved yet among them.
+  // For the rows of a form, `O2MField` shows the number, including unsaved ones.
   const counted = !selecting && data.show_records_count && !screen.field_instance;
   if (!selecting && !buttons.length && !filterable && !counted) return null;
 
   const color = selecting ? colors.text.inverse : colors.primary;
   const run = (action: Action) => in_background(action.execute());
   const filtered = !!filters && filters.sent.length > 0;
-  // A group's header stands among the records and is none: what is done with "all" must not be done with it.
+  // Group headers are among the records, but aren't records: "Select all" must not select them.
   const cards = selecting ? shown.filter(record => !record.groupby_childs_domain) : [];
-  // Those of other pages stay as they are.
+  // Selected records of other pages stay selected.
   const in_sight = new Set(cards.map(({ id }) => id));
   const others = screen.selected_records.filter(({ id }) => !in_sight.has(id));
   const all = cards.every(({ id }) => screen.is_selected(id));

@@ -16,9 +16,9 @@ import { useCardLayout } from './use-card-layout';
 
 interface SpreadSheetProps {
   screen: SpreadsheetScreen;
-  /** Left out, the header shows when there is something to show in it. */
+  /** By default, the header is shown when it has any content. */
   show_header?: boolean;
-  /** Off inside a tile that scrolls with its board. */
+  /** False when the list doesn't scroll by itself, as inside a form or tile. */
   scrollEnabled?: boolean;
 }
 
@@ -30,7 +30,7 @@ const Placeholder = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   return <EmptyState />;
 });
 
-/** The first pass draws what fits the window, as all that is more makes people wait for it. */
+/** The number of rows for the first render: only as many as fit the window, so that they appear soon. */
 function useFirstRows(screen: SpreadsheetScreen): number {
   const { height } = useWindowDimensions();
   const { rows } = useCardLayout(screen, screen.visible_fields);
@@ -41,7 +41,7 @@ const Gap = () => <View style={styles.gap} />;
 
 /** A list of records as cards. */
 export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true }: SpreadSheetProps) => {
-  // Before the first paint: the breakpoint decides which fields a card shows.
+  // Set before the first paint, because the breakpoint decides which fields a card shows.
   useLayoutEffect(() => {
     if (screen.current_breakpoint !== 'mobile') screen.set_current_breakpoint('mobile');
   }, [screen]);
@@ -50,7 +50,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { records } = data;
   const first_rows = useFirstRows(screen);
   const list = useRef<FlatList<Record>>(null);
-  // The rows of another search, or page, begin at their top.
+  // Scroll to the top after another search, or on another page.
   const shown = useRef('');
   useEffect(() => {
     const asked = JSON.stringify([screen.get_search_args(), data.current_page]);
@@ -93,7 +93,8 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         ItemSeparatorComponent={Gap}
         ListFooterComponent={<ListPages screen={screen} />}
         onRefresh={() => refresh(screen)}
-        // Inside a form nobody pulls at it, and a thousand rows would be drawn anew for each reading.
+        // Always false inside a form, where there is no pull-to-refresh: each change would redraw all rows, perhaps a
+        // thousand.
         refreshing={scrollEnabled && data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
         style={scrollEnabled ? undefined : styles.whole}
@@ -110,7 +111,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  // Inside a form, which does the scrolling.
+  // Inside a form the list is as high as its rows, and the form scrolls.
   whole: { flexGrow: 0, flexShrink: 0, flexBasis: 'auto' },
   gap: { height: spacing.sm },
   inset: { paddingHorizontal: spacing.sm },

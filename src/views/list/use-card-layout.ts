@@ -13,13 +13,13 @@ import {
   without_title,
 } from './card-layout';
 
-/** From this width of the window on. */
+/** In points: window width from which cards use the tablet layout. */
 const tablet = 700;
 
 interface CardLayout {
   rows: CardCell[][];
   columns: number;
-  /** Heads the cards of a view that gives them no title. */
+  /** The field used as the title of the cards, if the view defines no title. */
   lead?: Field;
 }
 
@@ -28,7 +28,7 @@ const as_placed: Arrange = rows => rows;
 
 const known = new WeakMap<readonly Field[], CardGrid & { arrange: Arrange; layout: CardLayout }>();
 
-/** The cards of a list share one layout: it is worked out when the fields or the grid change, not for each card. */
+/** The layout of a list's cards. All cards share it, so it is computed only when the fields or the grid change. */
 export function useCardLayout(screen: SpreadsheetScreen, fields: readonly Field[]): CardLayout {
   const is_wide = useWindowDimensions().width >= tablet;
   const arrange = useWholeRows() ? whole_rows : is_wide ? paired : as_placed;

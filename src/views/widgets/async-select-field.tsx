@@ -18,10 +18,10 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> 
 
 type Target = RelationOption | RelatedRow;
 const id_text = (option: Target) => String(option.id);
-/** For a target whose name could not be read, or that the user may not see. */
+/** Shown for a linked record whose name could not be loaded, or that the user may not see. */
 const name_by_id = (id: unknown) => `#${id}`;
 
-/** All that is linked, with a name or without: what is missing here would be unlinked by "OK". */
+/** All linked records, including those without a name: "OK" unlinks every record that is missing here. */
 function linked(field: Many2OneField, record: Record, options: readonly Target[]): Target[] {
   const named = related_rows([field.get_value(record)].flat());
   const ids = record.get_value(field.name);
@@ -32,14 +32,15 @@ function linked(field: Many2OneField, record: Record, options: readonly Target[]
     .map(id => known.find(target => same_id(target.id, id)) ?? { id, rec_name: name_by_id(id) });
 }
 
-/** One or several records of another model, chosen from what the server offers. */
+/** Lets the user choose one or several records of another model, from the options that the server sends. */
 export const AsyncSelectField = observer(
   ({ field: given, record, state_attrs, onChange, onBlur, multi }: Props) => {
     const field = given as Many2OneField;
     const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
     const chosen = linked(field, record, options);
-    // A target that is no longer on offer stays in the list: "OK" would drop it unseen.
+    // Keep linked records in the list even if the server no longer offers them. Otherwise "OK" would unlink them
+    // unnoticed.
     const others = multi
       ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
       : [];
@@ -65,7 +66,7 @@ export const AsyncSelectField = observer(
         notice={status === 'ready' ? undefined : <UnreadOptions {...{ field, status, load_again }} />}
         onModalOpen={() => {
           field.set_focus(true);
-          // The known options show until the server's answer replaces them.
+          // The list shows the cached options until the server's answer replaces them.
           if (status !== 'loading') load_again();
         }}
         {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}

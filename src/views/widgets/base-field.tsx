@@ -26,14 +26,17 @@ type Props = Pick<
 
 const keyboards: { [name: string]: KeyboardTypeOptions } = {
   integer: 'numeric',
-  // The digits of an iPhone have one mark beside them, which may not be the app's, and no minus.
+  // The iPhone's numeric keyboard has no minus, and only one decimal mark, which may not be the one that the app uses.
   float: Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric',
 };
 
-/** For a value that is too long for its field. */
+/** Font size for a read-only value that is too long for its field. */
 const small = 13;
 
-/** About, in points. Digits are wider than letters on some phones: a number that lacks its last one is another. */
+/**
+ * Estimates the width of a text in points. Some phones have wide digits, so the estimate is generous: a number without
+ * its last digit would be read as another number.
+ */
 const width_of = (text: string, size: number) => {
   const count = (kind: RegExp) => text.match(kind)?.length ?? 0;
   const more = 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%]/gu) - 0.23 * count(/\s/g);
@@ -44,8 +47,9 @@ const as_text = (value: unknown) =>
   value == null || value === false || Number.isNaN(value) ? '' : String(value);
 
 /**
- * One text input for every field that is typed in. Texts go to the record with each key. Numbers go when the field
- * is left: "3." and "-" are none yet, and conditions and formulas need no 1 and 15 on the way to 150.
+ * The text input of all fields in which users type. A text is written to the record at each key press. A number is
+ * written when the user leaves the field: "3." and "-" aren't numbers yet, and formulas shouldn't run for 1 and 15
+ * while the user types 150.
  */
 export const BaseField = observer(
   ({ field, record, value, state_attrs, onChange, onFocus, onBlur, onSubmit, multiline, style }: Props) => {
@@ -56,7 +60,7 @@ export const BaseField = observer(
     const { focused } = field;
     const is_number = field.type in keyboards;
     const number = field.type === 'float' && (field as FloatField);
-    // Until it is typed in, a number reads as it does in lists: "12.345,50". What can't be read stays as typed.
+    // A number is formatted as in lists, such as "12.345,50", until the user edits it. Invalid input stays as typed.
     const is_typed_in = has_keyboard || field.hide_value || (number && !number.validate(record));
     const shown = !number
       ? value
@@ -65,7 +69,8 @@ export const BaseField = observer(
         : number.get_typed_value(record);
     const text = draft ?? as_text(shown);
 
-    // Nobody can scroll in what is locked. Where a line has no room, smaller letters or a second line have.
+    // The user can't scroll a read-only input. So a value that is too long gets smaller letters, and if necessary a
+    // second line.
     const width = useRef(Number.POSITIVE_INFINITY);
     const [, draw_again] = useState(0);
     const is_locked_line = !!state_attrs.readonly && !has_keyboard && !multiline && !field.hide_value;
@@ -85,15 +90,15 @@ export const BaseField = observer(
         select_again(input.current, text);
     });
 
-    // The screen's layout moves the keyboard by moving the field's flag.
+    // The core sets `field.focused` to move the focus, so let the input follow it.
     useEffect(() => {
       const is_focused = input.current?.isFocused() ?? false;
       if (focused && !is_focused) input.current?.focus();
       if (!focused && is_focused) input.current?.blur();
     });
 
-    // Another record in the same form, or another form: what was typed stays with its own. One that has been saved or
-    // read again meanwhile is the same, and people type on in it.
+    // When the form shows another record, write the typed text to the former one. After a save or reload the record is
+    // another object but the same record, and the user can go on typing.
     const former = useRef(record);
     useEffect(() => {
       const is_other = shown_record(former.current) !== record;
@@ -112,9 +117,10 @@ export const BaseField = observer(
         onBlur?.();
       });
       if (!is_first) return;
-      // Also where a touch has ended the one before.
+      // Repeat this for each edit: a touch elsewhere may have ended the last one while the input kept the focus.
       onFocus?.();
-      // Already an edit: it can be saved, and is asked about before it is left behind.
+      // A typed number isn't in the record yet. Mark the record as changed, so that it can be saved, and the user is
+      // asked before leaving it.
       if (is_number) record.set_changed([field.name]);
     }
 
@@ -130,14 +136,14 @@ export const BaseField = observer(
         secureTextEntry={!!field.hide_value}
         multiline={(multiline && !(field.hide_value && Platform.OS === 'ios')) || has_two_lines}
         onLayout={measure}
-        // What is typed into a number takes its place: 12 typed into 1 is not 112.
+        // Typing replaces the number: otherwise 12 typed into 1 could give 112.
         selectTextOnFocus={is_number && Platform.OS !== 'web'}
         keyboardType={keyboards[field.type] ?? 'default'}
         autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
         autoComplete="off"
         returnKeyType="done"
         submitBehavior="blurAndSubmit"
-        // The same for browsers, which don't know the other: the key never breaks a line.
+        // React Native for Web has no `submitBehavior`. This makes the return key leave the field there, too.
         blurOnSubmit
         onSubmitEditing={() => {
           finish_typed_edit();
@@ -154,7 +160,7 @@ export const BaseField = observer(
           finish_typed_edit();
           set_draft(undefined);
           set_has_keyboard(false);
-          // Else the next draw would take the keyboard back from wherever it has gone.
+          // Otherwise the effect above would take the focus back at the next render.
           if (field.focused) field.set_focus(false);
           field.set_edition(false);
         }}
@@ -172,7 +178,9 @@ export const BaseField = observer(
   },
 );
 
-/** Browsers write from the top of such a box: one as high as its text stands in the middle, as a single line does. */
+/**
+ * In browsers, text starts at the top of a text area. This style makes the area as high as its text, and centres it.
+ */
 const centred = {
   fieldSizing: 'content',
   flexGrow: 0,
@@ -180,7 +188,10 @@ const centred = {
   marginVertical: 'auto',
 } as unknown as TextStyle;
 
-/** Browsers hide what is typed in inputs of one line only. iPhones do, too, and know no such style. */
+/**
+ * Browsers can hide typed text only in single-line inputs, so multi-line ones use this style. iPhones have the same
+ * limit but no such style, and get a single line.
+ */
 const dots = Platform.OS === 'web' && ({ WebkitTextSecurity: 'disc' } as TextStyle);
 
 const styles = StyleSheet.create({

@@ -15,7 +15,7 @@ import type { OpenCamera, WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { openCamera?: OpenCamera };
 
-/** The name of a field's file, and the ways to put one in, take it out and read it. */
+/** Shows the file of a field, with buttons to add, remove and download it. */
 export const BinaryField = observer(({ field: given, record, state_attrs, onChange, openCamera }: Props) => {
   const field = given as BinaryModel;
   const { colors } = useTokens();
@@ -113,7 +113,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
-  // Up into the line of the label, whose right end is free here.
+  // Moves the buttons up beside the label, where there is room.
   way: { height: 44, marginTop: -22 },
   label: { flex: 1, fontWeight: '500' },
 });

@@ -6,16 +6,16 @@ import { elevation, fills_row, IconButton, Overlay, radii, spacing, typography, 
 interface Props {
   open: boolean;
   title?: string;
-  /** Names the card where it has no title. */
+  /** The card's name for screen readers, if it has no title. */
   label?: string;
   onClose(): void;
   children: ReactNode;
 }
 
-/** On a phone on its side, half the window would show the heading of a menu and none of its entries. */
+/** In points. In landscape, half the window would show only the title of a menu. */
 const least_height = 320;
 
-/** A card at the lower edge of the screen, for what belongs to one field: its menu, its help, its files. */
+/** A card at the lower edge of the screen, with the menu, the help or the files of a field. */
 export function BottomCard({ open, title, label, onClose, children }: Props) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();

@@ -1,4 +1,4 @@
-/** Between the device's edges and bars and what lies over the camera's picture. */
+/** Distance between the controls on the camera's picture and the edges of the screen. */
 export const CONTENT_SPACING = 15;
 
 export const CAPTURE_BUTTON_SIZE = 78;

@@ -23,7 +23,7 @@ const Entries = observer(() => {
           label_classname={option.label_classname}
           item_style={[styles.item, option.style as ViewStyle]}
           onPress={() => {
-            // Closed first: what the entry opens may be a window of its own.
+            // Close the menu first, because the action may open another window.
             menu.close();
             option.action?.();
           }}
@@ -33,7 +33,7 @@ const Entries = observer(() => {
   );
 });
 
-/** The one context menu, mounted by the app. Any part of the system opens it through its handler. */
+/** The app's context menu, mounted once. Any component opens it through `ContextMenuContext`. */
 export const CustomContextMenu = observer(() => {
   const menu = useContext(ContextMenuContext);
   return (

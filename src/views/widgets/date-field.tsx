@@ -11,10 +11,10 @@ import { Pressable } from '../../ui/pressable';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
-/** Room for the text and its sign, in points of the usual text size. */
+/** Minimum width for the text with its icon, in points at normal text size. */
 const least_with_sign = { date: 116, datetime: 180 };
 
-/** Shows a date, or a date with its time, as the user writes them; a press picks another one. */
+/** Shows a date, with its time if it has one, in the user's format. A press opens the picker. */
 export const DateField = observer((props: WidgetProps) => {
   const { record, value, state_attrs, onChange, focusedField, setFocus, focusNextField, style } = props;
   const field = props.field as DateModel;
@@ -26,8 +26,8 @@ export const DateField = observer((props: WidgetProps) => {
   const kind = field.type === 'datetime' ? 'datetime' : 'date';
 
   const min = field.get_min_value(record) || undefined;
-  // Asked outside a draw, it also clears a value before the limit. That is for a limit that another field's
-  // change has moved: opening a record must not take away what is stored in it.
+  // Outside a render, `get_min_value` also clears a value before the limit. Do that only when an edit of another field
+  // has moved the limit: opening a record must not remove its stored value.
   const limit = min?.format('YYYY-MM-DD');
   const known = useRef({ record, limit });
   useEffect(() => {
@@ -37,7 +37,7 @@ export const DateField = observer((props: WidgetProps) => {
   }, [field, record, limit]);
 
   const text = text_of(field, record);
-  // In half a row of a phone there is room for the text or for its sign.
+  // In half a row of a phone, the icon is hidden to leave room for the text.
   const [is_narrow, set_narrow] = useState(false);
   const least = least_with_sign[kind] * useWindowDimensions().fontScale;
   const show = () => {
@@ -47,7 +47,8 @@ export const DateField = observer((props: WidgetProps) => {
   const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
   useEffect(() => {
     if (!has_focus) return;
-    // It opens once: the next record, or the way back to this field, must not open it again.
+    // Reset the focus, so that the picker doesn't open again for the next record, or when the user returns to this
+    // field.
     setFocus?.('');
     if (!readonly && !has_picked.current) show();
   }, [has_focus]);

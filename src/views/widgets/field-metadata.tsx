@@ -10,13 +10,13 @@ import { Tooltip } from './tooltip';
 interface Props {
   field: Field;
   record: Record;
-  /** Shows the field's help. */
+  /** Shows a button for the field's help. */
   show_tooltip?: boolean;
-  /** Shows whether files and comments are filed against the field. */
+  /** Shows buttons for the field's files and comments, if it has any. */
   show_resources?: boolean;
 }
 
-/** Opens the menu of a field. */
+/** The button that opens the context menu of a field. */
 export const ContextMenuButton = observer(
   ({ source_object: field, record }: { source_object: Field; record: Record }) => {
     const translate = useTranslate();
@@ -32,7 +32,7 @@ export const ContextMenuButton = observer(
   },
 );
 
-/** Beside a field: its files, its comments, its help and its menu. Only where the view keeps them. */
+/** The buttons beside a field, for its files, comments, help and menu. Only for views with field metadata. */
 export const FieldMetadataIndicators = observer((props: Props) => {
   if (!is_enabled(props.field)) return null;
   return <Indicators {...props} />;
@@ -73,7 +73,7 @@ const Indicators = observer(({ field, record, show_resources, show_tooltip }: Pr
   );
 });
 
-/** The menu and the help alone, on a ground of their own. */
+/** Only the buttons for menu and help, with a background of their own. */
 export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: Props) => {
   const { colors } = useTokens();
   if (!is_enabled(field)) return null;
@@ -88,7 +88,7 @@ export const FieldMetadataWidgets = observer(({ field, record, show_tooltip }: P
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', flexShrink: 0, alignItems: 'center', marginRight: -spacing.md },
-  // Beside both, and the menu, there is to be room for a value.
+  // Narrower than other buttons, to leave room for the field's value.
   mark: { minWidth: 24 },
   own_ground: { borderRadius: radii.md },
 });

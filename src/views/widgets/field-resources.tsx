@@ -15,7 +15,7 @@ interface Props {
   record: Record;
 }
 
-/** What the server tells of a file or a comment. */
+/** A file or a comment, as the server sends it. */
 interface Resource extends StoredFile {
   description?: string;
   [member: string]: unknown;
@@ -23,7 +23,7 @@ interface Resource extends StoredFile {
 
 type Kind = 'attachments' | 'comments';
 
-/** The files or the comments of one field, while the screen's record panel is open for it. */
+/** The files or comments of a field, shown while the screen's record panel is open for this field. */
 export const FieldResources = observer(({ field, record }: Props) => {
   const screen = field.layout_screen;
   const kind = screen?.record_tab;
@@ -81,7 +81,7 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
   );
 });
 
-/** Rows that don't say which field they hang on belong to the record, and are shown with each. */
+/** Files and comments without a field belong to the whole record, so they are shown for each field. */
 function is_of_field(row: Resource, field: Field): boolean {
   const owner = row.related_field ?? row.field;
   return owner === undefined || same_id(owner, field.metadata_scope.id);

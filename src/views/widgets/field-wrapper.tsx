@@ -11,7 +11,7 @@ import { FieldMetadataIndicators } from './field-metadata';
 import { error_of } from './types';
 
 interface FieldWrapperProps {
-  /** Any object with these members will do, so that the shell's own inputs look like the server's. */
+  /** A field of the core, or any object with these members. So the app's own inputs can look the same. */
   field: {
     name: string;
     description: string;
@@ -25,30 +25,30 @@ interface FieldWrapperProps {
   noLabel?: boolean;
   show_tooltip?: boolean;
   show_resources?: boolean;
-  /** Of a value that no control shows: those tell screen readers the label themselves. */
+  /** Set when the content is plain text. Other widgets tell screen readers the label themselves. */
   says_label?: boolean;
-  /** The field stands in the form as well, with its menu. */
+  /** Hides the field's menu, for a field that the form shows a second time. */
   no_menu?: boolean;
   children?: ReactNode;
 }
 
-/** In points, of fields that scroll within their frame. The others grow with their letters. */
+/** In points: height of fields that scroll inside their frame. The others grow with the text size. */
 const fixed_heights = new Map([
   ['text', 200],
   ['html', 200],
 ]);
-/** Of a line of text, in letters of the usual size. */
+/** In points: minimum height of a field with one line of text. */
 const usual_height = 60;
 
-/** The frame of a field: its label, whether it is required, and whether something is wrong with it. */
+/** The frame of a field, with its label, a mark for required fields, and its error. */
 export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { field, record, state_attrs = {}, noLabel, children } = props;
   const { colors } = useTokens();
-  // Of the field's own control, or of a button beside its label.
+  // True while the widget, or a button beside the label, has the focus.
   const [has_keyboard, set_keyboard] = useState(false);
   const { invisible, readonly, required } = state_attrs;
   if (invisible) return null;
-  // Nobody is in a field that has been locked meanwhile.
+  // A field can be locked while it has the focus. Then it no longer shows that.
   const focused = !readonly && (field.focused || has_keyboard);
   const fault = error_of(field, record);
   const has_error = !!fault;
@@ -62,7 +62,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
       onFocus={event => {
         const is_here = holds_focus(event);
         set_keyboard(is_here);
-        // A choice moves the form's focus on, but its window gives the keyboard back to this field.
+        // After a choice the form's focus moves on, but the closing list returns the keyboard focus to this field. Set
+        // the form's focus to match.
         if (is_here && !readonly) field.set_focus?.(true);
       }}
       onBlur={() => set_keyboard(false)}
@@ -72,7 +73,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
         { height: fixed_heights.get(field.type), borderColor: border, backgroundColor: background },
       ]}
     >
-      {/* Before the value for the keyboard, beside it for the eye. */}
+      {/* The buttons come before the value in the Tab order. `row-reverse` draws them at the right. */}
       {'layout_screen' in field && !props.no_menu ? (
         <View style={styles.side}>
           <FieldMetadataIndicators
@@ -85,7 +86,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
       ) : null}
       <View style={styles.main}>
         <View style={styles.row}>
-          {/* A tap on the label means the field, and tells an error whole; screen readers find the input itself. */}
+          {/* A tap on the label focuses the field, and shows a long error in full. Screen readers go to the input
+              directly, so the label is hidden from them. */}
           <Pressable
             aria-hidden={!props.says_label}
             tabIndex={-1}
@@ -112,7 +114,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
             {has_error ? (
               <Icon name="error-outline" size={14} color={error.border} style={styles.sign} />
             ) : null}
-            {/* The notice is soon gone; what the server has against a value stays beside it. */}
+            {/* The toast with the server's error disappears soon, so the error is also shown here. */}
             {words ? (
               <Text numberOfLines={1} style={[typography.labelSmall, styles.fault, { color: error.fg }]}>
                 {words}
@@ -139,12 +141,12 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   main: { flex: 1 },
-  // As high as a field of one line: each glyph has room for a finger, and the value keeps its own.
+  // As high as a field with one line, so that the buttons are large enough for a finger.
   side: { height: usual_height - 2, marginTop: -spacing.xs, justifyContent: 'center' },
   row: { flexDirection: 'row', alignItems: 'center', minHeight: 18 },
   words: { flex: 1, flexDirection: 'row', alignItems: 'center' },
   label: { flexShrink: 1 },
-  // Else it goes to a line of its own beside a long label.
+  // Otherwise the star would wrap to a second line beside a long label.
   star: { flexShrink: 0 },
   sign: { marginLeft: spacing.xs },
   fault: { flex: 1, marginLeft: spacing.xs, fontWeight: '400' },

@@ -23,7 +23,7 @@ export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
   </Text>
 );
 
-/** The device has a copy of the record that lacks this field. */
+/** Shown offline, when the device's copy of the record lacks this field. */
 const NotHere = () => {
   const translate = useTranslate();
   const { colors } = useTokens();
@@ -34,7 +34,7 @@ const NotHere = () => {
   );
 };
 
-/** Draws one field of a record: whether it shows, which widget it gets, and what happens on a change. */
+/** Draws a field of a record: decides whether it is visible, picks its widget, and writes its changes to the record. */
 export const Field = observer((props: FieldProps) => {
   const { field, record, always_visible, edition_mode = true, noWrap } = props;
   const value = field.get_value(record);
@@ -51,7 +51,7 @@ export const Field = observer((props: FieldProps) => {
     value,
     state_attrs,
     style: {},
-    // Saved or read again since the last draw, or while the person chose, the record is another object.
+    // A save or reload replaces the record object, perhaps while the user was choosing. So write to the current one.
     onChange: next => void field.set_value(next, shown_record(record)),
     onFocus: () => field.set_edition(record),
     handleFieldBlur: (_event, next) => {
@@ -60,7 +60,7 @@ export const Field = observer((props: FieldProps) => {
       void field.custom_on_change({ value: next || field.get_value(edited), record: edited });
     },
   };
-  // A named widget that doesn't exist is said, not replaced: the form would look right and be wrong.
+  // If the view names an unknown widget, show an error. The type's usual widget could look right and work differently.
   const draw = field.widget
     ? (named_widgets.get(widget_key(field.type, field.widget))?.draw ?? EmptyWidget)
     : fieldTypeWidgets.get(field.type);

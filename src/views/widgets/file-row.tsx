@@ -5,7 +5,7 @@ import { fills_row, Icon, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Thumbnail } from './thumbnail';
 
-/** One file of a record: a photo shows itself, and a press opens or saves the file. */
+/** A file of a record, with a small picture if it is a photo. A press opens or saves the file. */
 export function FileRow({
   file,
   handler,
@@ -45,7 +45,7 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   last: { borderBottomWidth: 0 },
-  // As wide as a photo, so that the names stand below each other.
+  // As wide as a photo, so that the names are aligned.
   sign: { width: 32, textAlign: 'center' },
   name: fills_row,
 });

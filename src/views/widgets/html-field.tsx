@@ -21,11 +21,11 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>;
 
 const page_css = 'body{padding:8px 12px}p{margin:0}';
 
-/** A formatted text: shown as it is, and edited on a sheet of its own. */
+/** Shows a formatted text. A button opens its editor. */
 export const HtmlField = observer(({ field, record, state_attrs, onChange }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  /** What the text was when its editor opened. */
+  /** The text at the time when the editor was opened. Undefined while it is closed. */
   const [former, set_former] = useState<string>();
   const value = field.get_value(record);
   const html = typeof value === 'string' ? value : '';
@@ -89,11 +89,14 @@ interface EditorProps {
   onClose(): void;
 }
 
-/** The text is handed over while it is written: a session that ends, or a page that is closed, takes nothing away. */
+/**
+ * The sheet with the editor. Each change goes to the record at once, so nothing is lost when the session ends or the
+ * page is closed.
+ */
 function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
-  // Beside the keyboard there is no room for anything but the text.
+  // In landscape, the keyboard leaves room for nothing but the text.
   const is_low = useOnItsSide();
   const translate = useTranslate();
   return (

@@ -21,7 +21,7 @@ import { Preview } from './photo-preview';
 export interface ImageGalleryProps {
   open: boolean;
   onRequestClose(): void;
-  /** Gets the photo that was confirmed; the gallery stays until its opener closes it. */
+  /** Called with the photo that the user confirmed. The gallery stays open until its opener closes it. */
   setValue(item: PhotoItem): void;
 }
 
@@ -39,7 +39,7 @@ async function load_photos(): Promise<PhotoItem[]> {
   return [];
 }
 
-/** The newest photos of the device, to pick one from. */
+/** Lets the user choose one of the newest photos on the device. */
 export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryProps) {
   useOpenWindow(open);
   const { colors } = useTokens();

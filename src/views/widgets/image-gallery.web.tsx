@@ -4,7 +4,7 @@ import { pick_file } from '../../host/pick-file';
 import type { ImageGalleryProps } from './image-gallery';
 import { Preview } from './photo-preview';
 
-/** A browser can't list the photos of its device: its file dialog offers them. */
+/** Lets the user choose a photo in the browser's file dialog, since a browser can't list the photos on a device. */
 export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryProps) {
   const [photo, set_photo] = useState<PhotoItem>();
   const close = useRef(onRequestClose);

@@ -1,7 +1,7 @@
 import { View } from 'react-native';
 import { radii, spacing, useTokens } from '../../ui';
 
-/** The place of a picture field that names the widget "image". It shows no content. */
+/** An empty box for attachment fields with the widget "image". It shows no picture. */
 export function Image() {
   const { colors } = useTokens();
   return (

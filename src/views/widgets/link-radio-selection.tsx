@@ -7,17 +7,18 @@ import { error_of, type WidgetProps } from './types';
 import { UnreadOptions } from './unread-options';
 import { useOptions } from './use-options';
 
-/** The options of a relation side by side: for few of them. */
+/** Shows the options of a relation as radio buttons, for relations with few options. */
 export const LinkRadioSelection = observer((props: WidgetProps) => {
   const { record, state_attrs, onChange, noLabel, show_tooltip, show_resources } = props;
   const field = props.field as Many2OneField;
   const { options, status, load_again } = useOptions(field, record);
   const is_read = status === 'ready';
-  // The options are in sight with each record: the known ones first, and then those that there are now.
+  // These options are always visible, not only in an opened list. So show the cached ones, and load them again for each
+  // record.
   useEffect(() => {
     if (is_read) load_again();
   }, [is_read, record]);
-  // Until it is known what there is to choose from, what was chosen stands there alone.
+  // Until the options are loaded, show only the current value.
   const shown = options.length || is_read ? options : related_rows([field.get_value(record)].flat());
   if (!shown.length && status !== 'failed') return null;
   return (

@@ -11,18 +11,18 @@ import { error_of, has_errors, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
 
-/** The records that belong to this one: a section that opens to their list. */
+/** A section of a form with the records of a one-to-many field, such as the lines of a sale. */
 export const O2MField = observer(({ field: given, record, state_attrs }: Props) => {
   const field = given as One2ManyField;
   const { colors } = useTokens();
   const translate = useTranslate();
-  // The form of a row is drawn by the list. One that was open when the session ended is gone on with.
+  // The list draws the form of a row. So if such a form was open when the last session ended, open the section again.
   const [expanded, set_expanded] = useState(() => !!field.screen?.current_modals.length);
 
-  // A saved record keeps its object and gets its id.
+  // `record.id` is a dependency because a first save gives the same object its id.
   useEffect(() => void field.initialize(record), [field, record, record.id]);
 
-  // What is wrong with a row can't be mended while the rows are out of sight.
+  // The user can't correct an invalid row in a closed section, so open it.
   const is_refused = field.getRecords().some(has_errors);
   useEffect(() => {
     if (is_refused) set_expanded(true);
@@ -30,17 +30,17 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
 
   const { screen, new_record_button: own_button } = field;
   const editable = field.allows_new_rows && !state_attrs.readonly;
-  // Lists without a count of their own, and rows that are not saved yet, are counted by what is there.
+  // The server's count lacks unsaved rows, and some lists have none, so take at least the number of loaded rows.
   const count = Math.max(screen?.data.show_records_count ? screen.data.count : 0, field.getRecords().length);
   const is_unread = !!screen && (screen.load_failed || !!screen.data.load_failure);
-  // "None" is said once it is known.
+  // Show the number only once it is known: a zero during the load would be wrong.
   const is_counted =
     !known_to_server(record.id) ||
     (count > 0 ? !screen?.data.lacks_rows : !is_unread && !!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const error = error_of(field, record);
   const add = () => {
-    // The form is drawn by the list, so the list must be there.
+    // The list draws the form of the new row, so open the section first.
     set_expanded(true);
     field.openFormView();
   };

@@ -10,7 +10,7 @@ interface PreviewProps<Media> {
   cancel(): void;
 }
 
-/** One photo over the whole screen, to take or to discard. */
+/** Shows a photo in full screen, with buttons to use or discard it. */
 export function Preview<Media>({ source, media, confirm, cancel }: PreviewProps<Media>) {
   useOpenWindow(true);
   const translate = useTranslate();

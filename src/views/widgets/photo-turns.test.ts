@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { in_turn } from './photo-turns';
 
-test('photos are read one after the other, however long all of them take', async () => {
+test('loads photos one after another, even if all of them take more than a minute together', async () => {
   vi.useFakeTimers();
   let running = 0;
   let most = 0;

@@ -1,11 +1,11 @@
 import { at_most } from '../../../core/expr/common/at-most';
 
-/** In milliseconds. A photo that takes longer goes on by itself, and the next one begins. */
+/** In ms: after this time the next photo starts to load, and the slow one continues beside it. */
 const longest_turn = 20_000;
 let last_turn: Promise<unknown> = Promise.resolve();
 
 /**
- * Photos are large, and a record may have dozens. They are read one after the other, so that a save finds a free
+ * Loads photos one after another, because a record can have dozens of large ones: a save must still find a free
  * connection. A photo that has left the screen before its turn is skipped.
  */
 export function in_turn(is_wanted: () => boolean, load: () => Promise<void>): Promise<void> {

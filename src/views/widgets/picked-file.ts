@@ -2,7 +2,7 @@ import { getFileName } from '../../host/file-names';
 import { read_file } from '../../host/files';
 import type { PhotoItem } from '../../host/photo-library';
 
-/** The ways to a file on the phone. */
+/** The ways to add a file on a phone. */
 export const file_ways = [
   { value: 'take_photo', text: 'Tomar Foto', icon: { name: 'camera-alt', size: 25 } },
   {
@@ -13,7 +13,7 @@ export const file_ways = [
   { value: 'select_file', text: 'Seleccionar archivo', icon: { name: 'picture-as-pdf', size: 25 } },
 ] as const;
 
-/** A file that the phone has read: the core takes its content as it is. */
+/** A file whose content is already loaded. `readed` tells the core to take it as it is. */
 export interface NativeFileValue {
   /** Base64 without a "data:" header. */
   data: string;
@@ -24,7 +24,7 @@ export interface NativeFileValue {
   size?: number;
 }
 
-/** Nothing when it can't be read. */
+/** Reads a picked file. Undefined when that fails. */
 export async function read_picked_file(
   uri: string,
   type: string,

@@ -13,7 +13,7 @@ import { FieldMetadataIndicators } from './field-metadata';
 
 interface RadioOption {
   rec_name?: string;
-  /** May hold the style of the chosen option under `_selected`. */
+  /** The option's style. Its member `_selected` applies while the option is chosen. */
   style?: GivenStyle;
   [member: string]: unknown;
 }
@@ -28,7 +28,7 @@ interface RadioSelectionProps<O> {
   label_style?: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
   error?: unknown;
-  /** Below the options, where some are missing. */
+  /** Shown below the options, for example when some could not be loaded. */
   notice?: ReactNode;
   field?: Field;
   record?: Record;
@@ -36,7 +36,7 @@ interface RadioSelectionProps<O> {
   show_resources?: boolean;
 }
 
-/** Options side by side, one of them chosen. */
+/** Options side by side, of which the user can choose one. */
 export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelectionProps<O>) => {
   const { options, value, keyExtractor, onSelect, state_attrs = {}, label, style, error, notice } = props;
   const { field, record, show_tooltip, show_resources } = props;
@@ -117,7 +117,7 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
   const { colors } = useTokens();
   const selected = value !== null && value !== undefined && String(id) === String(value);
   const { _selected, ...own }: Style = is_object(option.style) ? option.style : {};
-  // Written for browsers: a wrong value would end the app on a phone.
+  // The server's styles are made for browsers, and an invalid value would crash the phone app.
   const base: TextStyle = Object.keys(own).length ? transformToNativeStyle(own) : { fontWeight: '500' };
   const chosen: TextStyle = is_object(_selected)
     ? transformToNativeStyle(_selected)

@@ -7,7 +7,7 @@ import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { multi?: boolean };
 
-/** One or several of the options that the field's definition lists. */
+/** Lets the user choose one or several of the options in the field's definition. */
 export const SelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
   const field = given as SelectionField | MultiSelectionField;
   const chosen = [field.get_value(record)].flat().filter(option => !!option && typeof option === 'object');

@@ -9,15 +9,15 @@ import { SelectionList } from './selection-list';
 
 interface Props<O> {
   options: readonly O[];
-  /** The display text of the current value. */
+  /** The current value, as text. */
   value?: string | null;
   rec_name: string;
   dialog_title?: string;
   placeholder?: string;
-  /** Without it the select is off: callers without a field hand in an empty state. */
+  /** Without this property the select is disabled. Callers without a field pass an empty object. */
   state_attrs?: Partial<FieldState>;
   isDisabled?: boolean;
-  /** Opens the list by itself when it turns on while there is no value. */
+  /** When this becomes true and there is no value, the list opens by itself. */
   default_open?: boolean;
   reset_modal?(): void;
   onModalOpen?(): void;
@@ -29,7 +29,7 @@ interface Props<O> {
 type SelectProps<O> = Props<O> &
   ({ multi?: false; onChange(item: O): void } | { multi: true; onChange(items: O[]): void });
 
-/** Shows a value; a press opens the list to pick another one from. */
+/** Shows a value. A press opens a list to choose another one. */
 export function Select<O extends object>(props: SelectProps<O>) {
   const { options, value, rec_name, dialog_title, placeholder, state_attrs, isDisabled } = props;
   const { default_open, reset_modal, onModalOpen, picked, item_key, notice } = props;

@@ -2,7 +2,7 @@ import { type StyleProp, StyleSheet, Text, View, type ViewStyle } from 'react-na
 import { class_style, fills_row, Icon, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
-/** An entry of a pick list: any object with a label under the list's `rec_name`. */
+/** An entry of a selection list. The list's `rec_name` says which member is the label. */
 export interface Option {
   color?: string;
   icon?: { name: string; size?: number; color?: string };
@@ -19,11 +19,11 @@ export interface ItemProps<O> {
   item_style?: StyleProp<ViewStyle>;
   label_classname?: string;
   classname?: string;
-  /** What the row is to a screen reader; an entry to choose unless it says otherwise. */
+  /** The row's role for screen readers. The default is "option". */
   role?: 'option' | 'menuitem' | 'button';
 }
 
-/** One row of a pick list. */
+/** A row of a selection list. */
 export function Item<O extends object>(props: ItemProps<O>) {
   const { rec_name, onPress, isSelected, multi, item_style, label_classname, classname } = props;
   const item = props.item as O & Option;

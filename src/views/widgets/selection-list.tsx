@@ -21,18 +21,21 @@ interface ListProps<O> {
   options: readonly O[];
   rec_name: string;
   onClose(): void;
-  /** What is chosen now: marked, and with `multi` ticked at each opening. Without it earlier ticks stay. */
+  /**
+   * The current choice. With `multi`, these entries are ticked whenever the list opens. Without this property, the
+   * ticks of the last time are kept.
+   */
   picked?: readonly O[];
-  /** What makes two entries the same one, where they are read again while the list is open. */
+  /** Identifies an entry, for options that can be loaded again while the list is open. */
   item_key?(item: O): unknown;
-  /** Above the entries, where some are missing. */
+  /** Shown above the entries, for example when some could not be loaded. */
   notice?: ReactNode;
 }
 
 type SelectionListProps<O> = ListProps<O> &
   ({ multi?: false; itemCallback(item: O): void } | { multi: true; itemCallback(items: O[]): void });
 
-/** A pick list over the screen. With `multi`, "OK" hands over all picks at once. */
+/** A list over the screen to choose from. With `multi`, "OK" returns all chosen entries. */
 export function SelectionList<O extends object>(props: SelectionListProps<O>) {
   const [kept_picks, keep_picks] = useState<readonly O[]>([]);
   if (!props.open) return null;
@@ -44,7 +47,7 @@ type OpenListProps<O> = SelectionListProps<O> & {
   keep_picks(picks: readonly O[]): void;
 };
 
-/** Shorter lists are read at a glance. */
+/** Lists with fewer entries have no search box. */
 const worth_searching = 9;
 
 const plain = (text: unknown) =>
@@ -99,7 +102,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
                 set_search(text);
                 scroller.current?.scrollToOffset({ offset: 0, animated: false });
               }}
-              // On the phone the keyboard would cover the entries.
+              // No `autoFocus` on phones, where the keyboard would cover the entries.
               autoFocus={Platform.OS === 'web'}
               autoCorrect={false}
               returnKeyType="done"
@@ -116,7 +119,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
         <VirtualList
           ref={scroller}
           rows={rows}
-          // Where options are read again while the list is open, a finger stays on the entry that it has touched.
+          // With a stable key, an entry stays under the user's finger when the options are loaded again.
           row_key={(item, place) => (props.item_key ? String(item_key(item)) : place)}
           extraData={picks}
           style={styles.list}

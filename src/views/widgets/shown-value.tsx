@@ -11,7 +11,7 @@ import type { WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record'>;
 
-/** For the types that the phone shows and doesn't edit. */
+/** Shows the value of a field type that can't be edited on the phone. */
 export const ShownValue = observer(({ field, record }: Props) => {
   const { colors } = useTokens();
   if (field.type === 'attachments') return <ShownFiles field={field} record={record} />;
@@ -36,12 +36,12 @@ const ShownFiles = observer(({ field: given, record }: Props) => {
     : null;
 });
 
-/** Words that the view's designer has placed. */
+/** A text that is part of the view, not of the record. */
 export const ContentText = observer(({ field }: Pick<Props, 'field'>) => (
   <HtmlFrame html={(field as ContentTextField).content} label={field.description} />
 ));
 
-/** A picture that the view's designer has placed. */
+/** A picture that is part of the view, not of the record. */
 export const ContentPicture = observer(({ field }: Pick<Props, 'field'>) => {
   const picture = field as ContentAttachmentField;
   useEffect(() => {

@@ -1,7 +1,7 @@
 import { type Field, masked } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
 
-/** A value as people read it. The names of several come joined by bare commas, which nobody writes. */
+/** The value of a field as text. The core joins several names with a bare comma, so a space is added. */
 export function text_of(field: Field, record: Record): string {
   const text = field.get_string_value(record) ?? '';
   if (field.hide_value && text) return masked;

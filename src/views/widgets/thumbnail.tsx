@@ -7,14 +7,14 @@ import { in_turn } from './photo-turns';
 
 const drawn = /\.(png|jpe?g|gif|webp|bmp)$/i;
 
-/** A photo that was just taken comes without the head of an address. */
+/** The data URL of a photo. A photo that was just taken comes as bare base64. */
 function address_of(data: unknown, name: string): string | undefined {
   if (typeof data !== 'string' || !data) return undefined;
   if (data.startsWith('data:')) return data.startsWith('data:image/') ? data : undefined;
   return `data:image/${drawn.exec(name)![1].toLowerCase()};base64,${data}`;
 }
 
-/** A small picture of a photo, read when it is first shown; another file keeps its sign. */
+/** A small picture of a photo, loaded when it is first visible. Other files show `children`. */
 export function Thumbnail({
   name,
   source,
@@ -22,15 +22,15 @@ export function Thumbnail({
   children,
 }: {
   name: string;
-  /** Tells one content from another. */
+  /** Changes when the file's content changes. */
   source: unknown;
-  /** `again`: see `ask`. */
+  /** Loads the content. If the server can't be reached, `again.read` is called once it can. */
   read(again: Missing): Promise<unknown>;
   children?: ReactNode;
 }) {
   const [uri, set_uri] = useState<string>();
   const is_photo = drawn.test(name);
-  // A form with unsaved edits stays when people go to another view.
+  // A form with unsaved edits stays mounted while the user is on another screen.
   const is_in_sight = useIsFocused();
   const is_read = useRef(false);
   useEffect(() => {

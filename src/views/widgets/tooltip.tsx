@@ -4,7 +4,7 @@ import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
 import { BottomCard } from './bottom-card';
 
-/** A field's help text, behind a glyph. */
+/** A button that shows the help text of a field. */
 export function Tooltip({ content }: { content: string }) {
   const translate = useTranslate();
   const [open, set_open] = useState(false);

@@ -1,11 +1,12 @@
 /**
- * What was typed is an edit once its field is left: then numbers become values, and scripts and the server answer. On
- * the phone, pressing a button leaves no field: the app's root ends the edit at each touch, so that "Save" saves what
- * is on the screen and what follows from it.
+ * Keeps the unfinished edit of the focused text field. An edit is finished when the user leaves the field: then a typed
+ * number goes to the record, and scripts and the server react to the change. On a phone, pressing a button doesn't take
+ * the focus from the field. So the app's root finishes the edit at each touch, and "Save" saves everything on the
+ * screen.
  */
 let finish: (() => void) | undefined;
 
-/** Answers whether this is the first key of the edit. */
+/** Called at each key press. Returns true for the first one of an edit. */
 export function hold_typed_edit(finisher: () => void): boolean {
   const is_first = !finish;
   finish = finisher;

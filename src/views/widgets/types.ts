@@ -5,22 +5,22 @@ import type { FieldState } from '../../../core/fields/types';
 import { own } from '../../../core/records/by-name';
 import type { Record } from '../../../core/records/record/record';
 
-/** A binary field that asks the view's host for a photo. */
+/** The field and record for which the camera is opened. */
 export interface CameraTarget {
   field: Field;
   record: Record;
   callback?(): void;
 }
 
-/** Opens the host's camera for a field; false closes it. */
+/** Opens the camera for a field. False closes it. */
 export type OpenCamera = (target: CameraTarget | false) => void;
 
-/** What the form hands through to every widget. */
+/** Properties that a form passes to all its widgets. */
 export interface FormProps {
   focusedField?: string;
   setFocus?(name: string): void;
   focusNextField?(name: string): void;
-  /** What the return key does, where it isn't to go on to the next field. */
+  /** Called by the return key. Without it, the key goes to the next field of the form's layout. */
   onSubmit?(): void;
   variant?: string;
   noWrap?: boolean;
@@ -29,27 +29,27 @@ export interface FormProps {
   show_resources?: boolean;
   remove_extra_height?: boolean;
   always_visible?: boolean;
-  /** False for a field that is only shown here, whatever the record allows. */
+  /** False makes the field read-only, whatever the record's state allows. */
   edition_mode?: boolean;
   noLabel?: boolean;
   [key: string]: unknown;
 }
 
-/** What a widget receives. It keeps no value of its own: it shows the record's, and writes each edit at once. */
+/** Properties of a widget. A widget shows the record's value, and keeps none of its own. */
 export interface WidgetProps extends FormProps {
   field: Field;
   record: Record;
   value?: unknown;
   state_attrs: Partial<FieldState>;
-  /** Writes through the field to the record. */
+  /** Sets the field's value in the record. */
   onChange(value: unknown): void;
   onFocus(): void;
-  /** The widget has lost the focus, or has committed a value: the field's change hook runs. */
+  /** Called when the widget loses the focus or the user has chosen a value. It runs the field's change hook. */
   handleFieldBlur(event?: unknown, value?: unknown): void;
   style: StyleProp<TextStyle>;
 }
 
-/** What is wrong with a field of this record. A value that was asked for stops being missing once it is there. */
+/** The error of a field in this record. "required" no longer counts once the field has a value. */
 export function error_of(
   field: { name: string; has_value?(record: Record): boolean },
   record: { _errors?: { [name: string]: unknown } },

@@ -11,7 +11,7 @@ interface Props {
   load_again(): void;
 }
 
-/** Says why a list of options is not whole. */
+/** Shown while options are loading, or with a button to try again when that failed. */
 export const UnreadOptions = observer(({ field, status, load_again }: Props) => {
   const translate = useTranslate();
   const { colors } = useTokens();
