@@ -184,7 +184,7 @@ export class RecordGroup {
     }
     const record = this._create_record(options);
     if (record) this.insert(options.index ?? this.records.length, [record]);
-    // There is no record for the markers of a chart, but their callers don't use it.
+    // There is no record for the markers of a chart. Their callers don't use the result.
     return record as Record;
   }
   /** Adds all rows at once: copying the list for each row would be slow. */

@@ -264,7 +264,7 @@ async function run_action(
   }
 
   takes(records);
-  // The link may lead to the place where missing values are filled in, so don't check them.
+  // For a link, the records need no check: missing values may be filled in where it leads.
   if (override) return (kind?.leads_on || action.validate_records(records)) && override(records, screen);
 
   if (action.scripts.validation) {

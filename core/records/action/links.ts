@@ -88,7 +88,10 @@ function refuse(screen: Screen, message: string): false {
 const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
   !!is_open || (!!parent && is_in_dialog(parent));
 
-/** True if the link leads to the view behind an open dialog. The user would not see that view change. */
+/**
+ * True if the link leads to the view behind an open dialog. The user would not see that view change, so the link
+ * opens another dialog.
+ */
 const is_covered = (screen: Screen, route: ViewId) =>
   same_id(route, screen.root_screen.id) && is_in_dialog(screen);
 

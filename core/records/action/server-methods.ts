@@ -113,7 +113,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const body = { action_id: action.id, ...dialog_parent(screen), data };
   const method = action.custom_method_op ?? '';
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  // During a save, the record keeps the moment at which that was sent: later edits are still unsaved.
+  // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
   for (const record of records) if (!record.work.is_saving) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
   const answer = await run_on_server(screen, 'custom_method', method, path, body, records);

@@ -17,8 +17,8 @@ export async function read_rows_apart(
 }
 
 /**
- * Reads those of the records that the server still has. The device's copies can't tell, because the device keeps only
- * some records.
+ * Returns the rows that the server still has, of those with the given ids. The device's copies can't tell, because
+ * the device keeps only some records.
  */
 export async function read_stored(
   group: RecordGroup,

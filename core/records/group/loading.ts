@@ -90,7 +90,10 @@ export class Loads {
   readonly counts = latest_only();
   /** When the latest load began that has discarded unsaved edits. */
   asked_at = 0;
-  /** The search that the rows in the list answer. False if they answer the next search, too. */
+  /**
+   * The search that the rows in the list answer. Empty before the first answer. False if the rows answer the next
+   * search, too.
+   */
   private answered: string | false = '';
 
   /** Begins a load. A load of all rows cancels the former one. */
@@ -102,7 +105,7 @@ export class Loads {
     former?.abort.abort();
     return this.latest;
   }
-  /** True if no other load is running. */
+  /** Ends a load. True if no other one is running. */
   end(): boolean {
     return --this.running === 0;
   }

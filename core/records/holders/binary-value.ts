@@ -22,7 +22,7 @@ interface FileToKeep extends FileMarks {
 const watched_members = watched({
   /** What the server sends for the file: its id, its name, or only that there is one. */
   available_value: null as unknown,
-  /** The same, until the user chooses a file. */
+  /** What the server sent, such as an attachment's id. -1 for a new file, null after the user has removed the file. */
   id: -1 as unknown,
   name: '',
   /** The content, once it was downloaded or read. */
@@ -77,7 +77,7 @@ export class BinaryValue extends watched_members {
     return this.field.get_string_value(this.record) || this.name;
   }
 
-  /** For `again`, see `ask`. */
+  /** `again` repeats a failed download once the server answers. */
   async get_data(again?: Missing): Promise<FileData> {
     if (this.reading) await this.reading;
     if (this.data) return this.data;

@@ -63,7 +63,7 @@ export class NewCalculatedValue extends watched_members {
   update_inputs() {
     this.inputs = this.create_json_value();
   }
-  /** False while the user is typing into one of the dependencies. */
+  /** Whether the value must be computed again. Not while the user is typing into one of the dependencies. */
   inputsChanged(): boolean {
     const { field_in_edition } = this.record;
     if (field_in_edition && this.dependencies.includes(field_in_edition)) return false;

@@ -41,9 +41,9 @@ export interface RecordWork extends Coming {
    * kept.
    */
   takes_back?: boolean;
-  /** When the latest row that this record took its values from was asked for. */
+  /** When the row was requested that this record has its values from. */
   read_at?: number;
-  /** Position of the edits when the latest request with them was sent. */
+  /** `edits.position` when the record was last sent. Later edits are still unsaved. */
   sent_at?: number;
   /** A save is on its way, so answers to other requests don't know the edits that it sent. */
   is_saving?: boolean;

@@ -10,7 +10,10 @@ import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
-/** Rejects if the server gave neither defaults nor a reason, because it may give them later. */
+/**
+ * Asks the server for the defaults of a new record. Rejects if it gave neither defaults nor a reason, because the
+ * next try may succeed.
+ */
 export async function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
   const { connection, id } = record.screen;
   const args = { view_id: id, search: {}, order: [], pivot_values };

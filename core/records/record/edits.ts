@@ -32,7 +32,10 @@ export function has_changes(record: Record): boolean {
 export const changes_since = ({ _changed, work: { edits } }: Record, moment: number): string[] =>
   Object.keys(_changed).filter(name => edits.edit_of(name) > moment);
 
-/** First writes open row forms into their lists, so that what was typed there counts. */
+/**
+ * Whether rows of the record's lists have changes. Writes open row forms into their lists first, because what was
+ * typed there counts.
+ */
 export function has_changed_rows(record: Record): boolean {
   if (Object.keys(record.get_changed_childs_records()).length) return true;
   // A save that is waiting leaves out forms that were opened since, but they hold changes all the same.
@@ -55,20 +58,17 @@ export const next_moment = () => ++clock;
  * reacted to.
  */
 export class EditLog {
-  private latest = 0;
+  /** The moment of the latest change. 0 if the user has not changed the record. */
+  position = 0;
   /** When each value was last written. */
   private readonly written = new Map<string, number>();
   private readonly edits = new Map<string, number>();
   /** Fields that the server filled in, each with the fields that it was asked about. */
   private readonly filled = new Map<string, readonly string[]>();
 
-  /** The moment of the latest change. 0 if the user has not changed the record. */
-  get position(): number {
-    return this.latest;
-  }
   /** `edit` is the edit that a script reacts to. Without it, the user has typed the values. */
   note(names: readonly string[], edit?: number) {
-    this.latest = ++clock;
+    this.position = ++clock;
     for (const name of names) {
       this.written.set(name, clock);
       this.edits.set(name, edit ?? clock);
@@ -76,17 +76,17 @@ export class EditLog {
     }
   }
   /**
-   * For values that the server filled in after an edit of the fields `asked`, or as defaults if it was not asked
-   * about any. In a record that the user has not changed, they are no unsaved work: `position` stays 0.
+   * For values of the server: its answer to an edit of the fields `asked`, or values that it gave unasked, such as
+   * defaults. In a record that the user has not changed, they are no unsaved work: `position` stays 0.
    */
   note_answer(names: readonly string[], edit: number, asked: readonly string[] = []) {
-    if (this.latest) clock++;
+    if (this.position) clock++;
     for (const name of names.map(field_of)) {
       this.edits.set(name, edit);
       this.filled.set(name, asked);
-      if (this.latest) this.written.set(name, clock);
+      if (this.position) this.written.set(name, clock);
     }
-    if (this.latest) this.latest = clock;
+    if (this.position) this.position = clock;
   }
   /** For values copied from another `Record` object of the same row: they still come from the same edits. */
   take_over(other: EditLog, names: readonly string[]) {
@@ -108,6 +108,7 @@ export class EditLog {
     const follows = ([, asked]: [string, readonly string[]]) => asked.some(name => own(changed, name));
     return [...this.filled].filter(follows).map(([name]) => name);
   }
+  /** Whether the value was last written after `position`, even if it comes from an earlier edit. */
   is_later(name: string, position: number): boolean {
     return (this.written.get(field_of(name)) ?? 0) > position;
   }

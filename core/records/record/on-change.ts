@@ -142,7 +142,8 @@ export async function ask_again(record: Record) {
   const asked = less(work.unanswered, [...(work.on_change?.asked.keys() ?? [])]);
   if (!asked.size) return;
   await ask(record, asked, true);
-  // What follows from the rows of a list has waited for the answer about this row.
+  // If this record is a row of a list, the server can now be asked about the record around it, whose values depend on
+  // the row.
   const { field_instance: list } = screen;
   if (!work.unanswered.size && list && is_one2many(list))
     list._notify_parent_on_change(Math.max(...asked.values()));

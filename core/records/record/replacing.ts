@@ -24,7 +24,7 @@ export function latest_record(record: Record): Record {
 
 export const latest_records = (records: readonly Record[]): Record[] => records.map(latest_record);
 
-/** The new record that a form has begun after saving one, by the saved record. */
+/** For a saved record, the next new record that its form has begun. */
 const next_records = new WeakMap<Record, Record>();
 
 /** After a save, a form on a dashboard begins the next record. Late key presses and taps belong to that one. */
@@ -58,6 +58,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   if (!rows.size) return replaced;
   const shown = new Set(screen.loaded_records);
   let by_id: Map<RecordId, Record> | undefined;
+  /** Other objects of the same records, which a reload has made meanwhile. The user may have edited these, too. */
   const twins = new Map<Record, Record>();
   /** Records with a later save that was answered first. This answer is older, and lacks what was typed in between. */
   const overtaken = new Set<Record>();
@@ -87,7 +88,6 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     replaced.set(record, saved);
     if (successors.has(record)) overtaken.add(record);
     give_place(record, saved);
-    // A reload during the save may have made another object of the same record, with newer edits of the user.
     if (shown.has(record) || !saved_somewhere(record.id)) continue;
     by_id ??= new Map([...shown].map(each => [each.id, each]));
     const twin = by_id.get(record.id);
@@ -103,6 +103,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     const twin = twins.get(record);
     if (!twin) continue;
     const { edits, sent_at = 0 } = record.work;
+    // Of the twin's edits, keep those that the request didn't include.
     const is_news = (name: string) => twin.work.edits.edit_of(name) > Math.min(sent_at, edits.edit_of(name));
     saved.adopt_edits(twin, Object.keys(twin._changed).filter(is_news));
     if (overtaken.has(record)) keep_saved(saved, twin, Object.keys(record._changed));
@@ -117,6 +118,7 @@ function hand_on_work({ work }: Record, saved: Record) {
   for (const coming of work.uploads ?? []) saved.note_coming('uploads', coming);
 }
 
+/** Keeps the values that a later save has stored, because this answer is older. */
 function keep_saved(record: Record, { _values }: Record, typed: readonly string[]) {
   const names = typed.filter(name => !own(record._changed, name));
   const is_kept = ([name]: [string, unknown]) => names.includes(field_of(name));
@@ -188,7 +190,10 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
   return records.map(record => replaced.get(record) ?? record);
 }
 
-/** Like `map_new_records`, for one object of all record ids and their values. Returns only the replaced records. */
+/**
+ * Like `map_new_records`, for an answer that has all rows in one object, by record id. Returns only the replaced
+ * records.
+ */
 export function replace_named(screen: Screen, records: readonly Record[], answer: unknown): Record[] {
   const by_id = new Map(records.map(record => [String(record.id), record]));
   const given = Object.entries(is_object(answer) ? answer : {}).flatMap(

@@ -30,8 +30,8 @@ function has_more(taken: Taken, given: Record): boolean {
 }
 
 /**
- * How work that saves begins while the same work is running: at once, because each record waits for its turn, or
- * after it.
+ * When to begin work that saves, if the same work is running already: at once, because each record waits for its
+ * turn, or after it.
  */
 export type Saves = false | 'at once' | 'after the former';
 
@@ -44,6 +44,7 @@ interface Run {
   taken?: Taken[];
   done: Promise<unknown>;
 }
+/** Work that saves calls this when it sends the records. What is typed later needs another run. */
 export type Takes = (records: readonly Record[]) => void;
 
 const all_runs = new WeakMap<object, ObservableSet<Run>>();

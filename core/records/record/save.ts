@@ -140,6 +140,31 @@ export function save_record(given: Record, save_action?: Action): Promise<SavedR
   return is_pressed(given) ? save() : from_press_on([given], save);
 }
 
+/** Puts the stored row in the record's place, and gives new rows of its lists their ids. */
+function take_answer(
+  record: Record,
+  action: Action | undefined,
+  answer: object,
+  lists: readonly SentList[],
+  sent?: RecordValues,
+): SavedRecord {
+  const { screen, work } = record;
+  const [row] = Object.values(answer);
+  work.lost = undefined;
+  // If nothing was changed, an action has saved the record before its own work. Keep the object then: with thousands
+  // of new ones the whole list would be drawn again.
+  const is_unchanged = !!sent && Object.keys(sent).every(name => name === 'id');
+  if (is_unchanged && !screen.single_record && is_object(row) && row.id === record.id) {
+    take_row(record, { ...record._values, ...row }, true);
+    return { answer, record };
+  }
+  lists_saved(lists, is_object(row) ? row : undefined);
+  const [saved = record] = map_new_records(action?.screen ?? screen, [record], [answer]);
+  if (saved === record) note_saved(record);
+  if (!saved_somewhere(record.id)) note_created(saved);
+  return { answer, record: saved };
+}
+
 async function post(
   record: Record,
   given_action: Action | undefined,
@@ -147,25 +172,9 @@ async function post(
 ): Promise<SavedRecord | false> {
   const { screen, work } = record;
   const save_action = given_action ?? screen.default_save_action;
-  const take = (answer: object, lists: readonly SentList[], sent?: RecordValues): SavedRecord => {
-    const [row] = Object.values(answer);
-    work.lost = undefined;
-    // If nothing was changed, an action has saved the record before its own work. Keep the object then: with
-    // thousands of new ones the whole list would be drawn again.
-    const is_unchanged = !!sent && Object.keys(sent).every(name => name === 'id');
-    if (is_unchanged && !screen.single_record && is_object(row) && row.id === record.id) {
-      take_row(record, { ...record._values, ...row }, true);
-      return { answer, record };
-    }
-    lists_saved(lists, is_object(row) ? row : undefined);
-    const [saved = record] = map_new_records(given_action?.screen ?? screen, [record], [answer]);
-    if (saved === record) note_saved(record);
-    if (!saved_somewhere(record.id)) note_created(saved);
-    return { answer, record: saved };
-  };
   // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
   if (work.lost?.kind === 'found') {
-    const found = take({ [record.id]: work.lost.row }, work.lost.lists);
+    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, work.lost.lists);
     return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
   }
   const doubt = doubt_for_device(record, save_action);
@@ -198,8 +207,10 @@ async function post(
   work.is_saving = false;
 
   // Take the answer even if the session has ended: the form comes back when the same user signs in again.
-  if (!(answer instanceof Failure)) return take(own_part(answer, String(sent.id)), lists, sent);
-  // A creation may turn out to be done. Then only what was typed since is still to be saved.
+  if (!(answer instanceof Failure))
+    return take_answer(record, given_action, own_part(answer, String(sent.id)), lists, sent);
+  // The sent edits are unsaved again. Not those of a new record: the server may have created it, and then only later
+  // edits must be saved.
   if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     latest_record(record).work.lost = left;
@@ -280,8 +291,8 @@ function take_refusal(
 }
 
 /**
- * Shows the server's errors beside their fields. A snack also tells those of a field that was folded away, and those
- * of a row in a list, which has no room for text.
+ * Shows the server's errors beside their fields. A message also names the field if it was folded away, or if it
+ * belongs to a row in a list, which has no room for text.
  */
 export function take_errors(record: Record, errors: ErrorMap) {
   record.set_errors(errors);

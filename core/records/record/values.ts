@@ -181,7 +181,7 @@ export function news_in(record: Record, given: RecordValues): RecordValues {
   );
 }
 
-/** The edits that the values to be replaced by `given` come from, in the record and in the rows of its lists. */
+/** For each value that `given` would change, the edit that it comes from. Includes the rows of the record's lists. */
 export function edits_behind(record: Record, given: RecordValues): number[] {
   const lists = proposed_rows(record, given);
   const names = Object.keys(news_in(record, given)).filter(

@@ -5,7 +5,7 @@ import { same_id } from '../../session/answers';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 
-/** The key for waits without a record. */
+/** The key for steps that belong to no record. */
 const without_record = '0';
 
 type ByRecord<Item> = { [record_id: string]: Item[] };
