@@ -1,7 +1,4 @@
-/**
- * Reads a member whose name comes from outside. A field may be called "constructor" or "valueOf", which every plain
- * object inherits.
- */
+/** Reads a member by a name from outside, such as "constructor", which every plain object seems to have. */
 export function own<T>(object: { readonly [name: string]: T } | undefined, name: string): T | undefined {
   return object && Object.hasOwn(object, name) ? object[name] : undefined;
 }

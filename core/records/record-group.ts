@@ -30,9 +30,7 @@ import type {
 
 type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>;
 
-/**
- * The records of one screen, in the order in which they are shown. The rows of an open group follow the group's row.
- */
+/** The records of one screen, in the order shown. The rows of an open group follow the group's own row. */
 export class RecordGroup {
   static readonly script_members = 'all';
 
@@ -51,10 +49,7 @@ export class RecordGroup {
   @observable accessor current_page = 1;
   @observable accessor pagination_enabled = false;
   @observable accessor limit: number | null = null;
-  /**
-   * The number of records deleted on earlier pages, and on this page since it was read. The records after them have
-   * moved up.
-   */
+  /** Records deleted on earlier pages, and on this one since it was read. Those after them have moved up. */
   @observable accessor moved_up = 0;
   @observable accessor deleted_here = 0;
   @observable accessor show_records_count = false;

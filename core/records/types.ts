@@ -7,9 +7,7 @@ import type { Record } from './record/record';
 /** Positive if the server has the record, negative before that. */
 export type RecordId = number;
 
-/**
- * One row, as the server sends it and a record keeps it. The related object of a field `party` has the name "party.".
- */
+/** One row, as the server sends it. The related object of a field `party` has the name "party.". */
 export interface RecordValues {
   id?: RecordId;
   /** Only in rows that stand for a group: the search for its records, and the field that they are grouped by. */
@@ -17,7 +15,6 @@ export interface RecordValues {
   _grouped_by?: string;
   _groupby_parent?: RecordId | false;
   _groupby_expanded?: boolean;
-  /** The style of each cell. */
   _styles?: { [field_name: string]: Style };
   /** This row is no record: it holds the markers of a chart. */
   _data_markers?: ChartMarker[];
@@ -34,7 +31,6 @@ export interface ChartMarker {
   [member: string]: unknown;
 }
 
-/** A row of an answer, which always has an id. */
 export interface StoredRow extends RecordValues {
   id: RecordId;
 }

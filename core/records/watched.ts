@@ -1,10 +1,7 @@
 import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
 import { is_object } from '../session/answers';
 
-/**
- * Observable members for objects that exist by the ten thousand. A member takes memory only once it is written or
- * watched.
- */
+/** Observable members for objects that exist by the ten thousand. Only written or watched ones take memory. */
 export abstract class Watched {
   static readonly script_members = 'all';
 
@@ -21,10 +18,7 @@ export abstract class Watched {
     atom.reportObserved();
   }
 
-  /**
-   * Does nothing while a component draws. What is stored then was computed from values that the component watches
-   * already.
-   */
+  /** Does nothing while a component draws: what is stored then follows from values that it watches already. */
   protected changed(name: string) {
     if (this.atoms && !_isComputingDerivation()) this.atoms.get(name)?.reportChanged();
   }
@@ -41,8 +35,7 @@ const is_empty = (value: unknown) =>
   is_object(value) && Object.getPrototypeOf(value) === Object.prototype && !Object.keys(value).length;
 
 /**
- * Makes a base class with these members. Each can be watched by itself. Default objects are frozen, because all
- * instances share them.
+ * A base class with these members, each watched by itself. Instances share the default objects, so these are frozen.
  */
 export function watched<Members extends object>(defaults: Members): abstract new () => Watched & Members {
   abstract class WithMembers extends Watched {}

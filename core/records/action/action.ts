@@ -199,10 +199,7 @@ export class Action {
     return this.key_fields.split(';');
   }
 
-  /**
-   * Runs the action. Returns something truthy if it was done, which depends on the type. The second argument has no
-   * effect.
-   */
+  /** Runs the action. Returns something truthy if it was done. The second argument has no effect. */
   execute(
     records?: Record[] | readonly Record[] | null | false,
     _unused: unknown = false,

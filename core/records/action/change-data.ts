@@ -23,10 +23,7 @@ import type { RecordId } from '../types';
 import type { Action } from './action';
 import { list_around, save_with_parent } from './embedded-rows';
 
-/**
- * Saves the records. Those that the server accepted are replaced, even if it has refused others. Then this returns
- * false.
- */
+/** Saves the records. False if the server refused some, but those that it accepted are replaced all the same. */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
   if (list_around(action.screen) && given.some(({ id }) => !saved_somewhere(id))) {
     const rows = await save_with_parent(action.screen, given);

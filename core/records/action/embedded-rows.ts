@@ -15,10 +15,7 @@ export function list_around({ field_instance: field, parent }: Screen): One2Many
   return field && is_one2many(field) && parent && !field.is_grouped_view ? field : undefined;
 }
 
-/**
- * Saves rows of a list together with their parent, because a new row can't be stored without it. Returns the saved
- * rows, or false if the save was refused.
- */
+/** Saves rows of a list with their parent, as new ones can't be stored alone. Returns them, or false if refused. */
 export async function save_with_parent(
   screen: Screen,
   given: readonly Record[],
@@ -59,8 +56,8 @@ export function reload_list_around(screen: Screen) {
 }
 
 /**
- * Finds the rows that were created together with their parent. Only the list tells their ids, so it is read again.
- * The server creates rows in the order of the list.
+ * Finds the rows that were created with their parent. Only the list tells their ids, so it is read again. The server
+ * creates rows in the order of the list.
  */
 async function saved_rows(
   screen: Screen,
@@ -78,8 +75,7 @@ async function saved_rows(
   const fresh = list.data.records
     .filter(record => saved_somewhere(record.id) && !known.has(record.id))
     .sort((one, other) => one.id - other.id);
-  // A colleague has added rows at the same time, so the new ones can't be told apart. All are saved, and the user can
-  // select them again.
+  // A colleague has added rows, too, so nobody can tell which are the new ones. The user can select them again.
   if (fresh.length !== created.length) return false;
   return given.map(record => (created.includes(record) ? fresh[created.indexOf(record)] : record));
 }

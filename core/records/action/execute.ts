@@ -48,9 +48,7 @@ export interface ExecuteArguments {
   caller?: ScriptRun;
   /** The screen over which a link opens its dialog. */
   owner?: Screen;
-  /**
-   * The caller has more to do after the run. So if the action asks for a confirmation, the run waits for the answer.
-   */
+  /** The caller has more to do afterwards, so if the action asks for a confirmation, the run waits for it. */
   waits?: true;
 }
 
@@ -212,8 +210,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   const caller = script_run();
   const given = { ...asked, caller };
   const records = chosen_records(action, given.records);
-  // The action's own script may run the action again. That run must not wait for the first one, which waits for the
-  // script.
+  // The action's own script may run it again. That run must not wait for the first, which waits for the script.
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);

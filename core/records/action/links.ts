@@ -63,10 +63,7 @@ function link_state(action: Action, records: readonly Record[], extra: Domain): 
   };
 }
 
-/**
- * The title of the opened view, by action id. For several records, it has the fixed text once, then the values of
- * each record.
- */
+/** The title of the opened view, by action id. For several records: the fixed text once, then all their values. */
 function link_titles(action: Action, records: readonly Record[]): { [action_id: string]: { title: string } } {
   const template = action.target_title;
   if (!template || !records.length) return {};
@@ -88,10 +85,7 @@ function refuse(screen: Screen, message: string): false {
 const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
   !!is_open || (!!parent && is_in_dialog(parent));
 
-/**
- * True if the link leads to the view behind an open dialog. The user would not see that view change, so the link
- * opens another dialog.
- */
+/** A link to the view behind an open dialog opens another dialog: the user would not see that view change. */
 const is_covered = (screen: Screen, route: ViewId) =>
   same_id(route, screen.root_screen.id) && is_in_dialog(screen);
 
@@ -138,10 +132,7 @@ export async function open_link(
   return route.id;
 }
 
-/**
- * Remembers the list that the user leaves, so that the opened form can step through it and return to it. Behind a
- * dialog, the list stays open.
- */
+/** Remembers the list that the user leaves, so that the opened form can step through it and return to it. */
 export function maybe_update_navigation_session(screen: Screen, target: ViewId, stays: boolean) {
   note_left_list(screen, stays);
   const group = screen.view_group_info;

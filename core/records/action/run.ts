@@ -117,8 +117,7 @@ export async function run_on_records(
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
   const records = await save(screen, given);
   if (!records) return false;
-  // Records that an earlier try has saved are not saved again, so clear the errors that the server had reported on
-  // them.
+  // Records that an earlier try has saved are not saved again, so clear the errors that it left on them.
   runInAction(() => {
     for (const record of records)
       if (Object.keys(record._errors).length && !has_changes(record)) record.set_errors({});

@@ -21,10 +21,7 @@ export function validate_records(records: readonly Record[]): boolean {
   return records.map(record => record.validate()).every(Boolean);
 }
 
-/**
- * The script of an action. If it can't be parsed, the user is told and the script is removed, so that the rest of the
- * action works.
- */
+/** A script that can't be parsed is reported and removed, so that the rest of the action works. */
 async function readable(action: Action, kind: 'validation' | 'frontend'): Promise<Script | undefined> {
   const script = action.scripts[kind];
   if (!script) return;
@@ -66,8 +63,8 @@ export async function run_frontend_script(action: Action, records: readonly Reco
 }
 
 /**
- * Saves the records before another action runs, or before the user leaves. If the save action takes one record at a
- * time, it runs once for each changed record.
+ * Saves the records before another action runs, or before the user leaves. Some save actions take only one record at
+ * a time.
  */
 export async function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
   const save = screen.default_save_action;

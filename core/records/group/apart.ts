@@ -16,10 +16,7 @@ export async function read_rows_apart(
   return rows || new Failure(rows === false ? 'refused' : 'ended');
 }
 
-/**
- * Returns the rows that the server still has, of those with the given ids. The device's copies can't tell, because
- * the device keeps only some records.
- */
+/** Returns those of the rows that the server still has. The device's copies can't tell: some records aren't there. */
 export async function read_stored(
   group: RecordGroup,
   ids: readonly RecordId[],

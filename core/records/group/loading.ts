@@ -25,10 +25,7 @@ class FullLoad {
   /** Ids of records that got newer values during the load, such as from a save. */
   readonly renewed = new Set<RecordId>();
   readonly created = new Set<RecordId>();
-  /**
-   * Ids of records that a view has put into the list itself, such as a moved card. They stay, even if the search
-   * doesn't find them.
-   */
+  /** Ids of records that a view has put into the list itself, such as a moved card. They stay in any case. */
   readonly placed = new Set<RecordId>();
 
   /** `keeps_edits` is true for loads that the app starts by itself: they must not discard what the user has typed. */
@@ -90,10 +87,7 @@ export class Loads {
   readonly counts = latest_only();
   /** When the latest load began that has discarded unsaved edits. */
   asked_at = 0;
-  /**
-   * The search that the rows in the list answer. Empty before the first answer. False if the rows answer the next
-   * search, too.
-   */
+  /** The search that the rows answer. Empty before the first answer, false if they answer the next search, too. */
   private answered: string | false = '';
 
   /** Begins a load. A load of all rows cancels the former one. */
@@ -113,10 +107,7 @@ export class Loads {
     this.answered = search;
     if (!keeps_edits) this.asked_at = began;
   }
-  /**
-   * Call this when the record around the list was created. The search for its rows changes, but the rows are the
-   * same.
-   */
+  /** Call this when the record around the list was created: the search for the rows changes, but not the rows. */
   keep_for_next_search() {
     this.answered = false;
   }
@@ -311,8 +302,7 @@ function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked
   });
   if (unasked) return;
   if (reason === 'network') {
-    // An empty list shows the failure in place of its rows. A list inside a form may be out of sight, so a message
-    // tells it, too.
+    // An empty list shows the failure itself, but a list inside a form may be out of sight.
     if (group.records.length || screen.field_instance) tell_failure(screen.records_screen, 'unreachable');
   }
   // A form without its record shows the refusal in its place.

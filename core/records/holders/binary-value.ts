@@ -8,7 +8,6 @@ import type { Record } from '../record/record';
 import { watched } from '../watched';
 
 export type FileData = string | null;
-/** A file that the user has chosen. */
 export type ChosenFile = FileContent & FileMarks & { size?: number };
 interface FileMarks {
   name?: string;

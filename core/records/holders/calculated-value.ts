@@ -8,7 +8,6 @@ import { watched } from '../watched';
 
 type ValueGetter = (holder: NewCalculatedValue) => unknown;
 
-/** A field whose value is computed from other fields. */
 interface ComputedField extends Field {
   formula_dependencies: string[];
   get_calculated_value?(holder: NewCalculatedValue): unknown;

@@ -59,10 +59,7 @@ export function end_press(record: Record) {
   if (press) presses.delete(press);
 }
 
-/**
- * True for the form of a row that the user opened after pressing "Save". A save that is still waiting leaves it out,
- * because the user may yet cancel that form.
- */
+/** A waiting save leaves out the form of a row that was opened after the press: the user may yet cancel that form. */
 export function opened_after_press({ form_opened_at }: One2ManyField, record: Record): boolean {
   const last = presses_on(record).at(-1);
   return !!last && last.at < form_opened_at;
@@ -145,10 +142,7 @@ export async function ended(due: () => Pending): Promise<boolean> {
   return all;
 }
 
-/**
- * True if the user pressed "Save" and then chose "Discard" while the save was waiting. A press after that counts
- * again.
- */
+/** True if the user chose "Discard" while the save was waiting. A press after that counts again. */
 function is_given_up(record: Record): boolean {
   const is_old = ({ discards }: Press) => discards < discards_in(record.screen);
   if (![...presses].some(is_old)) return false;

@@ -36,10 +36,7 @@ export interface RecordWork extends Coming {
   unanswered?: PendingRequest['asked'];
   /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */
   lost?: LostSave;
-  /**
-   * The view undoes the edit if the save fails, as with a card that was moved. So the error must not say that it is
-   * kept.
-   */
+  /** The view undoes the edit if the save fails, as with a moved card. So no message may say that it is kept. */
   takes_back?: boolean;
   /** When the row was requested that this record has its values from. */
   read_at?: number;
@@ -120,10 +117,7 @@ export abstract class RecordData extends watched_members {
 
   // Values
 
-  /**
-   * All values. To draw one cell, call `get_value` instead: then the cell is drawn again only when that value
-   * changes.
-   */
+  /** All values. To draw one cell, call `get_value`: it is then drawn again only when that value changes. */
   get _values(): Readonly<RecordValues> {
     this.observed('values');
     return this.stored;
@@ -132,10 +126,7 @@ export abstract class RecordData extends watched_members {
     this.observed(name);
     return own(this.stored, name);
   }
-  /**
-   * True if the value is unknown, not empty: the device's copy of the record lacks it, and the server could not be
-   * asked.
-   */
+  /** True if the value is unknown, not empty: this device's copy lacks it, and the server could not be asked. */
   is_unread(name: string): boolean {
     this.observed(name);
     return is_unread(this.stored, name);

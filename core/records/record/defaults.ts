@@ -10,10 +10,7 @@ import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import type { Record } from './record';
 
-/**
- * Asks the server for the defaults of a new record. Rejects if it gave neither defaults nor a reason, because the
- * next try may succeed.
- */
+/** Asks the server for defaults. Rejects if it gave neither these nor a reason, as the next try may succeed. */
 export async function request_defaults(record: Record, pivot_values: unknown[]): Promise<unknown> {
   const { connection, id } = record.screen;
   const args = { view_id: id, search: {}, order: [], pivot_values };
@@ -23,9 +20,7 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
   return false;
 }
 
-/**
- * A new record is shown at once and gets its defaults when the server has sent them. What was typed meanwhile stays.
- */
+/** Shows a new record at once, and adds the server's defaults later. What was typed meanwhile stays. */
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
   try {

@@ -32,10 +32,7 @@ export function has_changes(record: Record): boolean {
 export const changes_since = ({ _changed, work: { edits } }: Record, moment: number): string[] =>
   Object.keys(_changed).filter(name => edits.edit_of(name) > moment);
 
-/**
- * Whether rows of the record's lists have changes. Writes open row forms into their lists first, because what was
- * typed there counts.
- */
+/** Also writes open row forms into their lists, so that what was typed there counts. */
 export function has_changed_rows(record: Record): boolean {
   if (Object.keys(record.get_changed_childs_records()).length) return true;
   // A save that is waiting leaves out forms that were opened since, but they hold changes all the same.
@@ -53,10 +50,7 @@ export const last_moment = () => clock;
 /** A moment after all edits so far, and before all later ones. */
 export const next_moment = () => ++clock;
 
-/**
- * The edit that each value of a record comes from: the typing itself, or the typing that a script or the server has
- * reacted to.
- */
+/** The edit behind each value of a record: the typing itself, or the one that a script or the server reacted to. */
 export class EditLog {
   /** The moment of the latest change. 0 if the user has not changed the record. */
   position = 0;

@@ -142,8 +142,8 @@ export async function ask_again(record: Record) {
   const asked = less(work.unanswered, [...(work.on_change?.asked.keys() ?? [])]);
   if (!asked.size) return;
   await ask(record, asked, true);
-  // If this record is a row of a list, the server can now be asked about the record around it, whose values depend on
-  // the row.
+  // If this record is a row of a list, the values of the record around it depend on this answer, so ask about these
+  // now.
   const { field_instance: list } = screen;
   if (!work.unanswered.size && list && is_one2many(list))
     list._notify_parent_on_change(Math.max(...asked.values()));

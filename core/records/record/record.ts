@@ -38,10 +38,7 @@ export class Record extends RecordData {
   set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });
   }
-  /**
-   * Takes values that the user has not typed, such as defaults. They are marked as changed, but are no edit of the
-   * user.
-   */
+  /** Takes values that the user has not typed, such as defaults. They will be saved, but count as no edit. */
   @action take_values(given: RecordValues, edit = 0) {
     this.store(given);
     const names = Object.keys(given);
@@ -241,10 +238,7 @@ export class Record extends RecordData {
   validate_childs(): boolean {
     return save.validate_childs(this);
   }
-  /**
-   * Saves one record at a time: a call during a save gets that save's result, unless more was typed since it was
-   * sent.
-   */
+  /** Saves one record at a time: a call during a save gets its result, unless more was typed since. */
   async save(save_action?: Action): Promise<unknown> {
     const saved = await save.save_record(this, save_action);
     return saved && saved.answer;

@@ -45,8 +45,7 @@ function values_gone(record: Record, row: RecordValues): RecordValues {
     const own_name = field_of(name);
     const field = by_name.get(own_name);
     if (!field || row_fields.includes(field) || is_one2many(field) || is_unread(row, own_name)) return false;
-    // The name of a linked record may be omitted, too. If the link has changed, the known name is that of the former
-    // one.
+    // The name of a linked record may be omitted, too. If the link has changed, the old name is wrong.
     return !Object.hasOwn(row, own_name) || !compareStructural(row[own_name], record.get_value(own_name));
   };
   const gone = Object.entries(record._values).filter(is_gone);

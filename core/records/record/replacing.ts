@@ -11,10 +11,7 @@ import type { RecordId, RecordValues } from '../types';
 import { field_of } from './edits';
 import type { Record } from './record';
 
-/**
- * A save puts a new `Record` object in the place of the saved one. Code that still holds the old object finds the new
- * one here.
- */
+/** A save puts a new `Record` object in place of the saved one. Here, holders of the old object find the new one. */
 const successors = new WeakMap<Record, Record>();
 
 export function latest_record(record: Record): Record {
@@ -147,10 +144,7 @@ function row_in_list(record: Record, values: RecordValues): RecordValues {
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
 
-/**
- * The stored values that an answer omits. Some servers return only what an action has changed, and the form would
- * lose the rest.
- */
+/** The stored values that an answer omits: some servers return only what an action has changed. */
 function values_left_out(record: Record, values: RecordValues): RecordValues {
   const names = record.screen.fields
     .filter(({ name, type }) => !type_of(type).shows && !Object.hasOwn(values, name))
@@ -190,10 +184,7 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
   return records.map(record => replaced.get(record) ?? record);
 }
 
-/**
- * Like `map_new_records`, for an answer that has all rows in one object, by record id. Returns only the replaced
- * records.
- */
+/** Like `map_new_records`, for one object with all rows by record id. Returns only the replaced records. */
 export function replace_named(screen: Screen, records: readonly Record[], answer: unknown): Record[] {
   const by_id = new Map(records.map(record => [String(record.id), record]));
   const given = Object.entries(is_object(answer) ? answer : {}).flatMap(

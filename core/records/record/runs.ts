@@ -29,10 +29,7 @@ function has_more(taken: Taken, given: Record): boolean {
   return record !== taken.record || taken_now(record).edits > taken.edits;
 }
 
-/**
- * When to begin work that saves, if the same work is running already: at once, because each record waits for its
- * turn, or after it.
- */
+/** Work that saves may begin while it is running already, if each record waits for its turn, or only afterwards. */
 export type Saves = false | 'at once' | 'after the former';
 
 /** An action or a save on some records, from the press until it is done. */
@@ -72,10 +69,7 @@ function are_same(former: readonly Record[], records: readonly Record[]): boolea
 const find_run = (place: object, what: string, records: readonly Record[]): Run | undefined =>
   [...runs_in(place)].findLast(run => run.what === what && are_same(run.records, records));
 
-/**
- * Whether this work is running on these records, so that its button can show it. `records` is only called if such
- * work runs, because thousands may be selected.
- */
+/** Whether this work is running on these records. `records` is a function because thousands may be selected. */
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
   [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
 
@@ -157,10 +151,7 @@ interface Queue {
 }
 const queues = new Set<Queue>();
 
-/**
- * Saves the records one after the other, until `save` gives false. Rows that still wait stay in their list, even if a
- * search doesn't find them.
- */
+/** Saves one record after the other until one fails. Those that wait stay in their list, whatever is searched. */
 export async function save_in_turn(
   screen: Screen,
   records: readonly Record[],

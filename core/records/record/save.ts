@@ -123,7 +123,6 @@ export function validate_childs(record: Record): boolean {
   return !results.includes(false);
 }
 
-/** The outcome of a successful save. */
 export interface SavedRecord {
   /** The stored row, by the id that was sent. */
   answer: object;
@@ -131,10 +130,7 @@ export interface SavedRecord {
   record: Record;
 }
 
-/**
- * Every save of a record goes through here. The answer replaces the record. False if it was not saved: the user has
- * been told why, or no longer wants it.
- */
+/** Every save of a record goes through here. False if it failed, which the user was told, or was discarded. */
 export function save_record(given: Record, save_action?: Action): Promise<SavedRecord | false> {
   const save = () => in_turn(given, (record, takes) => post(record, save_action, takes));
   return is_pressed(given) ? save() : from_press_on([given], save);
@@ -214,8 +210,7 @@ async function post(
   if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
   if (is_lost(answer) && !(answer instanceof Unsent)) {
     latest_record(record).work.lost = left;
-    // The app has gone offline during the request. Save on the device instead, unless the user has discarded the
-    // edits.
+    // The app has gone offline meanwhile. Save on the device instead, unless the user has discarded the edits.
     const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;
     if (is_wanted && !custom_path && keeps_on_device(screen))
       return post(latest_record(record), given_action, takes);
@@ -232,10 +227,7 @@ async function post(
 
 const is_row = object_with<object>({});
 
-/**
- * The stored rows by the ids that were sent. The row of a new record must not be empty, because it tells the record's
- * id.
- */
+/** The stored rows by the ids that were sent. That of a new record must not be empty, as it tells the new id. */
 const is_saved: Shape<object> = (answer): answer is object => {
   const rows = is_object(answer) && !answer.error ? Object.entries(answer) : [];
   const tells = ([id, row]: [string, unknown]) =>

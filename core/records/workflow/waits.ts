@@ -146,8 +146,8 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
 }
 
 /**
- * If a form shows the record and follows the same step, the list leaves the question to it, so that the form shows
- * what follows from the answer.
+ * A list leaves the question to a form that shows the record, because the form must show what follows from the
+ * answer.
  */
 function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
   const group = screen.connection.main_screen_group;
@@ -159,8 +159,7 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
 }
 
 /**
- * Call this if the answer to work on the records got lost. Reads what may have changed, and looks for background
- * steps that may have begun.
+ * Call this if the answer to work got lost. Reads what may have changed, and looks for steps that it may have begun.
  */
 export async function look_for_outcome(screen: Screen) {
   await screen.reload_workflow_result();
