@@ -9,18 +9,18 @@ import { latest_record } from './replacing';
 import { edit_of_script, shown_lists } from './values';
 
 /*
- * What a save waits for before it is sent, in this order:
+ * What a save waits for before its request is sent, in this order:
  *
- * 1. An earlier run of the same action on the same records, and an earlier save of the record (`runs.ts`). Two saves at
- *    once could reach the server in the wrong order, or create a new record twice.
+ * 1. An earlier run of the same action on the same records, and an earlier save of the record (`runs.ts`). Two saves
+ *    at once could reach the server in the wrong order, or create a new record twice.
  * 2. After a save whose answer got lost: whether the server has created the record, or new rows of its lists
  *    (`lost-save.ts`).
- * 3. All that may still change the values of the record, of its rows and of their open forms: `Coming` below, and chosen
- *    files that are being read.
+ * 3. All that may still change the values of the record, of its rows and of their open forms: `Coming` below, and
+ *    chosen files that are being read.
  *
- * Each of these waits ends, or the user could never save: requests have a time limit, and `fields/field/change.ts` limits
- * the wait for a script. If you add something to wait for, give it an end, too, and make sure that it never waits for the
- * save itself.
+ * Each of these waits ends, or the user could never save: requests have a time limit, and `fields/field/change.ts`
+ * limits the wait for a script. If you add something to wait for, give it an end, too, and make sure that it never
+ * waits for the save itself.
  */
 
 /** A press on "Save", or on another action that saves first. */
@@ -36,6 +36,7 @@ const presses = new Set<Press>();
 const presses_on = (record: Record): Press[] =>
   [...presses].filter(({ records }) => records.some(each => is_same_record(each, record)));
 
+/** Runs what the user has pressed. Until the records are sent, `presses` knows which values the user meant. */
 export function from_press_on<T>(records: readonly Record[], work: () => Promise<T>): Promise<T> {
   const discards = records[0] ? discards_in(records[0].screen) : 0;
   const press = { records, at: next_moment(), discards };
@@ -65,7 +66,7 @@ export function opened_after_press({ form_opened_at }: One2ManyField, record: Re
   return !!last && last.at < form_opened_at;
 }
 
-/** The changed rows and open row forms that are saved together with a record. */
+/** The rows of changed lists, and the open forms of rows, which are saved together with a record. */
 function saved_along(record: Record): Record[] {
   const forms = shown_lists(record)
     .filter(field => !opened_after_press(field, record))
@@ -89,6 +90,7 @@ export const until_it_saves = (edit: number, done: Promise<unknown>): Promise<un
     done.finally(() => scripts.delete(script)).then(let_go, let_go);
   });
 
+/** Call this when a save or another action begins: if a change script began it, no save waits for that script now. */
 export function let_script_go() {
   const edit = edit_of_script();
   for (const script of scripts) if (script.edit === edit) script.let_go();

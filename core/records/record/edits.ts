@@ -4,23 +4,24 @@ import type { Record } from './record';
 import { shown_lists } from './values';
 
 /*
- * How typed text survives answers that arrive late. Read this before you change how records are loaded or saved.
+ * How typed text survives answers that arrive late.
  *
- * One clock numbers all edits. Each record remembers which edit each of its values comes from (`EditLog`). An answer
- * must not replace a value that comes from an edit after its question:
+ * One clock numbers all edits, and each record remembers the edit that each of its values comes from (`EditLog`). An
+ * answer must not replace a value that comes from a later edit than its question. For example, the user chooses a
+ * product (edit 5), and types a price (edit 6) before the server has answered with the product's price. The answer
+ * belongs to edit 5, so the typed price stays.
  *
- * 1. Reactions to an edit. A script or the server may react seconds later. Fields that were edited meanwhile keep their
- *    values (`without_later`).
- * 2. Saves. The server knows what was typed until the request was sent (`sent_at`). Later edits stay unsaved, and move to
- *    the record that replaces the saved one (`replacing.ts`). Edits that the user discards during the save count as sent,
- *    so the answer doesn't bring them back.
+ * 1. Reactions to an edit, by a script or by the server, keep to this rule by `without_later`.
+ * 2. Saves. The server knows what was typed until the request was sent (`sent_at`). Later edits stay unsaved, and move
+ *    to the record that replaces the saved one (`replacing.ts`). Edits that the user discards during the save count as
+ *    sent, so the answer doesn't bring them back.
  * 3. Loads. A load that the app starts by itself keeps all unsaved changes. A search or a "Discard" of the user drops
- *    those made before it began, and keeps later ones (`take_row` in `reload.ts`, `FullLoad` in `group/loading.ts`). Rows
- *    that keep a change stay in the list even if the search doesn't find them.
+ *    those made before it began, and keeps later ones (`take_row` in `reload.ts`, `FullLoad` in `group/loading.ts`).
+ *    Rows that keep a change stay in the list even if the search doesn't find them.
  * 4. Forms of list rows. What is typed there is copied into the row before the record is saved (`pass_on` in
  *    `fields/one2many/members.ts`). A save that was pressed before the form was opened leaves it out
  *    (`opened_after_press` in `before-save.ts`).
- * 5. Screens that are set up again. They take over the edited records (`screens/screen/carried-edits.ts`).
+ * 5. Screens that are set up again take over the edited records (`screens/screen/carried-edits.ts`).
  */
 
 /** Looks at the record's own values only. For the rows of its lists, see `has_changed_rows`. */
