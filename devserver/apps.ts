@@ -116,7 +116,7 @@ export class App {
   }
 }
 
-/** The apps of a server, one for each record of their model. */
+/** Creates the sample apps, one for each record of their model. */
 export function make_apps(records: Row[]): App[] {
   const [base, trading, visits] = records.map(
     (record, index) =>

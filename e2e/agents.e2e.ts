@@ -80,7 +80,7 @@ journey('a half answered question keeps its answers', async ({ page, server }) =
   await page.getByText('• Q2: Half a thou').waitFor();
 });
 
-journey("the user opens an agent's record, stops a run and archives it", async ({ page, server }) => {
+journey('the user opens a changed record, stops an agent and archives it', async ({ page, server }) => {
   await sign_in(page, server.url);
   await pick_agent(page);
   server.world.agents.pace = 100;

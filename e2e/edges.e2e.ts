@@ -188,7 +188,7 @@ journey('a formatted text can be edited in landscape, above the keyboard', async
   await text.fill('Half written');
   await draw_bars(page, side_bars);
   await page.setViewportSize({ width: 740, height: 360 });
-  // The keyboard takes the lower half.
+  // The open keyboard takes the lower half of the screen.
   await page.setViewportSize({ width: 740, height: 180 });
   // The layout needs a moment to follow the new size.
   await page.waitForTimeout(500);

@@ -184,7 +184,7 @@ journey('a view that failed to load appears once the server answers again', asyn
   await page.getByText('Inspection 1').first().waitFor();
 });
 
-journey('a form fits every width of screen, and the Tab key its fields', async ({ open, server }) => {
+journey('a form fits every width of screen, and the Tab key goes through it', async ({ open, server }) => {
   for (const viewport of [phone, tablet, desktop]) {
     const page = await open({ viewport });
     await sign_in(page, server.url);

@@ -172,7 +172,7 @@ journey('a form in a dialog survives the end of a session', async ({ page, serve
   await expect.poll(() => world.db.all('task').at(-1)!.title).toBe('Stocktaking');
 });
 
-journey("a line's form survives the end of a session, and is stored once", async ({ page, server }) => {
+journey('a line that is being edited survives the end of a session', async ({ page, server }) => {
   const { world } = server;
   const lines = () => world.db.all('sale.line').filter(({ sale }) => sale === 2);
   const before = lines().length;

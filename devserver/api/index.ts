@@ -24,7 +24,7 @@ import { workflow_routes } from './workflow.ts';
 
 export { dev_routes } from './dev.ts';
 
-/** Everything below `/app/v1`. A new path prefix gets a file of its own and a line here. */
+/** All routes below `/app/v1`. A new path prefix gets its own file, and a line here. */
 export const api_routes = [
   ...auth_routes,
   ...public_routes,

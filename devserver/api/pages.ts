@@ -28,7 +28,7 @@ function welcome({ world, session, args }: Call) {
 <p><img src="${dot}" alt="A dot" width="16"> Open on Saturday until 14:00. <img id="999" alt="(no map)"></p>`;
 }
 
-/** The day at a glance, in the user's language. */
+/** A page that greets the user and counts today's tasks, late tasks and deliveries. */
 function greeting({ world, session }: Call) {
   const { db } = world;
   const say = (text: string) => (session.lang === 'es' ? (terms[text] ?? text) : text);

@@ -5,7 +5,7 @@ import * as f from './seeding.ts';
 export const dot =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAgAAAAICAIAAABLbSncAAAAEklEQVR4nGOQz6/AihiGlgQAzqVYAQBZ6rEAAAAASUVORK5CYII=';
 
-/** A shop front under its awning. */
+/** A picture of a shop front. */
 const shop = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1200 360"><rect width="1200" height="360" fill="#e4f0f1"/>
 <circle cx="1020" cy="90" r="46" fill="#f2c14e"/><rect x="140" y="120" width="640" height="240" fill="#fff"/>
 <rect x="190" y="190" width="250" height="120" fill="#bcd9dc"/><rect x="520" y="180" width="120" height="180" fill="#1f6f78"/>
@@ -67,7 +67,7 @@ const part: Model = {
   seed: () => f.times(9, index => ({ name: `Part ${index + 1}`, item: index + 1 })),
 };
 
-/** One field of every kind that holds a value. */
+/** A model with a field of every type that holds a value. */
 const specimen: Model = {
   name: 'specimen',
   label: 'Specimen',
