@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
-import { button, expect, field, journey, sign_in } from './harness.ts';
+import { button, choose_file, expect, field, journey, sign_in } from './harness.ts';
 
 /** Opens a new session with an agent. Nothing is sent yet. */
 async function pick_agent(page: Page, name = 'Operations') {
@@ -18,9 +18,7 @@ journey('the user sends a file, answers the agent and approves its plan', async 
   server.world.agents.pace = 100;
   await sign_in(page, server.url);
   await pick_agent(page);
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Add file').click();
-  await (await chooser).setFiles({ name: 'late.csv', mimeType: 'text/csv', buffer: Buffer.from('a,b') });
+  await choose_file(page, button(page, 'Add file'), 'late.csv', 'a,b');
   await say(page, 'Ask me about the stock');
   await page.getByText('Session attachments (1)').waitFor();
   await page.getByLabel('Sending…').waitFor({ state: 'detached' });

@@ -1,4 +1,4 @@
-import { button, expect, field, journey, open_route, open_specimen, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_sale, open_specimen, sign_in } from './harness.ts';
 
 const is_photo = (data: string) => Buffer.from(data, 'base64').subarray(0, 3).toString('hex') === 'ffd8ff';
 
@@ -22,8 +22,7 @@ journey('a photo is saved in a file field, and attached to a record', async ({ p
   await expect.poll(() => db.get('specimen', 1)!.file).not.toEqual(former);
   expect(is_photo(db.get('specimen', 1)!.file.data ?? '')).toBe(true);
 
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New Attachment', exact: true }).click();
   await page.getByRole('option', { name: 'Tomar Foto' }).click();

@@ -2,25 +2,25 @@ import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import {
   button,
+  choose_file,
   choose_in_menu,
   enter,
   expect,
   journey,
   open_route,
+  open_sale,
   press_after_end,
   sign_in,
   the_bell,
 } from './harness.ts';
 
-async function open_sale(page: Page) {
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
-}
+const photo = readFileSync('src/assets/favicon.png');
+const in_gallery = (page: Page) => page.getByRole('option', { name: 'Seleccionar de galería' });
 
 journey('a comment and a photo are kept when sending fails', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
 
   faults.add({ path: '/record/comments', drop: 'before', times: 1 });
   await choose_in_menu(page, 'Total', 'New comment');
@@ -38,10 +38,7 @@ journey('a comment and a photo are kept when sending fails', async ({ page, serv
 
   faults.add({ path: '/attachment/add/*', drop: 'before', times: 1 });
   await choose_in_menu(page, 'Total', 'New Attachment');
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const photo = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'receipt.png', mimeType: 'image/png', buffer: photo });
+  await choose_file(page, in_gallery(page), 'receipt.png', photo);
   await button(page, 'Use photo').click();
   await page
     .getByRole('dialog', { name: 'The file may not have arrived' })
@@ -69,13 +66,10 @@ journey('a comment and a photo are kept when sending fails', async ({ page, serv
 journey('a photo that is put off is sent later by itself, and once', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
   faults.add({ path: '/attachment/*', drop: 'before' });
   await choose_in_menu(page, 'Total', 'New Attachment');
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const buffer = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  await choose_file(page, in_gallery(page), 'damage.png', photo);
   await button(page, 'Use photo').click();
   await button(page, 'Send later').evaluate((later: HTMLElement) => {
     later.click();
@@ -91,12 +85,9 @@ journey('a photo that is put off is sent later by itself, and once', async ({ pa
 journey('a photo from an ended session waits until its user signs in again', async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
   await choose_in_menu(page, 'Total', 'New Attachment');
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const buffer = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'damage.png', mimeType: 'image/png', buffer });
+  await choose_file(page, in_gallery(page), 'damage.png', photo);
   world.sign_out();
   await press_after_end(page, 'Use photo');
   await page.getByText('Your session has ended.').waitFor();
@@ -113,7 +104,7 @@ journey('a photo from an ended session waits until its user signs in again', asy
 journey('a comment whose response was lost is not stored twice', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
   const before = db.all('note').length;
   faults.add({ path: '/record/comments', drop: 'after', times: 1 });
   await choose_in_menu(page, 'Total', 'New comment');
@@ -131,11 +122,11 @@ journey('a comment whose response was lost is not stored twice', async ({ page, 
 
 journey('the photos of a sale have previews, and open when pressed', async ({ page, server }) => {
   const { db } = server.world;
-  const data = readFileSync('src/assets/favicon.png').toString('base64');
-  const photo = db.insert('attachment', { filename: 'pallet.png', type: 'image/png', data });
-  db.get('sale', 1)!.documents = [photo.id];
+  const data = photo.toString('base64');
+  const { id } = db.insert('attachment', { filename: 'pallet.png', type: 'image/png', data });
+  db.get('sale', 1)!.documents = [id];
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
   const row = button(page, 'pallet.png');
   await row.locator('img').waitFor({ state: 'attached' });
   const saved = page.waitForEvent('download');
@@ -145,7 +136,7 @@ journey('the photos of a sale have previews, and open when pressed', async ({ pa
 
 journey('a file can be picked when the app may not use the camera', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_sale(page);
+  await open_sale(page, 'S-0001');
   await page.evaluate(() => {
     navigator.permissions.query = async () => ({ state: 'denied' }) as PermissionStatus;
   });
@@ -155,13 +146,7 @@ journey('a file can be picked when the app may not use the camera', async ({ pag
   await refusal.getByRole('button', { name: 'Cancelar' }).click();
   await refusal.waitFor({ state: 'detached' });
 
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar archivo' }).click();
-  await (await picking).setFiles({
-    name: 'terms.pdf',
-    mimeType: 'application/pdf',
-    buffer: Buffer.from('%PDF-'),
-  });
+  await choose_file(page, page.getByRole('option', { name: 'Seleccionar archivo' }), 'terms.pdf', '%PDF-');
   await button(page, 'Attachments: Total').waitFor();
   expect(server.world.db.all('attachment').at(-1)).toMatchObject({
     filename: 'terms.pdf',

@@ -1,4 +1,4 @@
-import { button, expect, field, journey, open_route, phone, results, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, open_sale, phone, results, sign_in } from './harness.ts';
 
 journey("the form of a customer opens the customer's sales", async ({ page, server }) => {
   const { db } = server.world;
@@ -7,8 +7,7 @@ journey("the form of a customer opens the customer's sales", async ({ page, serv
   const own = sales.filter(({ party }) => party === customer.id);
   await sign_in(page, server.url);
   // The app remembers that the list of sales was left with a record open. It must not restore that later on.
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 - ').click();
+  await open_sale(page, 'S-0001');
   await field(page, 'Number').waitFor();
 
   await open_route(page, 'Parties');

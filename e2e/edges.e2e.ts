@@ -1,5 +1,16 @@
 import type { Locator, Page } from 'playwright-core';
-import { button, expect, field, journey, open_menu, open_route, sign_in, tablet } from './harness.ts';
+import {
+  button,
+  choose_file,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_route,
+  open_sale,
+  sign_in,
+  tablet,
+} from './harness.ts';
 
 interface Bars {
   top: number;
@@ -98,10 +109,12 @@ journey("no control lies under the phone's status bar or navigation buttons", as
 
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New Attachment' }).click();
-  const picking = page.waitForEvent('filechooser');
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-  const photo = { name: 'pallet.svg', mimeType: 'image/svg+xml', buffer: Buffer.from('<svg/>') };
-  await (await picking).setFiles(photo);
+  await choose_file(
+    page,
+    page.getByRole('option', { name: 'Seleccionar de galería' }),
+    'pallet.svg',
+    '<svg/>',
+  );
   await button(page, 'Use photo').waitFor();
   await all_clear('a photo');
   await button(page, 'Discard').click();
@@ -131,8 +144,7 @@ journey("in landscape, no control lies under the phone's navigation buttons", as
     expect(await below_bars(page, side_bars), place).toEqual([]);
   };
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   await button(page, 'Confirm').waitFor();
   await all_clear('a sale');
   await button(page, 'New line').click();
@@ -150,8 +162,7 @@ journey("in landscape, no control lies under the phone's navigation buttons", as
 journey('Escape closes only the menu, and the Tab key skips the closed menu', async ({ open, server }) => {
   const page = await open({ viewport: tablet });
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   const number = field(page, 'Number');
   await number.waitFor();
   await open_menu(page);
@@ -202,8 +213,7 @@ journey('a formatted text can be edited in landscape, above the keyboard', async
 journey('a read-only value is fully visible on small phones', async ({ open, server }) => {
   const page = await open({ viewport: { width: 390, height: 740 } });
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   const phone_number = field(page, 'Customer phone');
   await expect.poll(() => phone_number.inputValue()).toMatch(/\d{4}$/);
   const kind = () => phone_number.evaluate(box => box.tagName);
@@ -228,8 +238,7 @@ journey('a long read-only value is level with the field beside it', async ({ pag
   const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
   db.get('party', sale.party)!.phone = '+49 30 649 5190';
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
   /** The middle of a field's first line. */
   const middle = (label: string) =>
@@ -283,8 +292,7 @@ journey('a field and the button that saves it stay in sight above the keyboard',
   await button(page, 'Close').click();
   await page.setViewportSize(phone);
 
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New comment' }).click();
   const comment = page.getByRole('dialog').getByRole('textbox', { name: 'Comment' });

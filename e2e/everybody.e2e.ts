@@ -5,6 +5,7 @@ import {
   field,
   journey,
   open_route,
+  open_sale,
   open_specimen,
   sign_in,
   the_bell,
@@ -53,8 +54,7 @@ journey('the page declares the user’s language, also for the button "Back"', a
 
 journey('when a question opens, older errors make way for it', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Half typed');
   const notice = page.getByRole('alert').filter({ hasText: 'bank' });
   for (const bank of ['first', 'second', 'third']) {
@@ -89,8 +89,7 @@ journey('a word of 300 letters is broken, and pushes nothing out of its row', as
   const time = (await row.getByText(/20\d\d/).boundingBox())!;
   expect(time.x + time.width).toBeLessThanOrEqual(page.viewportSize()!.width);
 
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await page.getByRole('combobox', { name: 'Customer' }).last().click();
   const option = page.getByRole('option', { name: word });
   await option.waitFor();
@@ -100,8 +99,7 @@ journey('a word of 300 letters is broken, and pushes nothing out of its row', as
 journey('on a page with a large zoom, each field has a row of its own', async ({ open, server }) => {
   const page = await open({ viewport: { width: 180, height: 370 } });
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   const place = async (label: string) => (await field(page, label).boundingBox())!;
   await expect.poll(async () => (await place('Date')).y - (await place('Number')).y).toBeGreaterThan(40);
   expect((await place('Date')).x).toBeCloseTo((await place('Number')).x, 0);

@@ -1,5 +1,6 @@
 import {
   button,
+  choose_file,
   desktop,
   expect,
   field,
@@ -49,14 +50,8 @@ journey('the user fills in every kind of field, and the server stores it', async
   await editor.getByRole('button', { name: 'OK', exact: true }).click();
 
   await button(page, 'Remove file: File').click();
-  const picking = page.waitForEvent('filechooser');
   await button(page, 'Add file: File').click();
-  await page.getByText('Seleccionar archivo').click();
-  await (await picking).setFiles({
-    name: 'plan.pdf',
-    mimeType: 'application/pdf',
-    buffer: Buffer.from('%PDF-'),
-  });
+  await choose_file(page, page.getByText('Seleccionar archivo'), 'plan.pdf', '%PDF-');
   await page.getByText('plan.pdf').first().waitFor();
 
   await button(page, 'New item').click();

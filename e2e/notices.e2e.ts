@@ -1,4 +1,4 @@
-import { button, connect, enter, expect, field, journey, open_route, sign_in } from './harness.ts';
+import { button, connect, enter, expect, field, journey, open_route, open_sale, sign_in } from './harness.ts';
 
 journey('an error notice can be seen and dismissed above an open question', async ({ page, server }) => {
   await sign_in(page, server.url);
@@ -62,8 +62,7 @@ journey('a slow save shows its message, and its error disappears with the form',
   Object.assign(action(20, 'create'), { modal: true });
   Object.assign(action(21, 'save'), { loading_message: 'Telling the warehouse' });
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Now');
   server.world.faults.add({ path: '/data/save', delay: 1000, error: 'The warehouse is closed', times: 1 });
   await button(page, 'Save').click();
@@ -104,8 +103,7 @@ journey('a sale begun offline gets its defaults later, and keeps its text', asyn
 
 journey('the text of each button in a question fits on one line', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await page.getByRole('textbox', { name: 'Comment' }).fill('Typed');
   await page.getByRole('button', { name: 'Next record' }).click();
   const answers = page.getByRole('dialog').getByRole('button');

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { button, drag_down, expect, journey, open_route, sign_in } from './harness.ts';
+import { button, drag_down, expect, journey, open_route, open_sale, sign_in } from './harness.ts';
 
 async function choose(page: Page, label: string, text: string) {
   await page.getByRole('combobox', { name: label }).last().click();
@@ -52,8 +52,7 @@ journey('two orders are entered one after the other, each with its own lines', a
 
 journey('dragging the lines of a sale scrolls the whole form', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   await page.getByRole('button', { name: /^Lines/ }).click();
   const line = page.getByRole('button', { name: /^Open / }).last();
   await line.scrollIntoViewIfNeeded();
@@ -87,8 +86,7 @@ journey('a discarded line is gone, and kept edits are there later', async ({ pag
 
 journey("the back key closes a line's form, and asks first if it has edits", async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await button(page, 'New line').click();
   const form = page.getByRole('dialog', { name: 'Sale line' });
   await form.getByLabel('Quantity').fill('5');

@@ -1,6 +1,16 @@
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
-import { button, expect, field, journey, open_menu, open_route, sign_in, the_bell } from './harness.ts';
+import {
+  button,
+  choose_file,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_sale,
+  sign_in,
+  the_bell,
+} from './harness.ts';
 
 async function open_room(page: Page, name: string) {
   await button(page, 'Chat').first().click();
@@ -22,13 +32,7 @@ journey('two people exchange messages, a mention and a file', async ({ page, ope
 
   await field(page, 'Message').fill('Look at this, @be');
   await button(page, '👤 Ben Tanaka').click();
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Add file').click();
-  await (await chooser).setFiles({
-    name: 'load.pdf',
-    mimeType: 'application/pdf',
-    buffer: Buffer.from('%PDF'),
-  });
+  await choose_file(page, button(page, 'Add file'), 'load.pdf', '%PDF');
   await button(page, 'Send').click();
   await ben.getByText('Look at this, @Ben Tanaka').waitFor();
   const download = ben.waitForEvent('download');
@@ -53,8 +57,7 @@ journey('two people exchange messages, a mention and a file', async ({ page, ope
 journey('a record shows that its chat has unread messages', async ({ page, server }) => {
   const { rooms } = server.world;
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0003 -').click();
+  await open_sale(page, 'S-0003');
   await button(page, 'Chat, unread').click();
   const chat = page.getByRole('dialog', { name: 'Chat' });
   await chat.getByText('Who signs for this one?').waitFor();
@@ -164,15 +167,9 @@ journey('a file that failed to upload can be sent at a second attempt', async ({
   await sign_in(page, server.url);
   await open_room(page, 'Warehouse desk');
   server.world.faults.add({ path: '*/attachments', drop: 'before', times: 1 });
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Add file').click();
   const pixel =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-  await (await chooser).setFiles({
-    name: 'load.png',
-    mimeType: 'image/png',
-    buffer: Buffer.from(pixel, 'base64'),
-  });
+  await choose_file(page, button(page, 'Add file'), 'load.png', Buffer.from(pixel, 'base64'));
   await page.getByRole('alert', { name: /^load.png: Can't reach the server/ }).waitFor();
   await say(page, 'Look');
   await page.getByText('Send without the file?').waitFor();
@@ -201,8 +198,7 @@ journey('a message begun before a plan arrived is no answer to the plan', async 
 
 journey('with the keyboard open, the messages keep half of the space', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0003 -').click();
+  await open_sale(page, 'S-0003');
   await button(page, 'Chat, unread').click();
   await page.getByRole('dialog', { name: 'Chat' }).getByText('Who signs for this one?').waitFor();
   await page.getByText('About: S-0003').waitFor();
@@ -215,8 +211,7 @@ journey('with the keyboard open, the messages keep half of the space', async ({ 
 
 journey('a double press on "New chat" creates one chat', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0003 -').click();
+  await open_sale(page, 'S-0003');
   await button(page, 'Chat, unread').click();
   const chat = page.getByRole('dialog', { name: 'Chat' });
   await chat.getByText('Who signs for this one?').waitFor();
@@ -234,13 +229,7 @@ journey('unsent messages survive a restart, and signing out asks about them', as
   server.world.faults.add({ path: '*/messages', method: 'POST', drop: 'before' });
   await say(page, 'On its way');
   await page.getByText('Waiting for the connection…').waitFor();
-  const chooser = page.waitForEvent('filechooser');
-  await button(page, 'Add file').click();
-  await (await chooser).setFiles({
-    name: 'load.pdf',
-    mimeType: 'application/pdf',
-    buffer: Buffer.from('%PDF'),
-  });
+  await choose_file(page, button(page, 'Add file'), 'load.pdf', '%PDF');
   await field(page, 'Message').fill('Half a thou');
 
   await page.reload();

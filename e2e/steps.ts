@@ -64,11 +64,32 @@ export async function open_route(page: Page, name: string, ...categories: string
   await page.getByRole('navigation').getByRole('button', { name, exact: true }).click();
 }
 
+/** Opens a sale, such as "S-0001", from its list. */
+export async function open_sale(page: Page, number: string) {
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page.getByText(`${number} -`).click();
+}
+
 /** Opens the record that has a field of every kind. */
 export async function open_specimen(page: Page) {
   await open_route(page, 'Every kind of field', 'Samples');
   await page.getByText('Specimen 1').first().click();
   await field(page, 'Text line').waitFor();
+}
+
+const mime_types = new Map([
+  ['csv', 'text/csv'],
+  ['pdf', 'application/pdf'],
+  ['png', 'image/png'],
+  ['svg', 'image/svg+xml'],
+]);
+
+/** Presses `opener`, which opens the browser's file dialog, and chooses a file there. */
+export async function choose_file(page: Page, opener: Locator, name: string, content: string | Buffer) {
+  const dialog = page.waitForEvent('filechooser');
+  await opener.click();
+  const mimeType = mime_types.get(name.split('.').at(-1)!)!;
+  await (await dialog).setFiles({ name, mimeType, buffer: Buffer.from(content) });
 }
 
 /** Chooses an entry from the menu of a field, such as "New comment". */

@@ -3,11 +3,13 @@ import type { Locator, Page } from 'playwright-core';
 import { add_days } from '../devserver/db/domain.ts';
 import {
   button,
+  choose_file,
   choose_in_menu,
   expect,
   field,
   journey,
   open_route,
+  open_sale,
   open_specimen,
   pick,
   press_as_on_a_phone,
@@ -126,10 +128,13 @@ journey.for([400, 600])(
 
     await button(page, 'More: Total').click();
     await page.getByRole('menuitem', { name: 'New Attachment' }).click();
-    const picking = page.waitForEvent('filechooser');
-    await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
-    const buffer = readFileSync('src/assets/favicon.png');
-    await (await picking).setFiles({ name: 'pallet.png', mimeType: 'image/png', buffer });
+    const photo = readFileSync('src/assets/favicon.png');
+    await choose_file(
+      page,
+      page.getByRole('option', { name: 'Seleccionar de galería' }),
+      'pallet.png',
+      photo,
+    );
     await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'), { after });
     await nothing_follows(page);
     expect(sale.state).toBe('draft');
@@ -282,8 +287,7 @@ journey.for([
   async ([after, count], { open, server }) => {
     const page = await open({ viewport: { width: 390, height: 844 } });
     await sign_in(page, server.url);
-    await open_route(page, 'Sales', 'Sales and customers');
-    await page.getByText('S-0002 -').click();
+    await open_sale(page, 'S-0002');
     // The buttons at the bottom appear last, and may scroll the form.
     await button(page, 'Confirm').waitFor();
     const add = button(page, 'New line');
@@ -317,8 +321,7 @@ journey("a slow action shows that it runs, and further presses don't repeat it",
   await order.click();
   await expect.poll(stocks).toEqual(before.map(stock => stock + 200));
 
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   const menu = button(page, 'Actions');
   faults.add({ path: '/actions/send_mail', delay: 2500, times: 1 });
   for (const _press of [1, 2]) {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { button, expect, field, journey, open_route, sign_in } from './harness.ts';
 
-async function open_sale(page: Page, name: string, ...categories: string[]) {
+async function open_lines(page: Page, name: string, ...categories: string[]) {
   await open_route(page, 'Sales', ...categories);
   await page.getByText(`${name} -`).click();
   await page.getByRole('button', { name: /^Lines/ }).click();
@@ -23,8 +23,8 @@ journey('two users can edit the lines of one sale at once', async ({ page, open,
   const lines = () => server.world.db.all('sale.line').filter(line => line.sale === 1);
   const ben = await open();
   await Promise.all([sign_in(page, server.url), sign_in(ben, server.url, 'ben@example.com')]);
-  await open_sale(page, 'S-0001', 'Sales and customers');
-  await open_sale(ben, 'S-0001');
+  await open_lines(page, 'S-0001', 'Sales and customers');
+  await open_lines(ben, 'S-0001');
   await edit_line(page, 0, 'Quantity', '21');
   await edit_line(ben, 0, 'Note', 'Fragile');
   await edit_line(ben, 1, 'Quantity', '32');

@@ -8,6 +8,7 @@ import {
   journey,
   open_menu,
   open_route,
+  open_sale,
   open_specimen,
   pick,
   press_after_end,
@@ -32,8 +33,7 @@ journey('discarded edits do not appear in the next record', async ({ page, serve
 journey('signing out asks about edits, and the next user sees none of them', async ({ page, server }) => {
   const sale = server.world.db.get('sale', 2)!;
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   const comment = page.getByRole('textbox', { name: 'Comment' });
   await comment.fill('Call back on Monday');
   const sign_out = page.getByRole('button', { name: 'Cerrar sesión' });
@@ -52,8 +52,7 @@ journey('signing out asks about edits, and the next user sees none of them', asy
 
 journey('leaving a record during a slow save asks no question', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('In a hurry');
   server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
   await button(page, 'Save').click();
@@ -74,8 +73,7 @@ journey('leaving a record during a slow save asks no question', async ({ page, s
 
 journey("a slow save doesn't close the view that was opened meanwhile", async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('In a hurry');
   server.world.faults.add({ path: '/data/save', delay: 1000, times: 1 });
   await button(page, 'Save').first().click();
@@ -137,15 +135,13 @@ journey('after the end of a session, the user comes back to the same form', asyn
   await page.getByText('Your session has ended.').waitFor();
   await enter(page);
   await expect.poll(() => field(page, 'Notes').inputValue()).toBe('Rings at noon');
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
 });
 
 journey('a warning about edits appears before a change to another server', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Ring twice');
   server.world.sign_out();
   await page.getByText('Your session has ended.').waitFor();
@@ -177,8 +173,7 @@ journey('a line that is being edited survives the end of a session', async ({ pa
   const lines = () => world.db.all('sale.line').filter(({ sale }) => sale === 2);
   const before = lines().length;
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await button(page, 'New line').click();
   await pick(page, 'Product', 'Black tea 250 g');
   const form = page.getByRole('dialog', { name: 'Sale line' });
@@ -201,8 +196,7 @@ const asks_before_reload = (page: Page) =>
 journey('a half written comment or text survives the end of a session', async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await choose_in_menu(page, 'Total', 'New comment');
   const sheet = page.getByRole('dialog', { name: 'New comment' });
   expect(await asks_before_reload(page)).toBe(false);
@@ -233,8 +227,7 @@ journey('a half written comment or text survives the end of a session', async ({
 journey("a workflow's question waits until the open comment is sent", async ({ page, server }) => {
   const { world } = server;
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0001 -').click();
+  await open_sale(page, 'S-0001');
   world.workflows.pace.check = 600_000;
   await button(page, 'Confirm').click();
   await page.getByText('Locked until Credit check is done.').waitFor();
@@ -256,8 +249,7 @@ journey("a workflow's question waits until the open comment is sent", async ({ p
 
 journey('the back key leaves a form just as its arrow does', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   const comment = field(page, 'Comment');
   await comment.fill('Call back on Monday');
   const question = page.getByRole('dialog');

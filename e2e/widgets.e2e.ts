@@ -1,6 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { view_of } from '../devserver/views/index.ts';
-import { button, expect, field, journey, open_route, open_specimen, pick, sign_in } from './harness.ts';
+import {
+  button,
+  choose_file,
+  expect,
+  field,
+  journey,
+  open_sale,
+  open_specimen,
+  pick,
+  sign_in,
+} from './harness.ts';
 
 journey('a form can be filled in with the keyboard alone', async ({ open, server }) => {
   const page = await open({ hasTouch: false });
@@ -89,11 +99,9 @@ journey('a file is saved in a field, and can be opened on another device', async
   await sign_in(page, server.url);
   await open_specimen(page);
   await button(page, 'Remove file: File').click();
-  const picking = page.waitForEvent('filechooser');
   await button(page, 'Add file: File').click();
-  await page.getByRole('option', { name: 'Seleccionar de galería' }).click();
   const photo = readFileSync('src/assets/favicon.png');
-  await (await picking).setFiles({ name: 'door.png', mimeType: 'image/png', buffer: photo });
+  await choose_file(page, page.getByRole('option', { name: 'Seleccionar de galería' }), 'door.png', photo);
   await button(page, 'Use photo').click();
   await page.getByText('door.png').first().waitFor();
   await button(page, 'Save').click();
@@ -174,8 +182,7 @@ journey('a save does not wait until all photos of the record are loaded', async 
   faults.add({ path: '/attachment/*', delay: 5000 });
 
   await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await page.getByText('S-0002 -').click();
+  await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Typed');
   await expect.poll(() => read().length).toBe(1);
   await button(page, 'Save').click();

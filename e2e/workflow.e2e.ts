@@ -3,7 +3,7 @@ import { button, expect, field, journey, open_route, sign_in, tablet, the_bell }
 
 const approval = (page: Page) => page.getByRole('dialog', { name: 'Approval' });
 
-async function open_sale(page: Page, ...categories: string[]) {
+async function open_first_sale(page: Page, ...categories: string[]) {
   await open_route(page, 'Sales', ...categories);
   await page.getByText('S-0001').first().click();
   await field(page, 'Number').waitFor();
@@ -11,7 +11,7 @@ async function open_sale(page: Page, ...categories: string[]) {
 
 journey('a sale goes through credit check, approval and delivery', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   const sale = () => server.world.db.get('sale', 1)!;
   const editable = () => field(page, 'Comment').isEditable();
 
@@ -42,13 +42,13 @@ journey('a sale goes through credit check, approval and delivery', async ({ page
 
 journey('an approval appears after a restart, and keeps its typed reason', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
 
   await page.reload();
   await the_bell(page).waitFor();
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   await expect.poll(() => field(page, 'Comment').isEditable()).toBe(false);
   server.world.workflows.settle();
 
@@ -104,7 +104,7 @@ journey('the form of an approval waits until the form of a line is closed', asyn
   const { db, workflows } = server.world;
   workflows.locks = false;
   await sign_in(page, server.url);
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   await page.getByRole('button', { name: /^Lines/ }).click();
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
@@ -128,7 +128,7 @@ journey('the form of an approval waits while the user picks a value', async ({ p
   const { workflows } = server.world;
   workflows.locks = false;
   await sign_in(page, server.url);
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
   await page.getByRole('combobox', { name: 'Salesperson', exact: true }).click();
@@ -144,7 +144,7 @@ journey('the form of an approval waits while the user picks a value', async ({ p
 
 journey('the form of an approval waits while the user types in another record', async ({ page, server }) => {
   await sign_in(page, server.url);
-  await open_sale(page, 'Sales and customers');
+  await open_first_sale(page, 'Sales and customers');
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
   await open_route(page, 'Parties');
@@ -156,7 +156,7 @@ journey('the form of an approval waits while the user types in another record', 
   await page.keyboard.type('!');
   expect(await field(page, 'Notes').inputValue()).toBe('Rings at noon!');
   expect(await page.getByRole('dialog').count()).toBe(0);
-  await open_sale(page);
+  await open_first_sale(page);
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();
 });
 
@@ -164,8 +164,8 @@ journey('an error tells the second user that the state of the sale has changed',
   const [ana, ben] = [await open(), await open({ viewport: tablet })];
   await sign_in(ana, server.url);
   await sign_in(ben, server.url, 'ben@example.com');
-  await open_sale(ana, 'Sales and customers');
-  await open_sale(ben);
+  await open_first_sale(ana, 'Sales and customers');
+  await open_first_sale(ben);
   await button(ana, 'Confirm').click();
   await expect.poll(() => server.world.db.get('sale', 1)!.state).toBe('checking');
   await button(ben, 'Confirm').click();
@@ -180,7 +180,7 @@ journey('groups fold and pages of a notebook turn, on a phone and on a tablet', 
   for (const viewport of [undefined, tablet]) {
     const page = await open(viewport && { viewport });
     await sign_in(page, server.url);
-    await open_sale(page, 'Sales and customers');
+    await open_first_sale(page, 'Sales and customers');
     const group = page.getByRole('button', { name: 'Delivery of S-0001' });
     await field(page, 'Contact').waitFor();
     const total = () =>
