@@ -1,20 +1,29 @@
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
-import { SessionContext } from '../../../core';
-import { useTranslate } from '../../shell/translate';
-import { IconButton } from '../../ui';
+import { SessionContext } from '../../core';
+import { useTranslate } from '../shell/translate';
+import { IconButton, type IconProps } from '../ui';
 
-/** The button that opens the chat rooms. Users without access to the chat don't see it. */
-export const ChatRoomsBell = observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
-  const { token, user_context } = useContext(SessionContext);
-  const translate = useTranslate();
-  if (!token || !(user_context && user_context.chat_enabled)) return null;
-  return (
-    <IconButton
-      name="forum"
-      color="primary"
-      label={translate('Chat')}
-      onPress={() => navigation.navigate('Rooms')}
-    />
-  );
-});
+/** A button that opens a screen. Users without the permission for that screen don't see it. */
+const bell = (
+  permission: 'ai_enabled' | 'chat_enabled',
+  icon: IconProps['name'],
+  label: string,
+  screen: string,
+) =>
+  observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
+    const { token, user_context } = useContext(SessionContext);
+    const translate = useTranslate();
+    if (!token || !(user_context && user_context[permission])) return null;
+    return (
+      <IconButton
+        name={icon}
+        color="primary"
+        label={translate(label)}
+        onPress={() => navigation.navigate(screen)}
+      />
+    );
+  });
+
+export const AgentSessionsBell = bell('ai_enabled', 'smart-toy', 'Agent sessions', 'AgentSessions');
+export const ChatRoomsBell = bell('chat_enabled', 'forum', 'Chat', 'Rooms');

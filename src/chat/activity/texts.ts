@@ -1,7 +1,7 @@
 import type { ConversationEntry, DelegationSummary, TurnActivity } from '../../../core';
 
 export type Translate = (text: string) => string;
-const same: Translate = text => text;
+export const same: Translate = text => text;
 
 export const ACTIVITY_LEVELS = ['summary', 'steps', 'full'] as const;
 export type ActivityLevel = (typeof ACTIVITY_LEVELS)[number];

@@ -1,10 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession } from '../../../core';
-import { alert } from '../../host/alerts';
+import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
 import { Button, chip_room, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { ask_to_delete } from '../ask-to-delete';
 
 interface PillProps {
   room: ChatRoomSession;
@@ -44,15 +45,6 @@ function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
 export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManager }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const ask_to_delete = ({ uuid, name }: ChatRoomSession) =>
-    alert(translate('Delete this chat?'), name || '', [
-      { text: translate('Cancel'), style: 'cancel' },
-      {
-        text: translate('Delete'),
-        style: 'destructive',
-        onPress: () => void manager.delete_session(uuid).catch(() => undefined),
-      },
-    ]);
   return (
     <View style={styles.rail}>
       <ScrollView
@@ -68,7 +60,11 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
             room={room}
             active={room.uuid === manager.active_session_uuid}
             onPress={() => manager.switch_session(room.uuid)}
-            onLongPress={() => ask_to_delete(room)}
+            onLongPress={() =>
+              ask_to_delete(translate, translate('Delete this chat?'), room.name || '', () =>
+                in_background(manager.delete_session(room.uuid)),
+              )
+            }
           />
         ))}
         <Button

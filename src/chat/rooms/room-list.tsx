@@ -4,7 +4,6 @@ import { StyleSheet, Text, View } from 'react-native';
 import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
 import { is_room } from '../../../core/agents/reading';
 import { in_background } from '../../../core/session/background';
-import { alert } from '../../host/alerts';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
@@ -18,6 +17,7 @@ import {
   VirtualList,
 } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { ask_to_delete } from '../ask-to-delete';
 import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';
@@ -71,15 +71,10 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
     // After a failure, the dialog opens again with the typed name.
     if (!is_room(answer)) set_new_name(typed);
   }
-  const ask_to_delete = (room: ChatRoomSession) =>
-    alert(translate('Delete this room?'), translate(title_of(room)), [
-      { text: translate('Cancel'), style: 'cancel' },
-      {
-        text: translate('Delete'),
-        style: 'destructive',
-        onPress: () => in_background(manager.delete_session(room.uuid)),
-      },
-    ]);
+  const remove = (room: ChatRoomSession) =>
+    ask_to_delete(translate, translate('Delete this room?'), translate(title_of(room)), () =>
+      in_background(manager.delete_session(room.uuid)),
+    );
 
   const empty = is_first_load ? (
     <LoadingState label={translate('Loading…')} />
@@ -138,7 +133,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
               onPress={() => manager.switch_session(room.uuid)}
               onOpenRecord={href ? () => navigation.push(href) : undefined}
               onArchive={() => in_background(manager.archive_session(room.uuid, !archived, archived))}
-              onDelete={is_own_room(room) ? () => ask_to_delete(room) : undefined}
+              onDelete={is_own_room(room) ? () => remove(room) : undefined}
             />
           );
         }}

@@ -5,10 +5,10 @@ import { StyleSheet, Text, View } from 'react-native';
 import { type AgentDefinition, type AgentSessionRecord, SessionContext } from '../../../core';
 import { boundLabel, deleteConfirmMessage } from '../../../core/agents/session-texts';
 import { type ShownSession, useSessionManager } from '../../../core/agents/use-session-manager';
-import { alert } from '../../host/alerts';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
+import { ask_to_delete } from '../ask-to-delete';
 import { PlanPanelView } from '../plan-panel';
 import { ChatSurface } from '../surface';
 import { useMobileSessionHeartbeat } from './heartbeat';
@@ -43,11 +43,8 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
   useMobileSessionHeartbeat(connection, focused ? uuid : null);
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';
-  const ask_to_delete = () =>
-    alert(deleteConfirmMessage(manager, translate), name, [
-      { text: translate('Cancel'), style: 'cancel' },
-      { text: translate('Delete'), style: 'destructive', onPress: () => onDelete(uuid) },
-    ]);
+  const remove = () =>
+    ask_to_delete(translate, deleteConfirmMessage(manager, translate), name, () => onDelete(uuid));
 
   const header = (
     <View style={[styles.header, { borderColor: colors.border.subtle }]}>
@@ -71,7 +68,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
         </Text>
       </View>
       <IconButton name="archive" color="muted" label={translate('Archive')} onPress={() => onArchive(uuid)} />
-      <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={ask_to_delete} />
+      <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={remove} />
     </View>
   );
   return (

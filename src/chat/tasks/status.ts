@@ -1,6 +1,6 @@
 import { type AgentSessionRecord, type BackgroundTaskRecord, isActiveTask } from '../../../core';
 import type { Colors } from '../../ui';
-import type { Translate } from '../activity/texts';
+import { same, type Translate } from '../activity/texts';
 
 type Tone = 'neutral' | 'info' | 'success' | 'warning' | 'error';
 
@@ -52,8 +52,6 @@ export function toneColors(colors: Colors, tone?: Tone | null) {
   if (tone && tone !== 'neutral') return colors.state[tone];
   return { bg: colors.surface.readonly, fg: colors.text.secondary, border: colors.border.subtle };
 }
-
-const same: Translate = text => text;
 
 export function tasksSummary(
   tasks?: readonly BackgroundTaskRecord[] | null,
