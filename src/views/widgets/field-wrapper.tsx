@@ -59,13 +59,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
-      onFocus={event => {
-        const is_here = holds_focus(event);
-        set_keyboard(is_here);
-        // After a choice the form's focus moves on, but the closing list returns the keyboard focus to this field. Set
-        // the form's focus to match.
-        if (is_here && !readonly) field.set_focus?.(true);
-      }}
+      onFocus={event => set_keyboard(holds_focus(event))}
       onBlur={() => set_keyboard(false)}
       style={[
         styles.frame,
@@ -84,7 +78,15 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
           />
         </View>
       ) : null}
-      <View style={styles.main}>
+      <View
+        style={styles.main}
+        onFocus={event => {
+          // After a choice the form's focus moves on, but the closing list returns the keyboard focus to this field. Set
+          // the form's focus to match. Buttons beside the value are left out: a text field would take the keyboard
+          // focus from them.
+          if (holds_focus(event) && !readonly) field.set_focus?.(true);
+        }}
+      >
         <View style={styles.row}>
           {/* A tap on the label focuses the field, and shows a long error in full. Screen readers go to the input
               directly, so the label is hidden from them. */}
