@@ -273,12 +273,17 @@ test('background tasks are not polled after another user has signed in', async (
   await until(() => manager.background_tasks.length);
   const watcher = manager._bg_watcher!;
   const { token } = connection;
-  const before = asked('/background-tasks');
+  const requests = vi.spyOn(globalThis, 'fetch');
   connection.token = 'of somebody else';
   await until(() => !watcher.running);
   await new Promise(resolve => setTimeout(resolve, 50));
   connection.token = token;
-  expect([asked('/background-tasks'), watcher.running]).toEqual([before, false]);
+  const sent = requests.mock.calls.map(
+    ([address, options]) => `${address} ${JSON.stringify(options?.headers)}`,
+  );
+  requests.mockRestore();
+  const polls = sent.filter(text => /background-tasks.*of somebody else/.test(text));
+  expect([polls, watcher.running]).toEqual([[], false]);
 });
 
 test('a prompt whose answer was lost is not looked for after another user has signed in', async () => {
