@@ -1,7 +1,7 @@
 import type { Clock } from './clock';
 
 /** Milliseconds until an unanswered poll is given up, so that the next one can bring the news. */
-export const news_patience = 30_000;
+export const news_timeout = 30_000;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 

@@ -2,7 +2,7 @@ import { observable, reaction, runInAction } from 'mobx';
 import { in_background, one_at_a_time } from './background';
 import type { Connection } from './connection/connection';
 import { Failure, Unsent } from './failures';
-import { type Document, type Documents, file_name, read_document } from './offline/documents';
+import { type Document, type Documents, name_part, read_document } from './offline/documents';
 import { ask_person } from './questions';
 import { ask, is_done, is_id, list_of, row_with, type Shape } from './reading';
 import { Retry } from './retry';
@@ -112,7 +112,7 @@ class FilesAside {
     const { db_adapter } = this.connection;
     this.documents ??= (async () => {
       const Database = db_adapter && (await db_adapter());
-      return Database ? new Database(file_name(this.name), { auto_compaction: true }) : undefined;
+      return Database ? new Database(name_part(this.name), { auto_compaction: true }) : undefined;
     })().catch(error => {
       this.documents = undefined;
       throw error;

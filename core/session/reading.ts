@@ -117,7 +117,7 @@ export interface AskOptions {
   again?: Missing;
   /** See `DispatchOptions`. */
   context?: string;
-  patience?: number;
+  timeout?: number;
   /** Shows failures and refusals. Only for requests whose answer the user waits for, and not for polls. */
   tell?: boolean;
 }
@@ -135,13 +135,13 @@ export async function ask<T>(
     abort,
     server_only,
     context,
-    patience,
+    timeout,
     again,
     tell = false,
   }: AskOptions = {},
 ): Promise<T | Failure> {
   const session = this_session(connection);
-  const options = { fits, reset_cache, server_only, context, patience, silent: true };
+  const options = { fits, reset_cache, server_only, context, timeout, silent: true };
   const answer = await connection
     .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
     .catch((error: unknown) => {

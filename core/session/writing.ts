@@ -23,7 +23,7 @@ export interface WriteOptions {
   /** Gives the `Response`, even of a refusal. The caller reads it and tells the user. */
   raw?: boolean;
   /** Milliseconds to wait for an answer before it counts as lost. */
-  patience?: number;
+  timeout?: number;
   /** The records that the write concerns: see `DispatchOptions`. */
   about?: SentRecords;
   /** For a creation that may have been done: see `DispatchOptions`. */
@@ -49,7 +49,7 @@ export async function write<T>(
     if_lost = method === 'DELETE' ? 'unreachable' : 'repeat',
     silent = false,
     raw = false,
-    patience,
+    timeout,
     about,
     doubt,
     context,
@@ -57,7 +57,7 @@ export async function write<T>(
 ): Promise<T | Failure> {
   if (is_session_over(owner)) return new Failure('ended');
   const { connection } = owner;
-  const options = { fits, silent, patience, about, doubt, context };
+  const options = { fits, silent, timeout, about, doubt, context };
   const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { is_object, succeeded } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { long_patience } from '../../session/connection/patience';
+import { long_timeout } from '../../session/connection/timeout';
 import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
 import { is_done } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -111,7 +111,7 @@ async function send(manager: AgentManager, attempt: Attempt, uuid: string): Prom
     ...prompt.custom_inputs,
     ...(manager.session_agent.allow_plan_mode && { plan_mode: manager.selected_plan_mode }),
   };
-  const options = { if_lost: 'caller', patience: long_patience } as const;
+  const options = { if_lost: 'caller', timeout: long_timeout } as const;
   // A stop that is reported after this time may have stopped this prompt, even if the prompt's answer comes later.
   const hearing = manager.event_bus?.heard().then(heard => (attempt.heard = heard));
   const answer = await write(manager, 'POST', path, { inputs }, is_done, options);

@@ -202,7 +202,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       // The server can be reached, so waiting messages go out now.
       this.unsent_store.go_on();
     } else if (failure.kind === 'refused') in_background(this.look_for_room());
-    else in_background(this.connection.server_search.look());
+    else in_background(this.connection.server_search.check_now());
   }
   _on_messages(messages: readonly ConversationEntry[]) {
     this.merge_messages(messages);

@@ -13,7 +13,7 @@ import type { OwnMessage, Written } from '../unsent/written';
 import { path_of } from './event-bus';
 
 /** Milliseconds until a message without an answer counts as lost. Short, because the next messages wait for it. */
-const patience = 20_000;
+const timeout = 20_000;
 
 /** A message for a room, with the body of its request. */
 export type RoomMessage = OwnMessage<RequestArgs>;
@@ -127,7 +127,7 @@ export class Outbox {
       if (found) return found;
     }
     const answer = await write(store, 'POST', `${path_of(room)}/messages`, message.body, is_message, {
-      patience,
+      timeout,
       if_lost: 'caller',
     });
     return answer instanceof Failure ? answer : read_entry(answer);

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { is_object, refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { long_patience } from '../../session/connection/patience';
+import { long_timeout } from '../../session/connection/timeout';
 import { Failure, is_lost } from '../../session/failures';
 import { without_nulls } from '../../session/nulls';
 import { type WriteMethod, write } from '../../session/writing';
@@ -42,7 +42,7 @@ export async function call(
   path: string,
   body: object = {},
 ): Promise<CallResult> {
-  const options = { raw: true, if_lost: 'caller', patience: long_patience } as const;
+  const options = { raw: true, if_lost: 'caller', timeout: long_timeout } as const;
   const answer = await write(screen, method, path, { ...body }, is_response, options);
   if (!(answer instanceof Failure)) return read_answer(answer.status, await answer.text());
   const lost = is_lost(answer);

@@ -2,7 +2,7 @@ import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
-import { long_patience } from '../../session/connection/patience';
+import { long_timeout } from '../../session/connection/timeout';
 import { Failure } from '../../session/failures';
 import { type AskOptions, description, is_id, or_null, type Shape } from '../../session/reading';
 import { begin_in_session, is_session_over, type Owner } from '../../session/session-owner';
@@ -42,12 +42,12 @@ export class CodePackage implements Owner {
     options?: WriteOptions,
   ): Promise<Answer | Failure> {
     return this.path
-      ? write(this, method, this.path + endpoint, body, is_object, { patience: long_patience, ...options })
+      ? write(this, method, this.path + endpoint, body, is_object, { timeout: long_timeout, ...options })
       : nowhere();
   }
   /** Runs code. Unlike `write`, it accepts an empty answer: a run may have no output. */
   async run(endpoint: string, body: RequestArgs): Promise<Answer | null | Failure> {
-    const options = { if_lost: 'uncertain', patience: long_patience } as const;
+    const options = { if_lost: 'uncertain', timeout: long_timeout } as const;
     return this.path
       ? write(this, 'POST', this.path + endpoint, body, or_null(is_object), options)
       : nowhere();
@@ -56,7 +56,7 @@ export class CodePackage implements Owner {
   async request(method: string, endpoint: string, keys: object): Promise<unknown> {
     if (!this.path) throw new Error(no_record);
     if (is_session_over(this)) throw new Error('The session has ended');
-    const options = { patience: long_patience };
+    const options = { timeout: long_timeout };
     return this.connection.dispatch(
       method,
       this.path + endpoint,

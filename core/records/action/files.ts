@@ -4,7 +4,7 @@ import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
-import { long_patience } from '../../session/connection/patience';
+import { long_timeout } from '../../session/connection/timeout';
 import { Failure, plain_answer } from '../../session/failures';
 import { ask, is_download } from '../../session/reading';
 import type { DownloadedFile, RequestArgs } from '../../session/types';
@@ -56,7 +56,7 @@ export async function export_data(
   const request = ask(screen.connection, '/data/export', args, is_download, {
     blob: true,
     tell: true,
-    patience: long_patience,
+    timeout: long_timeout,
   });
   const answer = await with_progress(screen, 'Exportación en curso...', request);
   if (answer instanceof Failure) return false;
@@ -114,7 +114,7 @@ export async function print_report(
   const request = ask(screen.connection, path, args, is_download, {
     blob: true,
     tell: true,
-    patience: long_patience,
+    timeout: long_timeout,
   });
   const answer = await with_progress(screen, message, request);
   if (answer instanceof Failure) return;

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import { refusal_of } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { work_patience } from '../../session/connection/patience';
+import { work_timeout } from '../../session/connection/timeout';
 import {
   Failure,
   is_lost,
@@ -57,10 +57,10 @@ export async function run_on_server(
   const { connection } = screen;
   const answer =
     method === 'GET'
-      ? await ask(connection, path, body, is_outcome, { patience: work_patience })
+      ? await ask(connection, path, body, is_outcome, { timeout: work_timeout })
       : await write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
-          patience: work_patience,
+          timeout: work_timeout,
           about: { model: screen.model, ids: records.map(({ id }) => id) },
         });
   if (!(answer instanceof Failure) || is_session_over(screen)) return answer;

@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { work_patience } from '../../session/connection/patience';
+import { work_timeout } from '../../session/connection/timeout';
 import { Failure, is_lost, type Refusal, tell_failure, Unsent } from '../../session/failures';
 import { object_with, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
@@ -192,7 +192,7 @@ async function post(
   const request = custom_path
     ? write(screen, 'POST', custom_path, body, is_row, {
         if_lost: 'caller',
-        patience: work_patience,
+        timeout: work_timeout,
         about: { model: screen.model, ids: [record.id] },
       })
     : write(screen, 'POST', '/data/save', body, is_saved, {

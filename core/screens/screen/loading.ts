@@ -6,8 +6,8 @@ import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { in_background } from '../../session/background';
-import { long_patience } from '../../session/connection/patience';
 import { missing_in } from '../../session/connection/recovery';
+import { long_timeout } from '../../session/connection/timeout';
 import { Failure } from '../../session/failures';
 import { ask, description, is_download, list_of, object_with } from '../../session/reading';
 import type { ViewId } from '../types';
@@ -80,7 +80,7 @@ export async function get_report(
   const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
   const ids = (records || selection).map(({ id }) => id);
   const path = `/report/get/${report_id}`;
-  const options = { blob: true, tell: true, patience: long_patience };
+  const options = { blob: true, tell: true, timeout: long_timeout };
   const request = ask(screen.connection, path, { report_id, ids }, is_download, options);
   const file = await with_progress(screen, 'Report in progress...', request);
   return is_download(file) && give_to_host(screen, file, file.filename || 'Report');

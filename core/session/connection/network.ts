@@ -22,13 +22,13 @@ export async function check(connection: Connection): Promise<boolean> {
 }
 
 /** Milliseconds. A request without an answer for this long checks whether the server can be reached at all. */
-const patience = 4000;
-const probe_patience = 6000;
+const check_after = 4000;
+const probe_timeout = 6000;
 /**
  * Milliseconds. Other answers wait behind a large photo that is being sent. Checking the server then lasts until this
  * long after the photo's last progress, and is repeated at this interval.
  */
-const patience_behind_large = 30_000;
+const large_transfer_timeout = 30_000;
 const longest_pause = 15_000;
 
 /**
@@ -47,25 +47,25 @@ export class ServerSearch {
    * Checks, after a request without an answer, whether the server can be reached. If not, a device with copies goes
    * offline.
    */
-  async is_there(): Promise<boolean> {
+  async check_server(): Promise<boolean> {
     const { connection } = this;
     const { db_handler } = connection;
     if (!(await connection.checkConnection())) return false;
-    if (uptime() - this.seen_at < patience) return true;
+    if (uptime() - this.seen_at < check_after) return true;
     const session = this_session(connection);
     if (await this.probe()) return true;
     // The session may have ended during the check. Its result no longer matters then.
     if (connection.db_handler !== db_handler || is_session_over(session)) return true;
-    if (db_handler && !this.is_away) this.leave();
+    if (db_handler && !this.is_away) this.go_offline();
     return false;
   }
 
   /** Waits for a request, and calls `give_up` once the server turns out to be unreachable. */
   async watch<T>(request: Promise<T>, give_up: () => void): Promise<T> {
-    const look = async () => (await this.is_there()) || give_up();
-    // A device without copies can do nothing offline, so its requests keep waiting.
-    const timer = this.connection.db_handler && setTimeout(look, patience);
-    const again = setInterval(() => last_large_move() && look(), patience_behind_large);
+    const look = async () => (await this.check_server()) || give_up();
+    // Without copies on the device there is nothing to fall back on, so the request isn't given up this early.
+    const timer = this.connection.db_handler && setTimeout(look, check_after);
+    const again = setInterval(() => last_large_move() && look(), large_transfer_timeout);
     try {
       return await request;
     } finally {
@@ -74,7 +74,7 @@ export class ServerSearch {
     }
   }
 
-  private leave() {
+  private go_offline() {
     const { connection } = this;
     this.is_away = true;
     connection.setOfflineMode(true);
@@ -83,16 +83,16 @@ export class ServerSearch {
       message: translated(connection.locale, message),
       level: 'warning',
     });
-    this.look_later();
+    this.check_later();
   }
-  private look_later() {
+  private check_later() {
     this.again.later(async () => {
-      await this.look();
-      if (this.is_away) this.look_later();
+      await this.check_now();
+      if (this.is_away) this.check_later();
     });
   }
   /** Checks at once whether the server is back, for screens that show something only the server knows. */
-  async look(): Promise<void> {
+  async check_now(): Promise<void> {
     if (this.is_away && (await this.probe()) && this.is_away) this.connection.setOfflineMode(false);
   }
   stop() {
@@ -101,7 +101,7 @@ export class ServerSearch {
   }
 
   private probe(): Promise<boolean> {
-    this.probing ??= answers(this.connection).finally(() => {
+    this.probing ??= server_answers(this.connection).finally(() => {
       this.probing = undefined;
     });
     return this.probing;
@@ -112,16 +112,16 @@ export class ServerSearch {
 }
 
 /** Asks the server for its sign-in form. Answers of a gateway or of a network's own sign-in page don't count. */
-async function answers(connection: Connection): Promise<boolean> {
+async function server_answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
   const asked_at = uptime();
   const look = () => {
     const moved = last_large_move();
-    const left = moved && Math.max(asked_at, moved) + patience_behind_large - uptime();
+    const left = moved && Math.max(asked_at, moved) + large_transfer_timeout - uptime();
     if (left > 0) timer = setTimeout(look, left);
     else abort.abort();
   };
-  let timer = setTimeout(look, probe_patience);
+  let timer = setTimeout(look, probe_timeout);
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
     const answer = await fetch(address, { mode: 'cors', signal: abort.signal });

@@ -270,7 +270,7 @@ test.each([
 
 test.each(['POST', 'DELETE'] as const)('a %s without an answer in time counts as lost', async method => {
   next = { hang: true };
-  expect(await connection.dispatch(method, '/x', {}, false, false, false, false, { patience: 50 })).toEqual({
+  expect(await connection.dispatch(method, '/x', {}, false, false, false, false, { timeout: 50 })).toEqual({
     error: 'retry',
   });
 });

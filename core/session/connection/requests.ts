@@ -5,13 +5,13 @@ import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
 import { failed_at_network, is_object, refusal_of, Unreachable } from '../answers';
 import { Failure, is_lost, Unsent } from '../failures';
-import { answer_offline, described_offline, mirrored } from '../offline/door';
+import { answer_offline, described_offline, mirrored } from '../offline/answer-offline';
 import { token_of } from '../session-owner';
 import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import type { Connection, Headers } from './connection';
-import { following, type Line, patiently } from './patience';
+import { following, type Progress, with_timeout } from './timeout';
 import { transfer } from './transfer';
 
 export interface DispatchOptions {
@@ -32,7 +32,7 @@ export interface DispatchOptions {
    */
   fits?: (answer: unknown) => boolean;
   /** Milliseconds to wait for an answer before it counts as lost. Only where this isn't the usual time. */
-  patience?: number;
+  timeout?: number;
   /** The records that a write concerns. Their earlier offline changes must reach the server before it. */
   about?: SentRecords;
   /**
@@ -58,7 +58,7 @@ const is_unanswered = (status: number) => status >= 502 && status <= 504;
  * Whether a raw answer comes from the server, and not from a gateway or a network's sign-in page. It looks for HTML in
  * the text, because servers may label any text as HTML.
  */
-const is_own = async (answer: Response) =>
+const is_from_server = async (answer: Response) =>
   !is_unanswered(answer.status) && !(answer.ok && /^\s*</.test(await answer.clone().text()));
 
 /** The server is busy. The same read succeeds later. */
@@ -123,17 +123,17 @@ export async function dispatch(
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);
     // Goes offline if the server is out of reach. The next attempt to save is then stored on the device.
-    if (is_lost(res) || failed_at_network(res)) await server_search.is_there();
+    if (is_lost(res) || failed_at_network(res)) await server_search.check_server();
     return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res) : res;
   }
   if (blob) return answer;
   try {
     const res = await server_search.watch(Promise.race([answer, given_up.promise]), given_up.now);
-    if (!is_lost(res) || (await server_search.is_there()))
+    if (!is_lost(res) || (await server_search.check_server()))
       return await store.with_typed(request, mirrored(store, type, address, args, res, asked_at));
   } catch (error) {
     if (!(error instanceof Unreachable)) throw error;
-    if (await server_search.is_there()) return described_offline(store, request, error);
+    if (await server_search.check_server()) return described_offline(store, request, error);
   }
   return answer_offline(connection, store, request);
 }
@@ -187,7 +187,7 @@ function send(
  * Whether the server refused a session, and not a password. This ends the session, but only if it is still the current
  * one: a late answer to an older session must not end the new one.
  */
-function refused(connection: Connection, { Authorization }: Headers): boolean {
+function end_refused_session(connection: Connection, { Authorization }: Headers): boolean {
   const token = token_of(connection);
   if (token && Authorization === `Bearer ${token}`) connection.logout(true);
   return !!Authorization;
@@ -202,11 +202,11 @@ async function reach(
   connection: Connection,
   address: string,
   init: RequestInit,
-  line: Line,
+  progress: Progress,
   blob = false,
 ): Promise<Response> {
-  const answer = await transfer(address, init, line, blob).catch(error => {
-    throw line.signal.aborted ? error : new Unreachable(error.message);
+  const answer = await transfer(address, init, progress, blob).catch(error => {
+    throw progress.signal.aborted ? error : new Unreachable(error.message);
   });
   if (connection.offline_mode && !connection.server_search.is_away) connection.setOfflineMode(false);
   return answer;
@@ -220,7 +220,7 @@ async function read_refusal(answer: Response): Promise<{ [name: string]: unknown
   return is_object(refusal) ? refusal : {};
 }
 
-const words_of = ({ error }: { error?: unknown }) => (error ? String(error) : '');
+const error_text = ({ error }: { error?: unknown }) => (error ? String(error) : '');
 
 /**
  * Android delivers files without their type, which decides what app opens them. There, a file of unknown length that
@@ -274,7 +274,7 @@ export function get(
   const result = request.then(take);
   if (reset_cache === 'once answered') {
     request.then(
-      ({ ok, result: answer }) => ok && says_something(answer) && cache.set(full_address, result),
+      ({ ok, result: answer }) => ok && has_content(answer) && cache.set(full_address, result),
       () => {},
     );
     return result;
@@ -282,12 +282,12 @@ export function get(
   cache.set(full_address, result);
   // Callers that share this request share its failure. Later callers must send it again, so drop it from the cache.
   const forget = () => cache.drop(full_address, result);
-  request.then(({ ok, result }) => (ok && says_something(result)) || forget(), forget);
+  request.then(({ ok, result }) => (ok && has_content(result)) || forget(), forget);
   return result;
 }
 
 /** False for an empty answer and for plain text, which may be a network's sign-in page. Neither may be cached. */
-const says_something = (result: unknown) =>
+const has_content = (result: unknown) =>
   result !== null && typeof result !== 'string' && !(is_object(result) && !Object.keys(result).length);
 
 const take = (answer: { result: unknown }) => answer.result;
@@ -312,7 +312,7 @@ async function read_get(
     throw error;
   });
   const fits = options.opts?.fits;
-  const is_read = answer.ok && (fits ? fits(answer.result) : says_something(answer.result));
+  const is_read = answer.ok && (fits ? fits(answer.result) : has_content(answer.result));
   if (is_read) recovery.note_answer();
   else if (answer.ok || answer.status >= 500 || answer.status === too_many_requests) recovery.note_failure();
   if (!fits || is_read) return answer;
@@ -334,13 +334,13 @@ export function fetch_get(
   headers: Headers,
   { raw_response, blob, abortController, opts }: GetOptions,
 ): Promise<ReadAnswer> {
-  const read = async (line: Line): Promise<ReadAnswer> => {
-    const answer = await reach(connection, address, { method: 'GET', headers }, line, blob);
+  const read = async (progress: Progress): Promise<ReadAnswer> => {
+    const answer = await reach(connection, address, { method: 'GET', headers }, progress, blob);
     const { ok, status } = answer;
-    if (status === 401) refused(connection, headers);
+    if (status === 401) end_refused_session(connection, headers);
     if (status === 500 || (status === 404 && !raw_response)) return { ok, status, result: false };
     if (status === 400) {
-      const error = words_of(await read_refusal(answer));
+      const error = error_text(await read_refusal(answer));
       if (!opts?.silent) show_error(connection, error || generic_failure);
       return {
         ok,
@@ -350,7 +350,7 @@ export function fetch_get(
       };
     }
     if (blob && !is_file(answer, address)) {
-      const refusal = ok ? words_of(await read_refusal(answer)) : '';
+      const refusal = ok ? error_text(await read_refusal(answer)) : '';
       return { ok: false, status, result: false, refusal };
     }
     const result = await read_body(answer, blob).catch(error => {
@@ -358,7 +358,7 @@ export function fetch_get(
     });
     return { ok, status, result };
   };
-  return patiently(read, { patience: opts?.patience, abort: abortController });
+  return with_timeout(read, { timeout: opts?.timeout, abort: abortController });
 }
 
 /** Rejects when the answer breaks off. */
@@ -386,22 +386,22 @@ export async function write(
 ): Promise<unknown> {
   const body = JSON.stringify(args);
   const was_offline = connection.offline_mode;
-  const send = async (line: Line) => {
-    const answer = await reach(connection, address, { method, headers, body }, line);
-    if (raw_response && (!opts.fits || (await is_own(answer)))) {
-      if (answer.status === 401) refused(connection, headers);
+  const send = async (progress: Progress) => {
+    const answer = await reach(connection, address, { method, headers, body }, progress);
+    if (raw_response && (!opts.fits || (await is_from_server(answer)))) {
+      if (answer.status === 401) end_refused_session(connection, headers);
       return answer;
     }
     return read_written(connection, method, answer, headers, opts);
   };
   try {
-    return await patiently(send, { ...opts, body });
+    return await with_timeout(send, { ...opts, body });
   } catch {
-    return was_offline && opts.fits ? new Unsent() : lost(opts);
+    return was_offline && opts.fits ? new Unsent() : lost_answer(opts);
   }
 }
 
-const lost = ({ fits }: DispatchOptions) => (fits ? new Failure('unreachable') : { error: 'retry' });
+const lost_answer = ({ fits }: DispatchOptions) => (fits ? new Failure('unreachable') : { error: 'retry' });
 
 /** Reads the answer to a write, and shows a refusal to the user. */
 async function read_written(
@@ -419,13 +419,13 @@ async function read_written(
     if (fits) return new Failure('refused', words, refusal);
     return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
   };
-  if (is_unanswered(status)) return lost(opts);
+  if (is_unanswered(status)) return lost_answer(opts);
   // The user has already been told why the sign-in form shows.
-  if (status === 401 && refused(connection, headers)) return fits ? new Failure('ended') : false;
+  if (status === 401 && end_refused_session(connection, headers)) return fits ? new Failure('ended') : false;
   if (status === 401 && opts.expect_refusal) return fits ? new Failure('refused') : false;
   if (status === 400) {
     const refusal = await read_refusal(answer);
-    return refuse(words_of(refusal) || generic_failure, refusal);
+    return refuse(error_text(refusal) || generic_failure, refusal);
   }
   if (status !== 200 && status !== 204) return refuse(generic_failure, {}, await answer.text());
 
@@ -450,26 +450,26 @@ export async function remove(
     return opts.fits ? new Failure('refused', message) : false;
   };
   const was_offline = connection.offline_mode;
-  const send = async (line: Line) => {
+  const send = async (progress: Progress) => {
     const full_address = args ? address + connection.createQuery(args) : address;
-    const answer = await reach(connection, full_address, { method: 'DELETE', headers }, line);
+    const answer = await reach(connection, full_address, { method: 'DELETE', headers }, progress);
     const { status } = answer;
-    const has_ended = status === 401 && refused(connection, headers);
+    const has_ended = status === 401 && end_refused_session(connection, headers);
     if (status === 204 && !(raw_response && opts.fits)) return { success: true };
-    if (raw_response && (!opts.fits || (await is_own(answer)))) return answer;
-    if (is_unanswered(status)) return lost(opts);
+    if (raw_response && (!opts.fits || (await is_from_server(answer)))) return answer;
+    if (is_unanswered(status)) return lost_answer(opts);
     if (has_ended) return opts.fits ? new Failure('ended') : false;
     if (status === 404) return fail('Resource not found');
-    if (status === 400) return fail(words_of(await read_refusal(answer)) || generic_failure);
+    if (status === 400) return fail(error_text(await read_refusal(answer)) || generic_failure);
     if (status !== 200) return fail('Delete failed');
     const text = await answer.text();
     const result = text ? JSON.parse(text) : { success: true };
     return !opts.fits || opts.fits(result) ? result : fail(refusal_of(result) || 'Delete failed');
   };
   try {
-    return await patiently(send, opts);
+    return await with_timeout(send, opts);
   } catch (error) {
     if (error instanceof SyntaxError) return opts.fits ? new Failure('unreadable') : fail('Delete failed');
-    return was_offline && opts.fits ? new Unsent() : lost(opts);
+    return was_offline && opts.fits ? new Unsent() : lost_answer(opts);
   }
 }

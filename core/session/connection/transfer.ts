@@ -1,5 +1,5 @@
 import { uptime } from '../../expr/clock';
-import type { Line } from './patience';
+import type { Progress } from './timeout';
 
 /** Bytes. A transfer of this size fills a phone's connection, and all other requests wait behind it. */
 const large = 100_000;
@@ -9,15 +9,26 @@ const on_the_way = new Map<XMLHttpRequest, number>();
 /** A time as `uptime` gives it, or 0 when no large transfer is in progress. */
 export const last_large_move = (): number => Math.max(0, ...on_the_way.values());
 
-/** Sends a request and reports its progress to `line`. Resolves when the whole answer has arrived. */
-export const transfer = (address: string, init: RequestInit, line: Line, blob = false): Promise<Response> =>
-  typeof XMLHttpRequest === 'function' ? by_app(address, init, line, blob) : by_node(address, init, line);
+/** Sends a request and reports its progress. Resolves when the whole answer has arrived. */
+export const transfer = (
+  address: string,
+  init: RequestInit,
+  progress: Progress,
+  blob = false,
+): Promise<Response> =>
+  typeof XMLHttpRequest === 'function'
+    ? with_xhr(address, init, progress, blob)
+    : with_fetch(address, init, progress);
 
-async function by_node(address: string, init: RequestInit, { signal, lives }: Line): Promise<Response> {
+async function with_fetch(
+  address: string,
+  init: RequestInit,
+  { signal, received }: Progress,
+): Promise<Response> {
   const answer = await fetch(address, { ...init, signal });
-  lives();
+  received();
   const reader = answer.clone().body?.getReader();
-  while (reader && !(await reader.read()).done) lives();
+  while (reader && !(await reader.read()).done) received();
   return answer;
 }
 
@@ -25,10 +36,10 @@ async function by_node(address: string, init: RequestInit, { signal, lives }: Li
  * Uses XMLHttpRequest, the only way in browsers and on phones to learn how much of a request has been sent. It also
  * reads answers natively on phones, where following the progress of a `fetch` would need scripts.
  */
-async function by_app(
+async function with_xhr(
   address: string,
   init: RequestInit,
-  { signal, lives, takes }: Line,
+  { signal, received, sent }: Progress,
   blob: boolean,
 ): Promise<Response> {
   const request = new XMLHttpRequest();
@@ -44,8 +55,8 @@ async function by_app(
     tell();
   };
   await new Promise<void>((resolve, reject) => {
-    if (init.body) request.upload.onprogress = moving(takes);
-    request.onprogress = moving(lives);
+    if (init.body) request.upload.onprogress = moving(sent);
+    request.onprogress = moving(received);
     request.onload = () => resolve();
     const fail = () => reject(new TypeError('The connection failed'));
     request.onerror = fail;

@@ -19,7 +19,7 @@ import {
   type DocumentsClass,
   type DocumentsLoader,
   documents_of,
-  file_name,
+  name_part,
   type RecordCopy,
   read_document,
   type Written,
@@ -141,7 +141,7 @@ export class Database {
     this.remote_url = `${origin}/sync/${this.remote_db_name}`;
     // Two servers may use the same database name, and two users the same phone.
     const parts = [this.remote_db_name, context.id, origin.replace(/^https?:\/\//, '')];
-    this.local_db_name = `local_${parts.map(file_name).join('-')}`;
+    this.local_db_name = `local_${parts.map(name_part).join('-')}`;
     this.pool = new Pool(this, connection);
     this.fields_handler = new FieldsHandler(this, connection);
     this.path_getters = path_getters(this);
@@ -243,7 +243,7 @@ export class Database {
     const first = await this.getDocument(_id);
     if (!first._id && company) await this.structure.put({ _id, no_sync_: true, company });
     const name = `${this.local_db_name}-records`;
-    return !first._id || first.company === company ? name : `${name}-${file_name(company)}`;
+    return !first._id || first.company === company ? name : `${name}-${name_part(company)}`;
   }
 
   private async change_company(): Promise<void> {

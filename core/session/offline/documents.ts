@@ -105,7 +105,7 @@ export type DocumentsClass = new (
 export type DocumentsLoader = () => DocumentsClass | Promise<DocumentsClass>;
 
 /** A text as part of a database name. Different texts stay different. */
-export const file_name = (text: unknown) =>
+export const name_part = (text: unknown) =>
   String(text ?? '').replace(/[^a-z0-9]/g, letter => `_${letter.charCodeAt(0).toString(16)}_`);
 
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });

@@ -1,6 +1,6 @@
 import { uptime } from '../../expr/clock';
 import { Unreachable } from '../answers';
-import { patiently } from '../connection/patience';
+import { with_timeout } from '../connection/timeout';
 import { transfer } from '../connection/transfer';
 import type { Documents, DocumentsClass } from './documents';
 
@@ -14,7 +14,7 @@ const no_news = () => new Response('{"results":[]}');
  * A database is followed by requesting its changes again after each answer. A gateway that holds no request open
  * answers at once with nothing. The pause before an equal request prevents hundreds a second.
  */
-export function unhurried(request: typeof fetch): typeof fetch {
+export function throttled(request: typeof fetch): typeof fetch {
   const asked = new Map<string, { address: string; at: number }>();
   return async (input, init) => {
     const address = String(input);
@@ -36,12 +36,12 @@ export function open_remote(
   headers: { [name: string]: string },
   db_name: string,
 ): Documents {
-  const request = unhurried(async (input, options = {}) => {
+  const request = throttled(async (input, options = {}) => {
     const address = String(input);
     const body = options.body ? String(options.body) : undefined;
     const limits = { silence: news_silence, body, abort: options };
     try {
-      return await patiently(line => transfer(address, options, line), limits);
+      return await with_timeout(progress => transfer(address, options, progress), limits);
     } catch (error) {
       // A gateway may hold back the server's heartbeats, so silence only means that nothing has changed.
       if (error instanceof Unreachable && address.includes('feed=longpoll')) return no_news();

@@ -11,7 +11,7 @@ import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
-import { unhurried } from './remote';
+import { throttled } from './remote';
 import { lose_answer, Phone } from './testing';
 
 let server: DevServer;
@@ -578,7 +578,7 @@ test.each([[[null]], [[{}]]])('keeps the copies when the list is answered with %
 
 test('sends an equal request for changes at most once a second', async () => {
   const request = vi.fn(async () => new Response('{}'));
-  const ask = unhurried(request);
+  const ask = throttled(request);
   vi.useFakeTimers();
   try {
     const asked = (async () => {

@@ -6,9 +6,9 @@ const usual_silence = 60_000;
  * For work on the server that may take longer than gateways wait. It still has a limit, because an answer that never
  * comes would block every later press of a button.
  */
-export const work_patience = 180_000;
+export const work_timeout = 180_000;
 /** For reports, builds and runs of agents, which may take minutes. Users see that they are running. */
-export const long_patience = 600_000;
+export const long_timeout = 600_000;
 /** The speed of a slow but working connection. */
 const bytes_per_ms = 4;
 /** How many bytes a phone may still hold back when it reports them as sent. */
@@ -17,7 +17,7 @@ const most_buffered = 1_000_000;
 interface Limits {
   silence?: number;
   /** Milliseconds until the server must begin to answer. */
-  patience?: number;
+  timeout?: number;
   /** The body of the request. A longer body gets more time. */
   body?: string;
   abort?: Abort;
@@ -26,13 +26,13 @@ interface Limits {
 /** A controller, or options that hold its signal. */
 type Abort = { readonly signal?: AbortSignal | null } | false | null;
 
-/** Aborts a request, and receives its progress. */
-export interface Line {
+/** What a request needs to be aborted, and to report its progress. */
+export interface Progress {
   signal: AbortSignal;
   /** To be called when a part of the answer has arrived. */
-  lives(): void;
+  received(): void;
   /** To be called when a part of a large body has been sent. */
-  takes(): void;
+  sent(): void;
 }
 
 /** A new controller that aborts together with the given one. Aborting the new one leaves the given one alone. */
@@ -48,9 +48,9 @@ export function following(abort?: Abort): AbortController {
  * Gives a request a time limit, because phones wait for ever on a dead connection. The limit starts anew with each
  * progress, and holds until the whole answer is read.
  */
-export async function patiently<T>(
-  request: (line: Line) => Promise<T>,
-  { silence = usual_silence, patience = silence, body = '', abort }: Limits = {},
+export async function with_timeout<T>(
+  request: (progress: Progress) => Promise<T>,
+  { silence = usual_silence, timeout = silence, body = '', abort }: Limits = {},
 ): Promise<T> {
   const own = following(abort);
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -63,12 +63,12 @@ export async function patiently<T>(
           own.abort();
         }, time);
       };
-      const wait_for_answer = (bytes: number) => wait(patience + bytes / bytes_per_ms);
+      const wait_for_answer = (bytes: number) => wait(timeout + bytes / bytes_per_ms);
       wait_for_answer(body.length);
       request({
         signal: own.signal,
-        lives: () => wait(silence),
-        takes: () => wait_for_answer(Math.min(body.length, most_buffered)),
+        received: () => wait(silence),
+        sent: () => wait_for_answer(Math.min(body.length, most_buffered)),
       }).then(resolve, reject);
     });
   } finally {
