@@ -24,7 +24,7 @@ export interface AboveKeyboardProps {
    * Set on the outermost view of a window. Such a view avoids the keyboard even if the window's opener already does.
    */
   in_window?: boolean;
-  /** Set for scrolling content: iOS itself scrolls it clear of the keyboard. */
+  /** Set for scrolling content. iOS itself scrolls its focused input above the keyboard. */
   scrolls?: boolean;
   /** False for a screen in the background, which needs no new layout when the keyboard opens. */
   enabled?: boolean;

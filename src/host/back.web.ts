@@ -4,9 +4,8 @@ const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
 const go_back = () => handlers.toReversed().some(handler => handler());
 
 /**
- * True between the press and the release of Escape, if no window was open at the press. An open window closes on the
- * release, which must not go back on the screen below as well. A release that goes back is hidden from all other
- * listeners: the menu would close too, and so would a window that has just opened.
+ * True while Escape is held down, unless a window was open at the press. The release closes that window, and must not
+ * go back on the screen below as well.
  */
 let is_pressed = false;
 function key_down(event: KeyboardEvent) {
@@ -15,6 +14,7 @@ function key_down(event: KeyboardEvent) {
 function key_up(event: KeyboardEvent) {
   if (event.key !== 'Escape' || !is_pressed) return;
   is_pressed = false;
+  // Other listeners would close the menu as well, or a window that opens now.
   event.stopPropagation();
   go_back();
 }

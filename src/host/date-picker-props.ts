@@ -6,8 +6,8 @@ export interface DatePickerProps {
   lang?: string;
   translate(text: string): string;
   /**
-   * Called after each step with the date so far: first the day, then the time. After the last step the owner removes
-   * the picker.
+   * Called with each choice. A picker that asks for the day and then for the time calls it twice. After the last call
+   * the owner removes the picker.
    */
   onPick(value: Date, is_last: boolean): void;
   onClose(): void;

@@ -4,7 +4,7 @@ export function focused_input(): Element | null {
   return activeElement?.matches('input, textarea') ? activeElement : null;
 }
 
-/** In pixels: browser bars, which also take room from the page, are lower than this. */
+/** In pixels: a smaller loss of height isn't a keyboard, but one of the browser's bars. */
 const lowest_keyboard = 150;
 
 /**

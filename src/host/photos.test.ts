@@ -64,7 +64,7 @@ test.each([
   ['Android 13', 33, ['READ_MEDIA_IMAGES'], true],
   ['Android 14, some photos only', 34, ['READ_MEDIA_VISUAL_USER_SELECTED'], true],
   ['a refusal', 34, [], false],
-])('%s: photos can be read after access was granted', async (_case, version, gives, granted) => {
+])('%s: photos can be read if access was granted', async (_case, version, gives, granted) => {
   Object.assign(device, { version, gives, asked: [] });
   expect(await requestReadWritePermission()).toBe(granted);
   if (!granted) return;

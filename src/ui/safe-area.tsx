@@ -10,7 +10,7 @@ import {
 const none = { top: 0, right: 0, bottom: 0, left: 0 };
 
 interface SafeAreaProps extends ViewProps {
-  /** Set when the view doesn't reach the window's right edge, as the menu. */
+  /** Set for a view that doesn't reach the window's right edge, such as the menu. */
   beside?: boolean;
 }
 

@@ -21,7 +21,7 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   ['of a mouse', touch(200, 100, { pointerType: 'mouse' }), undefined, undefined, true],
   ['of a screen reader', { nativeEvent: {}, timeStamp: 200 } as never, undefined, undefined, true],
   ['of a key', { key: 'Enter', timeStamp: 200 } as never, undefined, undefined, true],
-])('a second press %s', (_case, second, first_repeats, repeats, expected) => {
+])('whether a second press counts: %s', (_case, second, first_repeats, repeats, expected) => {
   expect(counts(touch(0), first_repeats)).toBe(true);
   expect(counts(second, repeats)).toBe(expected);
 });

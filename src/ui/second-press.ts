@@ -1,10 +1,13 @@
 import type { GestureResponderEvent } from 'react-native';
 
-/** In ms: nobody can read a new button sooner after a press. */
+/** In ms after a press: users need at least this long to read a new button. */
 const soon = 700;
-/** In ms: the same for a button that the user expects there. */
+/** In ms after a press: the shorter time for a button that users expect there. */
 const awaited = 450;
-/** In ms: rapid presses extend the wait by this much. A user who tries again because nothing happened is slower. */
+/**
+ * In ms: after an ignored press, the next one must wait at least this long. A user who tries again because nothing
+ * happened is slower.
+ */
 const hammering = 300;
 /** In points: touches closer than this are at the same place. */
 const near = 40;
@@ -14,7 +17,10 @@ interface Place {
   y: number;
 }
 
-/** The last press that counted. Until `until`, a second one at the same place must have the same `repeats`. */
+/**
+ * The last press that counted. Before the time `until`, another press at the same place needs the same `repeats` to
+ * count.
+ */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
 /** The latest touch, whether or not it pressed something. */

@@ -8,7 +8,7 @@ interface StateProps {
   icon?: IconProps['name'];
   title: string;
   message?: string;
-  /** A button for the next step. */
+  /** A button below the message, such as "Try again". */
   action?: { title: string; onPress(): void };
   children?: ReactNode;
   style?: StyleProp<ViewStyle>;

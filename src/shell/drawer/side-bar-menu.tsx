@@ -23,10 +23,9 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const stands_open = props.descriptors[routes[index].key].options.drawerType === 'permanent';
   const entries = useRef<View>(null);
 
-  // The menu has just closed, perhaps by a tap on the navigator's own backdrop. That isn't one of our pressables, so
-  // note the tap: a quick second one would open the record below.
   const is_open = useDrawerStatus() === 'open';
   useEffect(() => {
+    // A tap on the navigator's own backdrop may have closed the menu. A quick second tap must not open the record below.
     if (!is_open) return note_foreign_press();
     const give_focus_back = remember_focus();
     // The menu is still sliding in. Without `preventScroll` a browser would scroll the page to it.

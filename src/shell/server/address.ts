@@ -11,7 +11,7 @@ export function normalizeMobileApiBase(value: unknown): string {
     .replace(/\/$/, '');
 }
 
-/** Takes an address as typed, and gives the server's origin or what is wrong with it. */
+/** Checks an address that the user has typed. Returns the server's origin, or what is wrong with the address. */
 export function validateMobileApiBase(text: string): CheckedAddress {
   const refuse = (error: string): CheckedAddress => ({ ok: false, error });
   if (!text) return refuse('Enter your server URL');

@@ -13,9 +13,8 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
   const step = (direction: FlipDirection) => after_save.go_on(() => screen.request_flip(direction));
   const session = screen.flip_session;
   const record = screen.active_record;
-  // Hidden for a record that was opened from elsewhere. Also hidden for a new record, unless it is a row of another
-  // record: unsaved rows are part of their list.
   const has_steps = !!session && (session.has_prev() || session.has_next());
+  // A record that was opened from elsewhere has no steps. Nor has a new record, unless it is a row of another one.
   if (!session || !has_steps || !record || (!saved_somewhere(record.id) && !screen.field_instance))
     return null;
   return (

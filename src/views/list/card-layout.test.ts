@@ -36,7 +36,7 @@ test.each<[string, LayoutItem[], number, string, string[]]>([
     'b a',
     ['a/1', 'b/2'],
   ],
-])('a card: %s', (_case, items, columns, names, rows) => {
+])('arranges the fields of a card: %s', (_case, items, columns, names, rows) => {
   expect(drawn(items, columns, names)).toEqual(rows);
 });
 

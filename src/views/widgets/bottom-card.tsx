@@ -12,7 +12,7 @@ interface Props {
   children: ReactNode;
 }
 
-/** In points. In landscape, half the window would show only the title of a menu. */
+/** In points: minimum height of the card. In landscape, half of the window would show only the title of a menu. */
 const least_height = 320;
 
 /** A card at the lower edge of the screen, with the menu, the help or the files of a field. */

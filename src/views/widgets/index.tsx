@@ -1,6 +1,6 @@
 /**
- * The widgets of the phone app: which one draws which type of field. A type without a widget shows its value as text.
- * Widgets that draw fields again (a group, an embedded list) import `./field`, never this table.
+ * The widget for each field type on the phone. A field type without a widget shows its value as text. Widgets that draw
+ * fields themselves, such as a group, import `./field` and never this file, which would be a cycle.
  */
 import type { FieldTypeName } from '../../../core/fields/field-types';
 import type { Maybe } from '../../../core/fields/types';
@@ -35,7 +35,7 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
   integer: text,
   float: text,
   text: props => text({ ...props, multiline: true }),
-  // Never typed in, so it stands there as the user writes such a value.
+  // A lookup can't be edited, so show its formatted value.
   lookup: ({ handleFieldBlur, onFocus: _, ...props }) => (
     <BaseField {...props} value={props.field.get_string_value(props.record)} onBlur={handleFieldBlur} />
   ),
@@ -53,7 +53,8 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
   one2many: props => <O2MField {...props} />,
   html: props => <HtmlField {...props} />,
   formula: props => {
-    // A widget asks its field for more than a value: a date for its limits, a relation for its options.
+    // Pass the field for the widget, and not the formula: a date widget asks its field for limits, and a relation for
+    // options.
     const field = props.field.field_widget ?? props.field;
     const value = field.get_value(props.record);
     return (
@@ -67,7 +68,7 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
   content_attachment: props => <ContentPicture {...props} />,
 };
 
-/** Keyed "field-type widget-name": chosen by a field whose definition names a widget. */
+/** Widgets that a field's definition can name. The key is "field-type widget-name". */
 const by_name: { [name: string]: NamedWidget } = {
   'many2one link_radio_selection': {
     draw: props => <LinkRadioSelection {...props} />,
@@ -79,7 +80,7 @@ const by_name: { [name: string]: NamedWidget } = {
 for (const [type, widget] of Object.entries(by_type)) fieldTypeWidgets.set(type, widget);
 for (const [key, widget] of Object.entries(by_name)) named_widgets.set(key, widget);
 
-/** What the core's fields ask for when they are built with a named widget. */
+/** The core asks this registry about widgets when it creates fields. */
 export const widgets = {
   LinkRadioSelection,
   get: (type: string, name: string): Widget =>

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { in_turn } from './photo-turns';
 
-test('loads photos one after another, even if all of them take more than a minute together', async () => {
+test('loads photos one after another, even if all together take a minute', async () => {
   vi.useFakeTimers();
   let running = 0;
   let most = 0;
