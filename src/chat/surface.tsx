@@ -26,7 +26,7 @@ import {
   radii,
   spacing,
   typography,
-  useOnItsSide,
+  useIsPhoneLandscape,
   useTokens,
   VirtualList,
 } from '../ui';
@@ -191,7 +191,7 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
   );
   const { text_height, onLayout } = useFolding();
   // In landscape, the bars would leave no room for the messages, so they scroll with them.
-  const bars_scroll = useOnItsSide() && !!controller.entries?.length;
+  const bars_scroll = useIsPhoneLandscape() && !!controller.entries?.length;
   const bars = (
     <>
       {details}

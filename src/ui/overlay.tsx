@@ -11,14 +11,14 @@ import {
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
-import { useOnItsSide } from './on-its-side';
 import { useOpenWindow } from './open-windows';
+import { useIsPhoneLandscape } from './phone-landscape';
 import { Pressable } from './pressable';
 import { SafeArea } from './safe-area';
 import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
 import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
-import { useTypedInSight } from './typed-in-sight';
+import { useVisibleInput } from './visible-input';
 import { Window } from './window';
 
 interface OverlayProps {
@@ -144,19 +144,21 @@ export function Sheet({
 }: SheetProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const scroller = useRef<ScrollView>(null);
-  const keep_in_sight = useTypedInSight(scroller);
+  const keep_input_visible = useVisibleInput(scroller);
   return (
     <Overlay open={open} onClose={onClose} animation="slide" label={title}>
       <View
         style={[
           styles.card,
-          { backgroundColor: colors.surface.raised, maxHeight: is_low ? height : height * 0.85 },
+          { backgroundColor: colors.surface.raised, maxHeight: is_landscape ? height : height * 0.85 },
           wide && styles.wide,
         ]}
       >
-        <View style={[styles.header, is_low && styles.low_header, { borderColor: colors.border.subtle }]}>
+        <View
+          style={[styles.header, is_landscape && styles.low_header, { borderColor: colors.border.subtle }]}
+        >
           <IconButton name="close" size={24} color="primary" label={close_label} onPress={onClose} />
           <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
             {title}
@@ -165,7 +167,7 @@ export function Sheet({
         {scroll ? (
           <ScrollView
             ref={scroller}
-            onLayout={keep_in_sight}
+            onLayout={keep_input_visible}
             keyboardShouldPersistTaps="handled"
             style={styles.shrink}
           >
@@ -174,7 +176,7 @@ export function Sheet({
         ) : (
           <View style={styles.shrink}>{children}</View>
         )}
-        {footer ? <View style={[styles.footer, is_low && styles.low_footer]}>{footer}</View> : null}
+        {footer ? <View style={[styles.footer, is_landscape && styles.low_footer]}>{footer}</View> : null}
       </View>
     </Overlay>
   );

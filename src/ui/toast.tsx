@@ -150,25 +150,25 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
 const below_bars = 120;
 
 /** Lower edges of the views that toasts must not cover, in points of the window. */
-const kept_clear = observable.map<object, number>([], { deep: false });
+const without_toasts = observable.map<object, number>([], { deep: false });
 
 /**
  * Keeps a view free of toasts while `active`, such as the filters of a list: toasts appear below it. Don't use it for
  * parts of a scrolling page, which can be anywhere.
  */
-export function useKeptClear(active: boolean) {
+export function useNoToastsOver(active: boolean) {
   const ref = useRef<View>(null);
   const onLayout = useCallback(() => {
     ref.current?.measureInWindow((_x, y, _width, height) =>
       runInAction(() => {
-        if (active && ref.current && height) kept_clear.set(ref, y + height);
-        else kept_clear.delete(ref);
+        if (active && ref.current && height) without_toasts.set(ref, y + height);
+        else without_toasts.delete(ref);
       }),
     );
   }, [active]);
   useEffect(() => {
     onLayout();
-    return () => runInAction(() => void kept_clear.delete(ref));
+    return () => runInAction(() => void without_toasts.delete(ref));
   }, [onLayout]);
   return { ref, onLayout };
 }
@@ -191,7 +191,7 @@ export const ToastLayer = observer(({ room, of_screen = false }: { room?: number
     };
   }, [me]);
   if (layers.at(-1) !== me || !toasts.length) return null;
-  const below = room === undefined ? [...kept_clear.values()] : [];
+  const below = room === undefined ? [...without_toasts.values()] : [];
   const top = room ? insets.top : Math.max(insets.top + below_bars, ...below);
   return (
     <View style={[styles.layer, { top: top + spacing.xs }]}>

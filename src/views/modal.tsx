@@ -4,7 +4,16 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
 import { ask_before_leaving } from '../../core/session/unsaved-work';
 import { useTranslate } from '../shell/translate';
-import { elevation, IconButton, Overlay, radii, spacing, typography, useOnItsSide, useTokens } from '../ui';
+import {
+  elevation,
+  IconButton,
+  Overlay,
+  radii,
+  spacing,
+  typography,
+  useIsPhoneLandscape,
+  useTokens,
+} from '../ui';
 import { FormActionBar } from './form/action-bar';
 import type { OpenCamera } from './widgets/types';
 
@@ -22,7 +31,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const { colors } = useTokens();
   const translate = useTranslate();
   const { height } = useWindowDimensions();
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
 
   const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
 
@@ -34,7 +43,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 
   // A form without a layout is as high as its fields. Other views scroll by themselves, and need a fixed height.
   const fits = screen.type === 'form' && !screen.use_view_layout;
-  const room = is_low ? height : height - 2 * spacing.xl;
+  const room = is_landscape ? height : height - 2 * spacing.xl;
   return (
     <Overlay
       of_screen
@@ -43,7 +52,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
       animation="slide"
       label={about ? `${screen.title}: ${about}` : screen.title}
     >
-      <View style={[styles.around, is_low && styles.low]} pointerEvents="box-none">
+      <View style={[styles.around, is_landscape && styles.low]} pointerEvents="box-none">
         <View
           style={[
             styles.panel,
@@ -59,7 +68,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
             size={30}
             color="primary"
             label={translate('Close')}
-            containerStyle={[styles.close, is_low && styles.beside_actions]}
+            containerStyle={[styles.close, is_landscape && styles.beside_actions]}
             onPress={request_close}
           />
           {about ? (

@@ -11,7 +11,7 @@ import {
   spacing,
   to_edge,
   typography,
-  useOnItsSide,
+  useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -34,7 +34,7 @@ interface ParticipantsDialogProps {
 export function ParticipantsDialog({ open, manager, session, onClose }: ParticipantsDialogProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const [members, set_members] = useState(nobody);
   const [query, set_query] = useState('');
   const [saving, set_saving] = useState(false);
@@ -73,8 +73,8 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
   const muted = { color: colors.text.muted };
   return (
     <BottomSheet open={open} title={translate('Manage participants')} height={0.85} onClose={onClose}>
-      <View style={[styles.parts, is_low && styles.side_by_side]}>
-        <View style={[styles.part, is_low && styles.half]}>
+      <View style={[styles.parts, is_landscape && styles.side_by_side]}>
+        <View style={[styles.part, is_landscape && styles.half]}>
           <Text style={[typography.label, muted]}>
             {translate('In this room')} ({members.length})
           </Text>
@@ -101,7 +101,7 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
             ))}
           </ScrollView>
         </View>
-        <View style={[styles.part, is_low ? styles.half : styles.choice]}>
+        <View style={[styles.part, is_landscape ? styles.half : styles.choice]}>
           <View style={[styles.search, { borderColor: colors.border.default }]}>
             <Icon name="search" size={20} color={colors.text.muted} />
             <TextInput

@@ -13,7 +13,7 @@ import {
   radii,
   spacing,
   typography,
-  useOnItsSide,
+  useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
 import { useTranslate } from '../translate';
@@ -30,7 +30,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   const note = useContext(NoteCaptureContext);
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const translate = useTranslate();
   const input = useRef<TextInput>(null);
   const [labels, set_labels] = useState<readonly CommentLabel[]>([]);
@@ -76,8 +76,8 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
 
   return (
     <Overlay open animation="slide" align="bottom" label={translate('New comment')} onClose={leave_unwritten}>
-      <EdgeSheet style={[styles.sheet, { minHeight: height / 2 }, is_low && styles.low]}>
-        {is_low ? null : (
+      <EdgeSheet style={[styles.sheet, { minHeight: height / 2 }, is_landscape && styles.low]}>
+        {is_landscape ? null : (
           <View style={styles.head}>
             <View style={styles.fill}>
               <Text role="heading" style={[typography.title, { color: colors.text.primary }]}>
@@ -104,7 +104,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
           }}
           style={[
             styles.input,
-            is_low && styles.low_input,
+            is_landscape && styles.low_input,
             no_outline,
             { color: colors.text.primary, borderColor: colors.border.default },
           ]}
@@ -114,7 +114,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
             {error}
           </Text>
         ) : null}
-        <View style={is_low ? styles.foot : styles.part}>
+        <View style={is_landscape ? styles.foot : styles.part}>
           {labels.length ? (
             <LabelChips
               labels={labels}

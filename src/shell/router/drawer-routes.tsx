@@ -12,7 +12,15 @@ import { type FixedScreen, screen_names } from '../../../core/session/screen-nam
 import { AgentSessionsBell, ChatRoomsBell } from '../../chat/bells';
 import { RoomsInboxScreen } from '../../chat/rooms/inbox';
 import { AgentSessionsScreen } from '../../chat/sessions/screen';
-import { IconButton, palette, SafeArea, spacing, useOnItsSide, useTokens, ViewErrorBoundary } from '../../ui';
+import {
+  IconButton,
+  palette,
+  SafeArea,
+  spacing,
+  useIsPhoneLandscape,
+  useTokens,
+  ViewErrorBoundary,
+} from '../../ui';
 import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
 import { NotificationsScreen } from '../notifications/screen';
@@ -46,14 +54,14 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
   const { width } = useWindowDimensions();
   const translate = useTranslate();
   const permanent = width >= wide;
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   return ({ navigation }) => ({
     drawerType: permanent ? 'permanent' : 'front',
     drawerStyle: { width: Math.min(320, width * 0.86), backgroundColor: palette.white },
     overlayColor: colors.surface.overlay,
     overlayAccessibilityLabel: translate('Close menu'),
     sceneStyle: { backgroundColor: palette.white },
-    headerStyle: [{ backgroundColor: palette.white }, is_low && { height: 48 }],
+    headerStyle: [{ backgroundColor: palette.white }, is_landscape && { height: 48 }],
     headerShadowVisible: true,
     headerTitleAlign: 'left',
     headerTitleStyle: {

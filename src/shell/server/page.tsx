@@ -2,13 +2,13 @@ import { type ReactNode, useRef } from 'react';
 import { Image, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { Paper, radii, SafeArea, spacing, useTokens, useTypedInSight } from '../../ui';
+import { Paper, radii, SafeArea, spacing, useTokens, useVisibleInput } from '../../ui';
 
 /** The layout of all screens before the sign-in: the app's logo above one card. */
 export function ServerPage({ children }: { children: ReactNode }) {
   const { colors } = useTokens();
   const scroller = useRef<ScrollView>(null);
-  const keep_in_sight = useTypedInSight(scroller);
+  const keep_input_visible = useVisibleInput(scroller);
   return (
     <SafeArea style={{ backgroundColor: colors.surface.muted }}>
       {/* By default the status bar's icons are white on Android, and can't be seen on this page. */}
@@ -16,7 +16,7 @@ export function ServerPage({ children }: { children: ReactNode }) {
       <AboveKeyboard style={styles.fill}>
         <ScrollView
           ref={scroller}
-          onLayout={keep_in_sight}
+          onLayout={keep_input_visible}
           keyboardShouldPersistTaps="handled"
           contentContainerStyle={styles.page}
         >

@@ -3,7 +3,7 @@ import { useContext } from 'react';
 import { type DimensionValue, Image, StyleSheet, View } from 'react-native';
 import { ThemeContext } from '../../../core';
 import packaged from '../../assets/mark.png';
-import { useOnItsSide } from '../../ui';
+import { useIsPhoneLandscape } from '../../ui';
 
 interface ImageHeaderProps {
   logo?: string;
@@ -15,7 +15,7 @@ interface ImageHeaderProps {
 export const ImageHeader = observer(({ logo, logo_path, height = '20%' }: ImageHeaderProps) => {
   const theme = useContext(ThemeContext);
   // In landscape the form needs all the room.
-  if (useOnItsSide() || !theme) return null;
+  if (useIsPhoneLandscape() || !theme) return null;
   const own = logo_path !== undefined;
   return (
     <View style={[styles.box, { height }]}>

@@ -3,7 +3,7 @@ import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { ask_before_other_server } from '../../../core/session/unsaved-work';
 import { AboveKeyboard, useKeyboardOpen } from '../../host/above-keyboard';
-import { Button, elevation, palette, radii, SafeArea, spacing, useOnItsSide } from '../../ui';
+import { Button, elevation, palette, radii, SafeArea, spacing, useIsPhoneLandscape } from '../../ui';
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
@@ -16,7 +16,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
   const translate = useTranslate();
   const { width, height } = useWindowDimensions();
   const roomy = width > 600 && height > 600;
-  const is_on_its_side = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const keyboard_open = useKeyboardOpen();
   return (
     <SafeArea style={styles.page}>
@@ -24,7 +24,7 @@ export function SignInPage({ children }: { children: ReactNode }) {
         <View style={[styles.column, roomy && styles.card]}>
           {children}
           {/* In landscape, the keyboard leaves room for little more than one field. */}
-          {is_on_its_side && keyboard_open ? null : (
+          {is_landscape && keyboard_open ? null : (
             <Button
               title={translate('Use a different server')}
               variant="transparent"

@@ -14,7 +14,7 @@ import {
   FloatingButton,
   spacing,
   typography,
-  useKeptClear,
+  useNoToastsOver,
   useTokens,
   VirtualList,
 } from '../../ui';
@@ -103,7 +103,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const start = moving && screen.get_start_date_value(moving);
 
   const today = new Date();
-  const clear = useKeptClear(useIsFocused() && !side_by_side && !screen.is_childed);
+  const clear = useNoToastsOver(useIsFocused() && !side_by_side && !screen.is_childed);
   const month = (
     <View {...clear}>
       <Calendar

@@ -18,24 +18,24 @@ import {
   Paper,
   Sideways,
   spacing,
-  useOnItsSide,
+  useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
 import { ActionButton, is_action_visible } from '../list/action-button';
 import { SelectionList } from '../widgets/selection-list';
-import { useWayOutAfterDeletion } from './after-deletion';
+import { useLeaveAfterDeletion } from './after-deletion';
 import { useAfterSave } from './after-save';
+import { useLeaveForm } from './leave-form';
 import { RecordStepper } from './record-stepper';
-import { useWayOut } from './way-out';
 
 /** The bar of a form: "Save" and the other actions as buttons, and the less common ones in a menu. */
 export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   const [open, set_open] = useState(false);
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const is_narrow = useWindowDimensions().width < 480;
-  const note_deletion = useWayOutAfterDeletion(screen);
+  const note_deletion = useLeaveAfterDeletion(screen);
 
   // Without a loaded record there is nothing to act on.
   const is_read = !!screen.active_record && !lacks_record(screen.data);
@@ -51,7 +51,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   );
   const after_save = useAfterSave(screen);
   const { run } = after_save;
-  const leave = useWayOut(screen, after_save);
+  const leave = useLeaveForm(screen, after_save);
   const has_list = !screen.modal && !!screen.back_view_id;
   const has_chat =
     is_read &&
@@ -65,7 +65,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
       style={[
         styles.bar,
         !!screen.modal &&
-          (is_low ? styles.beside_close : [styles.foot, { borderColor: colors.border.subtle }]),
+          (is_landscape ? styles.beside_close : [styles.foot, { borderColor: colors.border.subtle }]),
         !options.length && !has_chat && styles.ends_in_button,
       ]}
     >

@@ -9,7 +9,7 @@ import { in_background } from '../../../core/session/background';
  * Goes back to the list after the form's record was deleted. Otherwise the form would stay open and empty, ready to
  * create another record. Call the returned function when the user presses "Delete". They can still cancel.
  */
-export function useWayOutAfterDeletion(screen: Screen): () => void {
+export function useLeaveAfterDeletion(screen: Screen): () => void {
   const asked = useRef<Record | false>(false);
   useEffect(
     () =>

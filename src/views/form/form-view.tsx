@@ -7,13 +7,13 @@ import type { Record } from '../../../core/records/record/record';
 import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { LoadingIndicator, spacing, typography, useTokens, useTypedInSight, VirtualList } from '../../ui';
+import { LoadingIndicator, spacing, typography, useTokens, useVisibleInput, VirtualList } from '../../ui';
 import { useBreakpoint } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormFocus } from './form-focus';
+import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
-import { useHeldKeys } from './use-held-keys';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
@@ -66,9 +66,9 @@ export const FormView = observer((props: FormViewProps) => {
   const { active_record, data, modal, title, processing, workflow } = screen;
   const list = useRef<FlatList<FieldModel>>(null);
   const is_above_keyboard = useIsAboveKeyboard();
-  const keep_in_sight = useTypedInSight(list);
+  const keep_input_visible = useVisibleInput(list);
   useBreakpoint(screen);
-  useHeldKeys(screen);
+  useNoKeyboardWhileSaving(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
     list.current?.scrollToOffset({ offset: 0, animated: false }),
   );
@@ -100,7 +100,7 @@ export const FormView = observer((props: FormViewProps) => {
           automaticallyAdjustKeyboardInsets={
             Platform.OS === 'ios' && enable_auto_scroll && !is_above_keyboard
           }
-          onLayout={keep_in_sight}
+          onLayout={keep_input_visible}
           render_row={field => (
             <FormRow
               field={field}

@@ -7,8 +7,8 @@ import { LoadingIndicator, spacing } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormGridHoc } from './form-grid';
+import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
-import { useHeldKeys } from './use-held-keys';
 import { useTopOfRecord } from './use-top-of-record';
 import { WorkflowArea } from './workflow-area';
 
@@ -43,7 +43,7 @@ const Footer = observer(({ screen, openCamera }: Pick<NewFormViewProps, 'screen'
 export const NewFormView = observer(({ screen, openCamera, disableAnimation }: NewFormViewProps) => {
   const { active_record, data, processing, visible_fields } = screen;
   const scroller = useRef<ScrollView>(null);
-  useHeldKeys(screen);
+  useNoKeyboardWhileSaving(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
     scroller.current?.scrollTo({ y: 0, animated: false }),
   );

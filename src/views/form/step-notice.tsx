@@ -4,7 +4,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { failed_step, forget_failed_step } from '../../../core/records/workflow/failed-steps';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
-import { fills_row, Icon, IconButton, spacing, typography, useKeptClear, useTokens } from '../../ui';
+import { fills_row, Icon, IconButton, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
 
 /**
  * Explains why a form is locked while a background step or an agent works on its record. After a failed step it shows
@@ -16,7 +16,7 @@ export const StepNotice = observer(({ screen }: { screen: Screen }) => {
   const record = screen.active_record;
   const is_locked = !!record && screen.is_record_locked(record.id);
   const failure = record && !is_locked ? failed_step(screen, record.id) : undefined;
-  const clear = useKeptClear(useIsFocused() && !screen.is_childed && (is_locked || !!failure));
+  const clear = useNoToastsOver(useIsFocused() && !screen.is_childed && (is_locked || !!failure));
   if (!record || !(is_locked || failure)) return null;
   const { bg, fg } = failure ? colors.state.error : colors.state.info;
   const [wait] = screen.workflow_waits_for(record.id);

@@ -14,7 +14,7 @@ import {
 import { LayoutAnimation, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { spacing, useTypedInSight, useWholeRows } from '../../ui';
+import { spacing, useVisibleInput, useWholeRows } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
@@ -63,7 +63,7 @@ export const GridHoc = observer((props: GridProps) => {
   const window = useWindowDimensions();
   const own_scroller = useRef<ScrollView>(null);
   const { scroller = own_scroller } = props;
-  const keep_in_sight = useTypedInSight(scroller);
+  const keep_input_visible = useVisibleInput(scroller);
   const is_above_keyboard = useIsAboveKeyboard();
   const breakpoint = useBreakpoint(screen);
   const [state] = useState(() => new GridState(() => disableAnimation || ease()));
@@ -123,7 +123,7 @@ export const GridHoc = observer((props: GridProps) => {
     <View style={styles.fill}>
       <ScrollView
         ref={scroller}
-        onLayout={keep_in_sight}
+        onLayout={keep_input_visible}
         style={styles.fill}
         keyboardShouldPersistTaps="handled"
         automaticallyAdjustKeyboardInsets={!is_above_keyboard}

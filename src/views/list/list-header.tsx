@@ -6,7 +6,7 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import { search_here } from '../../../core/screens/screen/search';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { chip_room, radii, spacing, typography, useKeptClear, useTokens } from '../../ui';
+import { chip_room, radii, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { TabDomains } from '../filter-modal/tab-domains';
 
@@ -100,7 +100,7 @@ export function is_filtered(screen: Screen): boolean {
 /** The active filters and the tabs, above the scrolling rows. */
 export const ListHeader = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
-  const clear = useKeptClear(useIsFocused() && !screen.is_childed);
+  const clear = useNoToastsOver(useIsFocused() && !screen.is_childed);
   const filtered = is_filtered(screen);
   if (!filtered && !screen.tab_domains.length) return null;
   return (

@@ -12,7 +12,7 @@ import {
   radii,
   spacing,
   typography,
-  useOnItsSide,
+  useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
 import { error_of, type WidgetProps } from './types';
@@ -97,12 +97,15 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   // In landscape, the keyboard leaves room for nothing but the text.
-  const is_low = useOnItsSide();
+  const is_landscape = useIsPhoneLandscape();
   const translate = useTranslate();
   return (
     <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
-      <EdgeSheet wide style={[{ height: is_low ? height : height / 2 }, is_low && styles.side_by_side]}>
-        {is_low ? null : (
+      <EdgeSheet
+        wide
+        style={[{ height: is_landscape ? height : height / 2 }, is_landscape && styles.side_by_side]}
+      >
+        {is_landscape ? null : (
           <Text
             role="heading"
             numberOfLines={1}
@@ -123,7 +126,7 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
           variant="transparent"
           title="OK"
           onPress={onClose}
-          style={is_low && styles.beside}
+          style={is_landscape && styles.beside}
           button_style={[styles.ok, { color: colors.primary }]}
         />
       </EdgeSheet>

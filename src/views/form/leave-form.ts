@@ -16,7 +16,7 @@ type Visited = Pick<TabNavigationState<ParamListBase>, 'history' | 'routes' | 'i
  * Leaves a form by its arrow or by the phone's back key. It waits for a running save, and asks about unsaved changes.
  * Returns the function for the arrow.
  */
-export function useWayOut(screen: Screen, after_save: AfterSave): () => void {
+export function useLeaveForm(screen: Screen, after_save: AfterSave): () => void {
   const navigation = useNavigation();
   const listens = useIsFocused() && !screen.modal;
   const visited = () => navigation.getState() as unknown as Visited;

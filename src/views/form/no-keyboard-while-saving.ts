@@ -7,7 +7,7 @@ import type { Screen } from '../../../core/screens/screen/screen';
  * dashboard's form begins the next record, so text typed meanwhile would be lost. On a phone, pressing a button leaves
  * the keyboard open.
  */
-export function useHeldKeys({ modal, context, processing }: Screen) {
+export function useNoKeyboardWhileSaving({ modal, context, processing }: Screen) {
   const is_sent = (!!modal || !!context.board_tile) && !!processing;
   useEffect(() => {
     if (is_sent) Keyboard.dismiss();

@@ -14,7 +14,7 @@ const margins = { top: 26, bottom: 12 };
  * Keeps the focused input visible when the keyboard opens. Pass the result to `onLayout` of a scroll view that gets
  * lower with the keyboard.
  */
-export function useTypedInSight(list: RefObject<ScrollView | FlatList | null>) {
+export function useVisibleInput(list: RefObject<ScrollView | FlatList | null>) {
   const height = useRef(0);
   return useCallback(
     ({ nativeEvent }: LayoutChangeEvent) => {
