@@ -29,7 +29,10 @@ function has_more(taken: Taken, given: Record): boolean {
   return record !== taken.record || taken_now(record).edits > taken.edits;
 }
 
-/** Work that saves may begin while it is running already, if each record waits for its turn, or only afterwards. */
+/**
+ * Whether the work saves, and when a second run of it begins: at once if each record waits for its turn anyway, or
+ * after the first one.
+ */
 export type Saves = false | 'at once' | 'after the former';
 
 /** An action or a save on some records, from the press until it is done. */
