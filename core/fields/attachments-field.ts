@@ -18,7 +18,7 @@ import { related_rows } from './related';
 import type { FieldDefinition, FieldId, RelatedRow } from './types';
 
 export interface UploadRules {
-  /** File extensions. */
+  /** Allowed file extensions, with or without the dot. */
   accept?: string[];
   allowed_mime_types?: string[];
   /** In megabytes. */
@@ -26,10 +26,10 @@ export interface UploadRules {
   max_files?: number | string;
 }
 
-/** A file of the host's picker. */
+/** A file that the user chose in the host's file picker. */
 type GivenFile = ChosenFile & { name: string };
 
-/** An attachment as the value holds it. */
+/** The description of an attachment, as part of the field's value. */
 export interface StoredFile extends RelatedRow {
   id: FieldId;
   name?: string;
@@ -46,16 +46,19 @@ export interface Upload {
 
 const bare_extension = (extension: string) => extension.toLowerCase().replace(/^\./, '');
 
-/** A list of files. Each goes up by itself and joins the value when the server has it. */
+/** A list of attachments. Each file is uploaded on its own, then added to the value. */
 export class AttachmentsField extends MultiLinkField {
   readonly is_attachments = true;
   upload_rules: UploadRules;
   display: string;
-  /** By the record's id as text. */
+  /** Uploads in progress or failed, by the record's id as text. */
   @observableRef accessor uploads: { [record_key: string]: Upload[] } = {};
-  /** Uploaded here and part of no saved record yet: removing such a file deletes it. */
+  /**
+   * Ids of files uploaded by this field. If the user removes one before the record is saved, it is deleted on the
+   * server.
+   */
   readonly pending_ids = new Set<FieldId>();
-  /** The record that each of them joined, and the position of that edit. */
+  /** For each uploaded file: the record whose value contains it, and the position of that edit. */
   private readonly joined = new Map<FieldId, { record: Record; at: number }>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
@@ -95,7 +98,7 @@ export class AttachmentsField extends MultiLinkField {
   get_files(record: Record): StoredFile[] {
     return related_rows(record.get_value(this.data_name)).filter(is_stored_file);
   }
-  /** The ids are the value: the server may have described fewer files than there are. */
+  /** Keep all ids, because the server may have described only some of the files. */
   private hold(record: Record, ids: unknown[], added: StoredFile[] = []) {
     const known = [...this.get_files(record), ...added];
     const files = known.filter(file => ids.some(id => same_id(id, file.id)));
@@ -163,7 +166,8 @@ export class AttachmentsField extends MultiLinkField {
     const discards = discards_in(record.screen);
     const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
     const holder = shown_record(record);
-    // What was given up on its way belongs to no record, also where the same one has been opened again.
+    // The user discarded the edits during the upload. Then no record gets the files, not even the same one opened
+    // again.
     if (discards_in(record.screen) !== discards) {
       for (const { key } of entries) this.dismiss_upload(holder, key);
       return [];
@@ -190,7 +194,10 @@ export class AttachmentsField extends MultiLinkField {
     this.dismiss_upload(record, entry.key);
     return attachments[0];
   }
-  /** Nothing when that failed: the entry of the upload says so. No record has a file whose answer got lost. */
+  /**
+   * Returns an empty list on failure, which the upload's entry shows to the user. That includes a lost response,
+   * because no record links to the file then.
+   */
   private async send_file(record: Record, file: GivenFile): Promise<StoredFile[]> {
     const screen = this.layout_screen!;
     const body = {
@@ -200,12 +207,12 @@ export class AttachmentsField extends MultiLinkField {
       files: [{ name: file.name, type: file.type, data: await readFile(file, 'data_url') }],
     };
     const path = '/attachment/field_upload';
-    // A save waits for it.
+    // A save waits for the upload, so a lost response must not stop it.
     const options = { if_lost: 'caller' } as const;
     const answer = await write(screen, 'POST', path, body, is_stored, options);
     return answer instanceof Failure ? [] : answer.attachments;
   }
-  /** A file that went to the server with its record is the record's own until the next save. */
+  /** Whether the server's record doesn't contain the file yet. False once a save has sent the record with the file. */
   private is_unsaved(id: FieldId): boolean {
     const { record, at } = this.joined.get(id) ?? {};
     if (!record || at === undefined || shown_record(record) !== record) return false;
@@ -219,7 +226,7 @@ export class AttachmentsField extends MultiLinkField {
     );
     if (this.pending_ids.delete(id) && unsaved) {
       const path = `/attachment/field_upload/${id}`;
-      // The value has lost the file already, whatever the server says.
+      // The value no longer contains the file, so a failure here can be ignored.
       void write(this.layout_screen!, 'DELETE', path, {}, is_done, { silent: true });
     }
     this._picker_notify_change(record);

@@ -21,8 +21,8 @@ interface NoteOptions {
 }
 
 /**
- * The content of a blob answer as a URL. An answer of type JSON says that there is no file; false for that
- * and for every failure that the connection has reported.
+ * Converts a downloaded file to a URL. Returns false after a failed request, and for a JSON response, which means that
+ * there is no file.
  */
 export async function read_content(answer: unknown): Promise<string | false> {
   if (!is_download(answer)) return false;
@@ -32,7 +32,7 @@ export async function read_content(answer: unknown): Promise<string | false> {
   return readFile(content);
 }
 
-/** Saves a content that may still have to be read. Without one, nothing is saved and the user is told. */
+/** Reads a file's content and saves it on the device. Tells the user if there is none. */
 export async function save_content(
   target: Pick<Screen, 'fileHandler' | 'notifications'>,
   read: () => Promise<string | false | null | undefined>,
@@ -53,9 +53,9 @@ export async function save_content(
 
 interface ResourceCount {
   total?: number;
-  /** By the server's name of the field. */
+  /** Current servers: by field name. */
   by_name?: { [field_name: string]: number };
-  /** By the field's id, from older servers. */
+  /** Older servers: by field id. */
   fields?: { [field_id: string]: number };
 }
 export interface ResourceCounts {
@@ -63,12 +63,12 @@ export interface ResourceCounts {
   notes?: ResourceCount;
 }
 const are_counts = object_with<ResourceCounts>({});
-/** What was added comes back as its id, or described. */
+/** The server answers with the new entry's id or with its description. */
 const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) || is_done(answer);
 
 type Lost = WriteOptions['if_lost'];
 
-/** The attachments and notes of one screen's records. Answers are the server's own. */
+/** Reads and changes the attachments and notes of a screen's records. Methods return the server's own answers. */
 export class AttachmentsHandler {
   static readonly script_members = [
     'download_attachment',
@@ -89,11 +89,13 @@ export class AttachmentsHandler {
   private async send(method: WriteMethod, path: string, body: RequestArgs, if_lost?: Lost): Promise<unknown> {
     return plain_answer(await write(this.screen, method, path, body, is_taken, { if_lost }));
   }
-  /** Sent again, it would be there twice. */
+  /**
+   * If the response is lost, reports that the outcome is uncertain. Sending the request again could add a duplicate.
+   */
   private add(path: string, body: RequestArgs): Promise<unknown> {
     return this.send('POST', path, body, 'uncertain');
   }
-  /** The same for a record that can tell whether it has it already. */
+  /** Like `add`, but after a lost response it first looks whether the record already has the note or file. */
   private async add_once(added: Addition, path: string, body: RequestArgs, if_lost: Lost = 'uncertain') {
     const there = await is_there(this.screen, added);
     if (there === true) return { done: true };
@@ -106,7 +108,7 @@ export class AttachmentsHandler {
     note_outcome(this.screen, added, answer);
     return plain_answer(answer);
   }
-  /** "/attachment/<operation>/<view>/<record>" */
+  /** For example "/attachment/add/12/345": the operation, the view and the record. */
   private record_path(operation: string, record: Record | false): string {
     return `/attachment/${operation}/${this.screen.view.id}/${record ? record.id : ''}`;
   }
@@ -120,7 +122,7 @@ export class AttachmentsHandler {
   download_attachment(id: FieldId, name: string): Promise<boolean> {
     return save_content(this.screen, () => this.get_by_id(id, true, false), name);
   }
-  /** The content as a URL when `as_data` is set; nothing when there is none. `again`: see `ask`. */
+  /** Returns the file as a URL if `as_data` is set, otherwise undefined. `again`: see `ask`. */
   async get_by_id(
     id: FieldId,
     as_data = false,
@@ -147,7 +149,7 @@ export class AttachmentsHandler {
     const body = { view: this.screen.view.id, related_field, name: file.name, type, data: content };
     return this.add_once(added, this.record_path('add', target), body, if_lost);
   }
-  /** Sends the file once the network is back. */
+  /** Stores the file on the device, and uploads it when the connection is back. */
   put_aside({ name, type, data }: PickedFile, record: Record, related_field: FieldId): Promise<void> {
     const added = this.addition_of(record, { name, data, field: related_field });
     return files_aside(this.screen.connection).add({
@@ -159,7 +161,7 @@ export class AttachmentsHandler {
       is_lost: may_be_there(this.screen, added),
     });
   }
-  /** For a record of any model, shown on this screen or not. */
+  /** Adds a file to a record of any model, even if this screen doesn't show it. */
   async add_attachment_free_attachment(
     file: ChosenFile,
     model: string | false = false,

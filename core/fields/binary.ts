@@ -12,18 +12,20 @@ import { Field } from './field/field';
 import { related_row } from './related';
 import type { FieldDefinition } from './types';
 
-/** Cameras, phones and servers write the type of a photo in two ways. */
+/** Some cameras and servers write "image/jpg" instead of "image/jpeg". */
 const same_type = (one: string, other: string) =>
   one === other || [one, other].every(type => type === 'image/jpg' || type === 'image/jpeg');
 
-/** False clears the value. Nothing for what is no file, such as the mark that the server has one. */
+/**
+ * Returns false to clear the value, and undefined if the value is no file, such as the server's mark for a stored file.
+ */
 function chosen_file(value: unknown): ChosenFile | false | undefined {
   if (!value) return false;
   return is_file(value) ? value : undefined;
 }
 const is_file = (value: unknown): value is ChosenFile => is_object(value);
 
-/** A file kept in the record. Its content is read from the server when it is needed. */
+/** A file that is part of the record. Its content is downloaded when it is needed. */
 export class BinaryField extends Field {
   filename_field: string | false;
 
@@ -42,12 +44,15 @@ export class BinaryField extends Field {
     record.set_changed([this.name]);
     return undefined;
   }
-  /** In the place that the view has for it. */
+  /** Writes the file's name into the field that the view has for it. */
   protected put_name(name: string | undefined, record: Record) {
     const name_field = this.filename_field && this.screen?.get_field_by_name(this.filename_field);
     if (name_field) name_field.set_value(name, record);
   }
-  /** As if the same file had been picked there: the server knows a stored one by its own record alone. */
+  /**
+   * Copies a file to another record as if the user had picked it there. The server can't do that, because it finds a
+   * stored file only by its own record.
+   */
   copy_file(from: Record, to: Record) {
     const file = this.get_value(from);
     if (!file.reading && !this.has_value(from)) {
@@ -57,7 +62,7 @@ export class BinaryField extends Field {
     const read = async () => {
       const url = await file.get_data();
       if (!url) throw new Error('The file has no content');
-      // An address of the page's own says nothing to the server.
+      // The server can't read a "blob:" URL, so send the content itself.
       const data = url.startsWith('blob:')
         ? await readFile(await (await fetch(url)).blob(), 'data_url')
         : url;
@@ -66,7 +71,7 @@ export class BinaryField extends Field {
     this.get_value(to).take(read, ({ name }) => this.put_name(name, to));
     to.set_changed([this.name]);
   }
-  /** A file on the server counts as much as one that was picked just now. */
+  /** True for a picked file and for one that is stored on the server. */
   override has_value(record: Record): boolean {
     const holder = this.get_value(record);
     return Boolean(holder.data || holder.available_value);
@@ -87,7 +92,7 @@ export class BinaryField extends Field {
     return true;
   }
 
-  /** The stored content as a URL, or false when the server has none. */
+  /** Downloads the stored file and returns its URL, or false when there is none. */
   async get_binary_value(record: Record, again?: Missing): Promise<string | false | null | undefined> {
     const args = { field: this.id, id: record.id };
     const { connection } = this.screen!;
@@ -117,7 +122,7 @@ export class BinaryField extends Field {
   }
 }
 
-/** A file kept as an attachment record: the value is its id, its name stands beside it. */
+/** A file that is stored as an attachment. The value is the attachment's id, and its name is the companion value. */
 export class AttachmentField extends BinaryField {
   data_name: string;
   target_model: string | false;
@@ -127,7 +132,7 @@ export class AttachmentField extends BinaryField {
     this.data_name = `${this.name}.`;
     this.target_model = definition.target_model || false;
   }
-  /** The name of the former attachment must not stand beside the new file. */
+  /** The companion value must not keep the name of the former file. */
   protected override put_name(name: string | undefined, record: Record) {
     record.store({ [this.data_name]: name ? { rec_name: name } : null });
     super.put_name(name, record);

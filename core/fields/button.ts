@@ -8,13 +8,13 @@ import { in_background } from '../session/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
 
-/** Holds no value: it runs an action of the screen, a server method or a workflow. */
+/** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
   action_type: string;
   action_id: FieldId | undefined;
   method: string | false;
   workflow: FieldId | false;
-  /** A step's form puts its own in the place of the given one. */
+  /** Runs instead of the button's action. The form of a workflow step replaces the definition's callback by its own. */
   @observableRef accessor custom_action: { execute(records: Record[], _unused?: false): unknown } | false;
   button_type = 'transparent_border';
   @observable accessor button_variant = 'primary';
@@ -37,12 +37,15 @@ export class Button extends Field {
     this.button_variant = variant;
   }
 
-  /** Wherever a step of a workflow is drawn, it shows only on records that allow it. */
+  /** Hides the button of a workflow step on records that don't allow the step. */
   override get_state_attrs(record: Record, depth = 0): FieldState {
     const state = super.get_state_attrs(record, depth);
     return state.invisible || this.is_allowed(record) ? state : { ...state, invisible: true };
   }
-  /** The condition of a step hides it; one that can't be read hides it too. */
+  /**
+   * The step is allowed when its condition gives a false value. If the condition can't be evaluated, the step is
+   * hidden.
+   */
   private is_allowed(record: Record): boolean {
     const condition = this.transition_condition;
     if (this.attributes.hide_button) return false;
@@ -57,7 +60,7 @@ export class Button extends Field {
     }
   }
 
-  /** What a press does, which needs its part of the definition. */
+  /** The function that a press runs. Throws if the definition lacks what this type of button needs. */
   private get work(): (records: Record[]) => unknown {
     const { action, method, screen, workflow } = this;
     if (this.action_type === 'action') {
@@ -81,18 +84,18 @@ export class Button extends Field {
   is_running(record: Record): boolean {
     const { action, screen } = this;
     if (!screen) return false;
-    // After a question the action goes on by itself.
+    // An action that asked the user a question goes on after the press itself has ended.
     const goes_on = !!action && 'is_running' in action && action.is_running([record]);
     return goes_on || is_under_way(screen, this.press, () => [record]);
   }
 
-  /** A second press takes part in the first. */
+  /** While a press is still running, a second press joins it instead of starting again. */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
-    // An action's own screens and dialogs show how far it is.
+    // Don't wait for an action: its own screens and dialogs show its progress.
     if (this.action_type === 'action') in_background(running);
     else await running;
   }

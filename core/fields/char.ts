@@ -13,7 +13,7 @@ export class CharField extends Field {
   }
 }
 
-/** Long texts are edited in an editor of their own where rows are narrow. */
+/** In lists, long texts are edited in a separate editor, because the rows are too narrow. */
 export function suit_to_rows(field: Field) {
   const view_type = field.screen?.type;
   if (view_type !== 'list' && view_type !== 'spreadsheet') return;

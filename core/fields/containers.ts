@@ -8,7 +8,7 @@ import { Field } from './field/field';
 import { field_services } from './services';
 import type { FieldDefinition } from './types';
 
-/** A container's own grid, known to the screen before its first layout is drawn. */
+/** Creates the grid of fields inside a container, and registers it with the screen before its first layout. */
 export function make_sub_screen(
   container: Field & LayoutPart,
   layout: LayoutDefinition | undefined,
@@ -20,20 +20,22 @@ export function make_sub_screen(
   return sub_screen;
 }
 
-/** The container's fields. A form leaves those of groups and notebooks out of its own visible fields. */
+/**
+ * The visible fields of a container. The form's own `visible_fields` don't include the members of groups and notebooks.
+ */
 export function members_of(container: Field): Field[] {
   const fields = container.screen?.fields ?? [];
   return fields.filter(field => field.visible && field.parent_widget_id === container.id);
 }
 
-/** The fields that can hold a value, those of inner sections among them. */
+/** All fields in a section that can hold a value, including those of inner sections. */
 function value_members(section: Divider, seen = new Set<Field>([section])): Field[] {
   const members = section.visible_fields.filter(member => !seen.has(member));
   for (const member of members) seen.add(member);
   return members.flatMap(member => (member instanceof Divider ? value_members(member, seen) : [member]));
 }
 
-/** The header of a section. The fields below it name it as their container. */
+/** A section. Fields belong to it when their `parent_widget_id` is its id. */
 export class Divider extends Field {
   @observable accessor collapsible = false;
   @observable accessor collapsed = false;
@@ -41,7 +43,7 @@ export class Divider extends Field {
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
-    // A section without a header, or without an arrow there, could never be opened.
+    // Without a header, the user could never unfold the section.
     this.collapsible = Boolean(definition.collapsible && !definition.headless);
     this.collapsed = Boolean(this.collapsible && definition.default_collapsed);
     this.show_completion_percentage = Boolean(definition.completion_percentage);
@@ -51,7 +53,7 @@ export class Divider extends Field {
   @computed get visible_fields(): Field[] {
     return members_of(this);
   }
-  /** "  ( 33 % )", or nothing for a section without values. */
+  /** For example "  ( 33 % )". Empty for a section without values. */
   get completion_percentage(): string {
     const record = this.screen?.active_record;
     const members = value_members(this);
@@ -59,10 +61,10 @@ export class Divider extends Field {
     const complete = members.filter(field => field.has_value(record)).length;
     return `  ( ${Math.trunc((complete * 100) / members.length)} % )`;
   }
-  /** The description with the record's values in its templates. */
+  /** The description, with the record's values filled in. */
   get_content(record: Record): string {
     if (!this.description?.includes('{')) return this.description || '';
-    // A field without a value leaves a gap, not its name.
+    // An empty field must leave a gap in the text, not its own name.
     const values = { ...record._values };
     for (const { name } of record.screen.fields) values[name] ??= '';
     return filled_text(evalRecordExpr({ _values: values, screen: record.screen }, this.description));
@@ -85,7 +87,7 @@ export class Divider extends Field {
   }
 }
 
-/** A section whose fields lie on a grid of their own. */
+/** A section that arranges its fields on a grid of its own. */
 export class GroupField extends Divider {
   headless: boolean;
   sub_screen: SubScreen | undefined;

@@ -6,7 +6,7 @@ import { translated } from '../session/translated';
 import { Field } from './field/field';
 import type { FieldDefinition, PickedFile } from './types';
 
-/** Content that the view's designer has placed: the same for every record. */
+/** Fixed text or a picture, placed by the view's designer. It is the same for every record. */
 export abstract class ContentField extends Field {
   edition_field: Field | false = false;
 
@@ -17,7 +17,7 @@ export abstract class ContentField extends Field {
     this.edition_field ||= this.get_edition_field(name);
     if (this.edition_field && this.edition_record) this.edition_field.set_value(value, this.edition_record);
   }
-  /** Saves the definition; the designer then leaves the field. */
+  /** Saves the definition and ends the editing of this field in the designer. */
   protected async save_and_leave(): Promise<boolean> {
     const editor = this.layout_screen?.editor;
     if (!(await this.save({ apply_change: true }))) return false;
@@ -50,15 +50,15 @@ export class ContentTextField extends ContentField {
   }
 }
 
-/** Content files are attachments of the field's own definition. */
+/** The model to which content files are attached: the definition of a field. */
 const definition_model = 'portal.view.field';
 
 export class ContentAttachmentField extends ContentField {
   @observableRef accessor attachment_id: number | false = false;
   @observable accessor attachment_uri: string | false = false;
-  /** A file chosen in the designer and not uploaded yet. */
+  /** A file that was chosen in the designer and is not uploaded yet. */
   temporary_file_info: { name: string; type: string } | false = false;
-  /** Removed in the designer; deleted with the next save. */
+  /** Id of the file that was removed in the designer. The next save deletes it. */
   attachment_backup: number | false = false;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
@@ -97,7 +97,7 @@ export class ContentAttachmentField extends ContentField {
     this.set_attachment_id(false);
     this.temporary_file_info = false;
   }
-  /** The former file goes last: until the definition is saved, the view shows it. */
+  /** Deletes the former file last, because the view shows it until the new definition is saved. */
   async save_content(): Promise<void> {
     const { attachment_handler: handler, notifications, locale } = this.layout_screen!;
     const { temporary_file_info: file, attachment_uri: data, attachment_backup: removed } = this;
@@ -110,7 +110,7 @@ export class ContentAttachmentField extends ContentField {
       const id = Number(
         await handler.add_attachment_free_attachment({ ...file, data }, definition_model, this.id, data),
       );
-      // The file stays chosen, and the former one where it is.
+      // The upload failed. Keep the chosen file for another try, and the former file on the server.
       if (!(id > 0)) return;
       this.temporary_file_info = false;
       this.set_edition_value(id);

@@ -5,7 +5,7 @@ import type { FieldDefinition } from './types';
 
 export type FieldClass = new (definition: FieldDefinition, screen?: Screen) => Field;
 
-/** The one place where a field's type becomes a class. */
+/** Creates the field object for a definition. Only this function maps field types to classes. */
 export function createField(definition: FieldDefinition, screen?: Screen): Field {
   const FieldType = type_of(definition.type).class;
   if (!FieldType) throw new Error(`Unsupported Field Type: ${definition.type}`);

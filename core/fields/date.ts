@@ -17,17 +17,17 @@ import { Field } from './field/field';
 import { read_moment } from './read-text';
 import type { FieldDefinition } from './types';
 
-/** The part of a date that counts, "month" for one; all of it without a name. */
+/** The part of a date by which rows are grouped, such as "month". False for the whole date. */
 export type Grain = string | boolean;
-/** "{_today}" or the path of another field. */
+/** "{_today}", or the path of another field in braces. */
 type Limit = FieldDefinition['min_date'];
 
-/** What dates and times share: text forms in the user's format, reduced in the rows of a grouped list. */
+/** Base of date and time fields. Shows values in the user's format, and only the grouped part in grouped lists. */
 export abstract class TemporalField extends Field {
   protected abstract readonly kind: TemporalKind;
   abstract parse_value(text: unknown, grain?: Grain): Temporal | null;
 
-  /** "99/99/9999" for a date. */
+  /** Input mask, for example "99/99/9999" for a date. */
   get mask(): string {
     const locale = this.locale;
     return locale ? locale.moment_format(locale.formats[this.kind]).replace(/[a-z%]/gi, '9') : '';
@@ -35,14 +35,14 @@ export abstract class TemporalField extends Field {
   format_date(value: unknown, type: TemporalKind = this.kind, grain: Grain = false): string {
     return this.locale?.format_date(value, type, false, typeof grain === 'string' && grain) ?? String(value);
   }
-  /** The form in which the server exchanges a picked value; null when it is invalid. */
+  /** Formats a picked value for the server. Returns null when it is invalid. */
   format_value(value: unknown): string | null {
     return this.locale?.format_date_value(value, this.kind) ?? null;
   }
   override read_text(text: string): string | undefined {
     return read_moment(text, this.kind, this.locale);
   }
-  /** The rows of a grouped list say which part of a date counts. */
+  /** The part of the date by which a row of a grouped list is grouped. */
   private grain_of(record: Record): Grain {
     const grains = record.get_value('_time_grain');
     const grain = is_object(grains) && grains[this.name];
@@ -79,7 +79,7 @@ export class DateField extends TemporalField {
     return marked(moment([year, month - 1, day]), 'date');
   }
 
-  /** The day that "{_today}" or the path of another field stands for; false when there is none. */
+  /** Evaluates a limit such as "{_today}" to a date. Returns false when there is none. */
   parse_limit_value(limit: Limit, record: Record): Temporal | false {
     if (limit === '{_today}') return marked(moment(), 'datetime');
     if (typeof limit !== 'string' || !limit.includes('{')) return false;
@@ -88,7 +88,7 @@ export class DateField extends TemporalField {
     const value = find_value(record.values_along(path), path);
     if (!value) return false;
     const found = String(value);
-    // A date-time falls on the day that it has here.
+    // Use the day on which a date-time falls in the user's time zone.
     const day = /\d:\d/.test(found) ? read_stored(found, 'datetime') : this.date_from_string(found);
     return day?.isValid() ? day : false;
   }
@@ -99,8 +99,8 @@ export class DateField extends TemporalField {
     return this.keep_within(this.max_date, record, (value, limit) => value.isAfter(limit, 'day'));
   }
   /**
-   * Clears a value beyond the limit, so that another field's change can't leave an impossible one. Looking
-   * at a record changes nothing: a component that is being drawn only gets the limit.
+   * Returns the limit. Also clears a value beyond it, because a change in another field can make the value impossible.
+   * While a component draws, the value is left alone.
    */
   private keep_within(
     expression: Limit,
@@ -119,7 +119,10 @@ export class DateField extends TemporalField {
 export class DateTimeField extends DateField {
   protected override readonly kind: TemporalKind = 'datetime';
 
-  /** Rows grouped by day or coarser name a day of the calendar, which no time zone moves. */
+  /**
+   * Grouped rows hold a calendar day, a month or the like. These have no time, so don't convert them to the user's time
+   * zone.
+   */
   override parse_value(text: unknown, grain: Grain = false): Temporal | null {
     if (typeof grain === 'string' && calendar_grains.includes(grain) && typeof text === 'string')
       return marked(moment(text, moment.ISO_8601), 'datetime');
@@ -134,7 +137,7 @@ export class TimeField extends TemporalField {
     const stored = record.get_value(this.name);
     return stored ? this.parse_value(stored) : null;
   }
-  /** Also "7:05", which the locale's own reading refuses. */
+  /** Accepts "7:05" too, which the locale's own parser refuses. */
   override parse_value(stored: unknown): Temporal | null {
     if (is_temporal(stored)) return stored;
     const read = typeof stored === 'string' && read_time(stored);

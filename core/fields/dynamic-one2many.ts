@@ -3,11 +3,11 @@ import { createField } from './create-field';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
-/** Fields that the server describes anew for each record, such as the answers to a questionnaire. */
+/** Fields that the server describes for each record, such as the questions of a questionnaire. */
 export class DynamicOne2Many extends Field {
   @observableRef accessor childs: Field[] = [];
 
-  /** The fields of the former record go. */
+  /** Replaces the fields of the former record. */
   @action set_childs(definitions: FieldDefinition[]) {
     if (!definitions.length && !this.childs.length) return;
     const former = new Set(this.childs);

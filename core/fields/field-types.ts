@@ -44,7 +44,7 @@ const date = {
   has_default: true,
 } satisfies FieldType;
 
-/** Several values at once. */
+/** Types whose value is a list of choices. */
 const several = {
   operators: 'selection',
   first_operator: 'in',
@@ -53,8 +53,8 @@ const several = {
 } satisfies FieldType;
 
 /**
- * One row for each type of fields. The phone shows the value of a new type as text, until the type gets a widget in
- * `src/views/widgets/index.tsx`.
+ * All field types, one row each. A new type also needs a widget in `src/views/widgets/index.tsx`. Without one, the
+ * phone shows its value as text.
  */
 const rows = {
   char: { class: CharField, ...text, operators: 'char' },
@@ -126,14 +126,14 @@ const rows = {
   group: { class: GroupField, shows: 'nothing' },
   notebook: { class: NotebookField, shows: 'nothing' },
 
-  // Types of the server's models, which views show as one of the others.
+  // Types that only the server's models have. Views show such fields as one of the types above.
   numeric: { domain_operators: 'number', domain_value: () => 0, has_default: true },
   many2many: { domain_operators: 'relation' },
-  /** What the earlier steps of a workflow have gathered. */
+  /** Data collected in the earlier steps of a workflow. */
   input: { operators: 'input' },
 } satisfies { [type: string]: FieldType };
 
-/** The types that views can have. */
+/** The types that a field of a view can have. */
 export type FieldTypeName = Exclude<keyof typeof rows, 'numeric' | 'many2many' | 'input'>;
 
 export function register_field_types() {

@@ -4,7 +4,7 @@ import type { SelectionOption } from './types';
 
 export type FilterOperator = SelectionOption<string>;
 
-/** What a filter may compare with: the value goes into the search, the label is shown. */
+/** All operators that filters can use. `value` is sent in the search, `label` is shown. */
 export const filter_operator_options: FilterOperator[] = [
   { label: '=', value: '=' },
   { label: 'not', value: '!=' },
@@ -34,7 +34,7 @@ export function getOperator(value: string): FilterOperator {
   return option;
 }
 
-/** The field's own list wins over the designer's, which wins over the family of the type. */
+/** The field's own list comes first, then the designer's configuration, then the operators of the type's family. */
 export function get_filter_operators(field: Field, type: string): FilterOperator[] {
   const family = type_of(type).operators;
   const allowed: string[] =

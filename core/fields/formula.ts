@@ -8,10 +8,10 @@ import type { FieldDefinition } from './types';
 
 const computed_types = ['formula', 'function_classmethod'];
 
-/** The ordinary type that a computed value has. */
+/** The ordinary type, such as "float", that displays a computed value. */
 export function underlying_type(definition: FieldDefinition): string {
   const type = definition.underlying_field_type || definition.formula_field_widget || 'char';
-  // A computed field inside a computed field would have no end.
+  // A computed field inside a computed field would never end.
   return computed_types.includes(type) ? 'char' : type;
 }
 
@@ -22,18 +22,21 @@ export function read_dependencies(text: FieldDefinition['formula_dependencies'])
     .filter(Boolean);
 }
 
-/** Draws the value as its ordinary type. It takes the definition's place, so it has no script of its own. */
+/**
+ * Creates the ordinary field that displays a computed value. The outer field runs the on-change script and has the
+ * label.
+ */
 export const inner_field = (definition: FieldDefinition, screen?: Screen) =>
   createField(
     { ...definition, type: underlying_type(definition), on_change: false, external_label: false },
     screen,
   );
 
-/** Numbers have a form of their own. */
+/** Numbers are formatted, other values stay as they are. */
 export const formatted = (inner: Field | undefined, value: unknown): unknown =>
   inner instanceof FloatField ? inner.get_formatted_value(false, value) : value;
 
-/** The server computes the value; the client names what it depends on and shows it as an ordinary type. */
+/** Base of fields whose value the server computes. An ordinary field inside, the `field_widget`, displays it. */
 abstract class ComputedField extends Field {
   formula_field_widget: string;
   storage_mode: FieldDefinition['storage_mode'];
@@ -72,11 +75,11 @@ export abstract class FormulaField extends ComputedField {
     const shown = value || record.get_value(this.name);
     if (!shown && shown !== 0) return '';
     if (this.hide_value) return masked;
-    // Beside "1.234,50" a plain "1234.5" would be misread, and a stored time is not the user's.
+    // Let the inner field format numbers and times as everywhere else, then remove the prefix that it has added.
     const text = this.field_widget!.get_string_value(record, value || undefined);
     return String(text ?? '').slice(String(this.prefix || '').length);
   }
-  /** Whether a computed value on the record is still on its way. */
+  /** Whether the server is still computing the value. Undefined if the record holds no computed value. */
   is_loading(record: Record): boolean | undefined {
     const value = record.get_value(this.name);
     return is_object(value) && 'loading' in value ? Boolean(value.loading) : undefined;
@@ -102,7 +105,7 @@ export class FunctionClassMethod extends ComputedField {
     super(definition, screen);
     this.backend_method_name = definition.backend_method_name || '';
   }
-  /** As its ordinary type writes it: a number or a day looks the same wherever it comes from. */
+  /** Formatted like an ordinary field of the same type. */
   override get_string_value(record: Record, value?: unknown): string | null {
     return this.field_widget!.get_string_value(record, value) || super.get_string_value(record, value);
   }

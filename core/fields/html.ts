@@ -7,7 +7,7 @@ import { editor_style } from './field/editing';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';
 
-/** A formatted text. In the browser host its images are attachments that are filled in later. */
+/** A formatted text. In the browser host, its images are attachments that are loaded later. */
 export class HTMLField extends Field {
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);

@@ -2,7 +2,7 @@ import type { Divider, GroupField } from './containers';
 import type { Field } from './field/field';
 import type { NotebookField } from './notebook';
 
-/** Tell fields by their type. Where a module can't import their classes, or need not load them, it asks here. */
+/** Type checks for modules that can't import the field classes, or shouldn't load them. */
 type Asked = Field | false | null | undefined;
 
 export const is_notebook = (field: Asked): field is NotebookField => !!field && field.type === 'notebook';

@@ -11,9 +11,9 @@ import type { FieldDefinition, Style } from './types';
 
 const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 
-/** Shows a value of a record that another field links to, such as the city of the customer. */
+/** Shows a value of a linked record, such as the city of an order's customer. */
 export class LookUpField extends Field {
-  /** The root field's name and a path into its data. */
+  /** Path to the value, for example "customer.city". It starts with the name of the field that holds the link. */
   expression: string;
   depends: string[];
   formula_field_widget: string;
@@ -31,7 +31,9 @@ export class LookUpField extends Field {
       : this.depends;
     this.field_widget = inner_field(definition, screen);
   }
-  /** The value belongs to another record, so this record's device copy says nothing about it. */
+  /**
+   * The value belongs to another record. So it doesn't matter whether this device has a complete copy of this record.
+   */
   override is_unread(_record: Record): boolean {
     return false;
   }
@@ -41,7 +43,7 @@ export class LookUpField extends Field {
   get root_field(): Field | undefined {
     return this.screen?.get_field_by_any_name(this.depends[0]);
   }
-  /** Whether the root field's own data holds the value; otherwise the server sends it apart. */
+  /** Whether the value comes with the data of the linking field. Otherwise the server sends it separately. */
   get pre_readed_value(): boolean {
     const root = this.root_field;
     if (root?.type === 'dict') return true;

@@ -9,19 +9,22 @@ import { is_same_file, type SentFile, shown_with } from '../session/same-file';
 import { is_session_over } from '../session/session-owner';
 import { translated } from '../session/translated';
 
-/** A comment, or a file, for a record of the server. */
+/** A comment or file that is added to a record on the server. */
 export type Addition = { record_id: number } & (
   | { kind: 'notes'; text: string }
-  /** `place`: the record and the field, as people call them. */
+  /** `place`: the record and the field, as shown to the user. */
   | { kind: 'list'; file: SentFile; place: string }
 );
 
-/** Those that were sent and have no answer. Sent again, they would be there twice. */
+/**
+ * Additions that were sent without getting a response. The server may have stored them, so sending them again could
+ * create duplicates.
+ */
 const lost = new WeakMap<Screen, Set<string>>();
 
 const lost_on = (screen: Screen) => made_once(lost, screen, () => new Set());
 
-/** All photos of a camera may have one name. */
+/** Some cameras give all photos the same name, so include the size of the content. */
 const key_of = (added: Addition) =>
   JSON.stringify([
     added.kind,
@@ -34,15 +37,16 @@ export function note_sent(screen: Screen, added: Addition) {
   lost_on(screen).add(key_of(added));
 }
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
-  // Nobody saw the answer that came after the session had ended: what was written comes back to be sent.
+  // A response that came after the end of the session was never shown to the user, who may send the addition again. So
+  // treat it as lost.
   if ((is_lost(answer) && !(answer instanceof Unsent)) || is_session_over(screen)) return;
   lost_on(screen).delete(key_of(added));
 }
 export const may_be_there = (screen: Screen, added: Addition) => lost_on(screen).has(key_of(added));
 
 /**
- * Whether an earlier try has reached the record after all. Where the server tells too little, a person says whether one
- * that is like it is the same. A failure while nobody can say.
+ * Whether an earlier attempt has stored this addition, although its response was lost. If the server's data doesn't
+ * tell, asks the user. Returns a failure if neither gives an answer.
  */
 export async function is_there(screen: Screen, added: Addition): Promise<boolean | Failure> {
   if (!may_be_there(screen, added)) return false;
@@ -57,14 +61,14 @@ export async function is_there(screen: Screen, added: Addition): Promise<boolean
   return is_known;
 }
 
-/** Undefined for what is like it: somebody may have written the same before. */
+/** Returns undefined for a similar comment, because another user may have written the same text. */
 function is_same(row: StoredRow, added: Addition): boolean | undefined {
   if (added.kind === 'list') return is_same_file(row, added.file);
   const has_text = (value: unknown) => typeof value === 'string' && value.includes(added.text);
   return Object.values(row).some(has_text) ? undefined : false;
 }
 
-/** Nothing when the question is closed without an answer. */
+/** Resolves to undefined when the user closes the question without an answer. */
 function ask_whether_same({ connection }: Screen, added: Addition) {
   const text =
     added.kind === 'notes'

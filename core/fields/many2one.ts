@@ -21,12 +21,12 @@ import type { FieldDefinition, FieldId, Maybe, RelatedRow, RelationOption, Style
 const is_set = (value: unknown) => value !== null && value !== undefined && value !== '';
 const is_numeric = (value: unknown) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
 
-/** What the record at the other end looks like, or those there are; its id alone where that was asked for. */
+/** The linked record or records, or just the id if the caller asked for that. */
 type RelationValue = RelatedRow | RelatedRow[] | FieldId | null | undefined;
 
 /**
- * A link to one record of another model. The record keeps the target's id under the field's name and the
- * target itself, its companion, under the name followed by ".".
+ * A link to one record of another model. The record stores the id under the field's name, and the linked record's data,
+ * the companion, under that name followed by ".".
  */
 export class Many2OneField extends Field {
   rec_name_field: string;
@@ -46,11 +46,13 @@ export class Many2OneField extends Field {
   related_model_string: string;
   domain: string | Domain;
   @observable accessor component_key = new_uuid();
-  /** Ids of the records whose companion is being read. */
+  /** Ids of the records whose companion is being loaded. */
   @observableRef accessor loading: RecordId[] = [];
-  /** The value whose companion was last asked for while drawing, so that a failure isn't asked again and again. */
+  /**
+   * For each record: the value whose companion was last requested by a draw. Prevents endless requests after a failure.
+   */
   private readonly asked = new WeakMap<Record, unknown>();
-  /** Not known by id: a reload puts another object in the place of a record whose companion is on its way. */
+  /** Records whose companion is being loaded. A set of objects, not ids, because a reload replaces the object. */
   private readonly reading = new WeakSet<Record>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
@@ -80,10 +82,11 @@ export class Many2OneField extends Field {
     const value = record.get_value(this.name);
     if (this.has_value(record) && (!companion || (is_set(companion.id) && !same_id(companion.id, value)))) {
       this.ask_for_companion(record);
-      // The former target must not pass for the new one. Rows that hold the value in a field have other ids.
+      // Don't show the former target for the new value. With a `value_field`, the value is not the target's id, so the
+      // ids always differ.
       if (!this.value_field) return null;
     }
-    // A script or an answer of the server clears the id alone.
+    // Scripts and the server may clear only the id and leave the companion.
     if (!companion || value === null) return null;
     if (id_only) return companion.id;
     if (!this.rec_name_field) return companion;
@@ -108,7 +111,7 @@ export class Many2OneField extends Field {
       ...(target.color && { color: target.color }),
     };
   }
-  /** A whole number changes the id alone; the companion follows when it is next read. */
+  /** An integer sets only the id. The companion is loaded later. */
   override set_value(value: unknown, record: Record): unknown {
     if (Number.isInteger(value)) return record.set_values({ [this.name]: value });
     const id = value ? related_row(value)?.id : null;
@@ -123,14 +126,14 @@ export class Many2OneField extends Field {
   @action set_loading(records: RecordId[]) {
     this.loading = records;
   }
-  /** Called while drawing: the request goes out afterwards, once for each value. */
+  /** Called while a component draws, so the request starts afterwards, and once per value. */
   protected ask_for_companion(record: Record) {
     const value = record.get_value(this.name);
     if (this.asked.get(record) === value) return;
     this.asked.set(record, value);
     queueMicrotask(() => void this.extend_value(record, true));
   }
-  /** The rows that describe the record's value. Nothing while they are being read, and when that failed. */
+  /** Loads the data of the linked records. Returns undefined if that fails or is already under way. */
   async read_current_values(record: Record): Promise<RelatedRow[] | undefined> {
     if (this.reading.has(record)) return undefined;
     const endpoint = this.widget_context.options_endpoint;
@@ -153,7 +156,7 @@ export class Many2OneField extends Field {
     this.set_loading(this.loading.filter(id => id !== record.id));
     return rows instanceof Failure ? undefined : related_rows(rows);
   }
-  /** Reads the companion and puts it beside the value. That is no edit: the record stays as changed as it was. */
+  /** Loads the companion and stores it beside the value, without marking the record as edited. */
   override async extend_value(record: Record, only_when_missing = false): Promise<unknown> {
     const value = record.get_value(this.name);
     if (!is_numeric(value)) return undefined;
@@ -172,7 +175,7 @@ export class Many2OneField extends Field {
   get_key_fields_values(record: Record): relation_options.KeyValues | string {
     return relation_options.get_key_fields_values(this, record);
   }
-  /** The text is for widgets that search; the server answers all options. */
+  /** `_text` is for subclasses that search. Here the server returns all options. */
   getOptions(record: Record, _text?: string, anew = false): Promise<RelationOption[]> {
     return relation_options.get_options(this, record, anew);
   }
@@ -184,7 +187,7 @@ export class Many2OneField extends Field {
     return ask_or_reject(this.layout_screen!.connection, path, {}, is_anything);
   }
 
-  // Editing and picking targets in screens of their own
+  // Screens for editing and choosing the linked record
 
   edit_record(record: Record | false = false): Promise<void> {
     return picker.edit_record(this, record);
@@ -203,7 +206,10 @@ export class Many2OneField extends Field {
     if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
     return value ? [value] : [];
   }
-  /** Choosing what is linked already changes nothing: what was filled in by hand since stays. */
+  /**
+   * Choosing the current target again must not count as a change: the on-change request would overwrite values that the
+   * user has typed since.
+   */
   is_linked(chosen: unknown, record: Record): boolean {
     const ids = [chosen].flat().map(picker.id_of);
     const current = this._current_value_ids(record);

@@ -17,11 +17,11 @@ const names_all = (targets: RelatedRow[], ids: unknown[]) =>
   targets.length === ids.length && targets.every(target => has_id(ids, target.id));
 
 /**
- * Links to several records of another model: a list of ids, with the list of their companions beside it. On
- * a form the targets can be shown as an embedded list.
+ * Links to several records of another model. The value is a list of ids, with a list of their data as companion. A form
+ * can show the linked records as an embedded list.
  */
 export class MultiLinkField extends Many2OneField {
-  /** The embedded list, and the record whose targets it shows. */
+  /** The embedded list. `current_record` is the record whose links it shows. */
   @observableRef accessor view_screen: Screen | false = false;
   current_record: Record | false = false;
   display_as_view: boolean;
@@ -64,7 +64,8 @@ export class MultiLinkField extends Many2OneField {
     const ids = record.get_value(this.name);
     if (!this.has_value(record)) return ids === null ? null : targets;
     const has_changed = !!targets && Array.isArray(ids) && !this.value_field && !names_all(targets, ids);
-    // A script or an answer of the server changes the ids alone; a target that the user may not see has no name.
+    // Scripts and the server may change only the ids, so load the missing names. Records that the user may not see
+    // never get one, which is no reason to ask again.
     if (!targets || (has_changed && own(record._changed, this.name))) this.ask_for_companion(record);
     return has_changed ? targets.filter(target => has_id(ids, target.id)) : targets;
   }
@@ -89,7 +90,7 @@ export class MultiLinkField extends Many2OneField {
     if (!this.has_value(record)) return undefined;
     const rows = await this.read_current_values(record);
     if (record.get_value(this.name) !== ids) return this.extend_value(record);
-    // A failed read leaves what is there; the ids stay in any case.
+    // If the request failed, keep the current data.
     if (rows) record.store({ [this.data_name]: rows });
     return rows;
   }

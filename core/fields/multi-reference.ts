@@ -11,18 +11,18 @@ import type { Chip } from './relation-picker';
 import type { FieldDefinition, RelatedRow } from './types';
 
 const reference_of = ({ model, id }: RelatedRow) => `${model},${id}`;
-/** A row of the picker's list, or its values. */
+/** A row of the picker's list, either as a record or as plain values. */
 type Row = Record | RecordValues;
 const is_record = (row: Row): row is Record => typeof row.get_value === 'function';
 const read = (row: Row, name: string) => (is_record(row) ? row.get_value(name) : row[name]);
-/** What an element of the value stands for, whatever its form. */
+/** Elements can be texts or objects. Returns the "model,id" text for both, or undefined. */
 function reference_in(element: unknown): string | undefined {
   if (typeof element === 'string') return element;
   const target = related_row(element);
   return target?.model && target.id ? reference_of(target) : undefined;
 }
 
-/** Links to records of several models, each written as the model's name, a comma and the id. */
+/** Links to records of several models. Each is stored as text: the model's name, a comma and the id. */
 export class MultiReferenceField extends MultiLinkField {
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(
@@ -73,7 +73,7 @@ export class MultiReferenceField extends MultiLinkField {
       [this.data_name]: companions.length ? companions : null,
     });
   }
-  /** A name doesn't tell of which model it is. */
+  /** A name alone doesn't tell the model, so pasted text can't be converted. */
   override async read_text(_text: string): Promise<unknown> {
     return undefined;
   }
@@ -90,7 +90,7 @@ export class MultiReferenceField extends MultiLinkField {
     return shown ? this._current_reference_list(shown) : [];
   }
 
-  // The embedded list, whose rows stand for records of many models
+  // The embedded list, with rows for records of several models
 
   override get_domain(record: Record | false = false): FieldDomain {
     const references = this.get_value_ids(record);
@@ -119,7 +119,7 @@ export class MultiReferenceField extends MultiLinkField {
     return this._as_objects(record).filter(target => !removed.includes(reference_of(target)));
   }
 
-  // The picker only adds
+  // The picker only adds links
 
   override _confirm_picker(record: Record, rows: readonly Record[] | undefined, picker_screen: Screen) {
     const targets = this._as_objects(record);

@@ -24,12 +24,12 @@ const new_page = (label: string): NotebookPage => ({
   layout: null,
 });
 
-/** Pages of fields, one shown at a time. A field that lies on no page shows on each of them. */
+/** A notebook with pages of fields. It shows one page at a time. A field that is on no page appears on all of them. */
 export class NotebookField extends Field {
   @observableRef accessor pages: NotebookPage[] = [];
   @observable accessor active_page_id = '';
   sub_screen: SubScreen | undefined;
-  /** Saved through the notebook, not with the layout of the screen. */
+  /** The notebook saves its layout itself, separately from the screen's layout. */
   readonly standalone_layout = true;
 
   constructor(definition: FieldDefinition, screen?: Screen) {
@@ -60,7 +60,7 @@ export class NotebookField extends Field {
   normalize_pages(pages: FieldDefinition['pages']): NotebookPage[] {
     return normalize_pages(pages);
   }
-  /** Layout items carry the fields' server names. */
+  /** The `i` of a layout item is the field's name on the server. */
   page_member_names(page: NotebookPage): Set<string> {
     return new Set(Object.values(page.layout?.layouts ?? {}).flatMap(items => items.map(item => item.i)));
   }
@@ -87,7 +87,7 @@ export class NotebookField extends Field {
   private change_page(id: string, change: Partial<NotebookPage>) {
     this.set_pages(this.pages.map(page => (page.id === id ? { ...page, ...change } : page)));
   }
-  /** On all pages. */
+  /** Changes the layout items on all pages. */
   private change_items(change: (items: LayoutItem[]) => LayoutItem[]) {
     const pages = this.pages.map(page => {
       if (!page.layout?.layouts) return page;
@@ -148,7 +148,7 @@ export class NotebookField extends Field {
   }
   add_field_member(name: string, page_id?: string, persist = true) {
     const page = this.pages.find(candidate => candidate.id === page_id) ?? this.active_page;
-    // Below everything else.
+    // Place it below everything else.
     const item = { i: name, x: 0, y: 9999, w: 12, h: 1, moved: false, static: false };
     const layouts = change_lists({ default: [], mobile: [], ...page.layout?.layouts }, items =>
       items.some(existing => existing.i === name) ? items : [...items, { ...item }],
@@ -157,7 +157,7 @@ export class NotebookField extends Field {
     this.refresh_layout();
     if (persist) void this.persist_pages();
   }
-  /** A new field has been stored under another name. */
+  /** The server may store a new field under another name. Updates the layouts of the pages. */
   rename_field_member(name: string, new_name: string) {
     this.change_items(items => items.map(item => (item.i === name ? { ...item, i: new_name } : item)));
   }

@@ -11,13 +11,19 @@ const reads_as_number = (value: unknown) =>
   is_number(value) || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value)));
 
 abstract class NumberField extends Field {
-  /** Typed texts that could not be read. One that the server has sent may look the same and be a number. */
+  /**
+   * For each record: typed text that couldn't be converted to a number. Kept, because the server may send the same text
+   * for a valid number.
+   */
   private readonly unread = new WeakMap<Record, unknown>();
 
-  /** Nothing for a text that is no such number. */
+  /** Converts text to a number. Returns undefined if that isn't possible. */
   protected abstract read(text: string, record: Record): number | undefined;
 
-  /** A text that can't be read stays as it was typed, marked, and keeps its record from being saved or searched by. */
+  /**
+   * If the text is no number, keeps it as typed and marks it as an error. The record then can't be saved or used for a
+   * search.
+   */
   override set_value(value: unknown, record: Record): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);
@@ -37,7 +43,7 @@ abstract class NumberField extends Field {
   private fault_of(value: unknown): string {
     const text = typeof value === 'string' ? value.trim() : '';
     const [whole, fraction] = two_readings(text) || [];
-    // Only a field for whole numbers refuses one with a fraction.
+    // A number with a fraction only fails in fields for whole numbers.
     const is_fraction = !Number.isInteger(read_number(text, false) ?? 0);
     if (is_fraction && !fraction) return translated(this.locale, 'Write a whole number');
     if (!whole || !fraction) return translated(this.locale, "This number can't be read");
@@ -46,7 +52,7 @@ abstract class NumberField extends Field {
   override fault_in(record: Record): string | undefined {
     return this.validate(record) ? undefined : this.fault_of(this.get_value(record));
   }
-  /** The server gives some numbers as texts. */
+  /** The server may send numbers as text, which is valid. */
   override validate(record: Record): boolean {
     const value = this.get_value(record);
     if (typeof value !== 'string' || !value.trim()) return true;
@@ -55,7 +61,7 @@ abstract class NumberField extends Field {
   protected typed(record: Record | false): string | undefined {
     return record && !this.validate(record) ? String(this.get_value(record)) : undefined;
   }
-  /** The given value when it is a number, else the record's. 0 is a value. */
+  /** Returns `value` if it is a number, otherwise the record's value. 0 counts as a value. */
   protected shown_value(record: Record | false, value: unknown): unknown {
     const shown = reads_as_number(value) ? value : record ? this.get_value(record) : null;
     return shown || shown === 0 ? shown : null;
@@ -82,9 +88,9 @@ export class IntegerField extends NumberField {
 
 const formats = new Map<number | undefined, Intl.NumberFormat>();
 
-/** Numbers are written the same way for every user: "12.345,50". */
+/** Formats numbers the same way for every user, for example "12.345,50". */
 function format_number(value: number, decimals: number | undefined): string {
-  // Without rounding there is little to do, and making the first formatter takes longer than drawing a screen.
+  // If no rounding is needed, format without `Intl`: creating the first formatter takes longer than drawing a screen.
   const [, sign, whole = '', fraction = ''] = /^(-?)(\d+)(?:\.(\d+))?$/.exec(String(value)) ?? [];
   if (whole && fraction.length <= (decimals ?? 20)) {
     const grouped = whole.length > 4 ? whole.replace(/\B(?=(?:\d{3})+$)/g, '.') : whole;
@@ -111,7 +117,7 @@ export class FloatField extends NumberField {
     if (this.decimals === 0) return read_number(text, true);
     return two_readings(text) ? undefined : read_number(text, false);
   }
-  /** To be typed in: the digits that lists show, without groups, and with all that rounding hides. */
+  /** The number as text for the input, without group separators and without rounding. */
   get_typed_value(record: Record): unknown {
     const value = this.get_value(record);
     if (!reads_as_number(value) || !this.validate(record)) return value;

@@ -1,4 +1,4 @@
-/** How people, spreadsheets and the app itself write groups: "1.234.567,5", "1,234,567.5", "1 234 567,5". */
+/** Numbers with group separators, as in "1.234.567,5", "1,234,567.5" and "1 234 567,5". */
 const grouped = [
   /^[1-9]\d{0,2}(?:\.\d{3})+(?:,\d*)?$/,
   /^[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?$/,
@@ -8,8 +8,8 @@ const plain = /^(?:\d+(?:[.,]\d*)?|[.,]\d+)(?:e[+-]?\d+)?$/i;
 const one_mark = /^\d{1,3}[.,]\d{3}$/;
 
 /**
- * The number that a text means, whatever marks it has; nothing when it can't be told. "1.234" can mean two numbers: it
- * has thousands where `whole`, else a fraction.
+ * Converts a text to a number, whatever separators it uses. Returns undefined if the text is no number. "1.234" is
+ * ambiguous: it means 1234 if `whole` is set, otherwise 1.234.
  */
 export function read_number(text: string, whole: boolean): number | undefined {
   const [, sign, digits = ''] = /^([+−-]?)\s*(.*)$/s.exec(text.replace(/\p{Sc}/gu, '').trim()) ?? [];
@@ -28,8 +28,8 @@ export function read_number(text: string, whole: boolean): number | undefined {
 }
 
 /**
- * "1.500" is 1500 to most who read "12.345,50" in the app, and 1.5 to others: nobody guesses about a price. Answers the
- * two ways to write what was meant.
+ * "1.500" can mean 1500 or 1.5, and a wrong guess could falsify a price. For such a text, returns both unambiguous
+ * spellings, so that the user can choose.
  */
 export function two_readings(text: string): [whole: string, fraction: string] | undefined {
   const bare = text.trim();

@@ -1,14 +1,14 @@
 import { moment, read_time, server_formats, type Temporal, type TemporalKind } from '../expr/temporal';
 import type { Locale } from '../session/locale';
 
-/** What people and spreadsheets write, whatever the field's own widget makes of it. */
+/** Converts text that users paste or type, including from spreadsheets, to values of fields. */
 
 const same_text = (one: unknown, other: string) =>
   String(one ?? '')
     .trim()
     .localeCompare(other.trim(), undefined, { sensitivity: 'accent' }) === 0;
 
-/** The one that has this name; nothing when several have. */
+/** The option with this label. Undefined when there is none, or more than one. */
 export function by_label<T>(
   options: readonly T[],
   text: string,
@@ -19,7 +19,10 @@ export function by_label<T>(
   return found.length === 1 ? found[0] : undefined;
 }
 
-/** Several names with marks between them; one name may hold such marks itself. */
+/**
+ * Finds several options by a list of labels, separated by commas, semicolons or lines. One label may contain such
+ * characters itself.
+ */
 export function each_by_label<T>(
   options: readonly T[],
   text: string,
@@ -39,7 +42,7 @@ export function read_flag(text: string): boolean | undefined {
   return yes.includes(word) ? true : no.includes(word) ? false : undefined;
 }
 
-/** A format with its days and months also as one digit, and its years as two. */
+/** Variants of a date format that also accept one-digit days and months, and two-digit years. */
 function loosened(format: string): string[] {
   const days = [format, format.replace('DD', 'D')];
   const months = days.flatMap(each => [each, each.replace(/\bMM\b/, 'M')]);
@@ -47,7 +50,7 @@ function loosened(format: string): string[] {
 }
 const time_formats = ['HH:mm:ss', 'H:mm:ss', 'HH:mm', 'H:mm', 'h:mm:ss A', 'h:mm A'];
 
-/** In the order of the user's own format, with any marks between, or as the server writes it. */
+/** Accepts the user's date format with any separators, and the server's format. */
 function read_day(text: string, format: string): Temporal | undefined {
   const plain = (value: string) => value.trim().replace(/[\s./-]+/g, '/');
   const value = moment(plain(text), ['YYYY/MM/DD', 'YYYY/M/D', ...loosened(plain(format))], true);
@@ -58,7 +61,7 @@ function read_clock(text: string): Temporal | undefined {
   return value.isValid() ? value : (read_time(text.trim()) ?? undefined);
 }
 
-/** The value as the server keeps it. */
+/** Converts a date or time to the text that the server stores. */
 export function read_moment(
   text: string,
   kind: TemporalKind,

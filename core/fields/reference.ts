@@ -20,15 +20,15 @@ const are_models = list_of(object_with<ModelOption>({ id: is_text }));
 const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
 const no_ids = [undefined, '', 'null', 'undefined'];
 
-/** A link to one record of a model that the user chooses, written as the model's name, a comma and the id. */
+/** A link to a record of a model that the user chooses. Stored as text: the model's name, a comma and the id. */
 export class ReferenceField extends Field {
   data_name: string;
   open_in_lims: boolean;
   @observable accessor component_key = new_uuid();
   @observableRef accessor available_models: ModelOption[] = [];
-  /** Records of the model that was chosen last. */
+  /** The records of the model that the user chose last. */
   @observableRef accessor available_records: RelatedRow[] = [];
-  /** How records of each model are opened. */
+  /** How records of each model are opened, by model name. */
   @observableRef accessor go_targets: { [model: string]: ReferenceTarget } = {};
   readonly _go_pending = new Map<string, Promise<ReferenceTarget>>();
   private wanted_model: string | null = null;
@@ -40,7 +40,7 @@ export class ReferenceField extends Field {
   }
   override start() {
     super.start();
-    // Without an answer the list is empty; the request's own failure has been reported.
+    // If this fails, the list of models stays empty. The request itself reports the failure.
     if (this.layout_screen) this.loadAvailableModels().catch(() => {});
   }
 
@@ -83,7 +83,7 @@ export class ReferenceField extends Field {
   }
   async getRecords(record: Record): Promise<RelatedRow[]> {
     const model = this.get_model(record);
-    // The list may be that of another record's model.
+    // `available_records` may belong to the model of another record.
     return this.available_records.length && this.wanted_model === model
       ? this.available_records
       : this.loadRecords(record, model);
@@ -115,7 +115,9 @@ export class ReferenceField extends Field {
   get_data_value(record: Record): RelatedRow | undefined {
     return related_row(record.get_value(this.data_name));
   }
-  /** Callers that copy values give a reference alone; the widget gives a model or the data of a record. */
+  /**
+   * Copied values arrive as a "model,id" text in `value`. The widget passes a model or the data of a record instead.
+   */
   override set_value(
     value: unknown,
     record: Record,
@@ -148,7 +150,7 @@ export class ReferenceField extends Field {
   override has_value(record: Record): boolean {
     return this.validate(record);
   }
-  /** A model without a record is no reference yet. */
+  /** A model without a record is not a complete reference. */
   override validate(record: Record): boolean {
     const [model, id] = this.get_splitted_value(record) ?? [];
     return Boolean(model) && !no_ids.includes(id);

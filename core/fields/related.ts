@@ -1,10 +1,12 @@
 import { is_object } from '../session/answers';
 import type { RelatedRow } from './types';
 
-/** What a record keeps beside a link: the record at its other end. Scripts and servers may leave anything there. */
+/**
+ * The data of a linked record, as stored beside the link. Scripts and servers may store anything there, so check it.
+ */
 export const related_row = (value: unknown): RelatedRow | undefined => (is_object(value) ? value : undefined);
 
-/** The list itself where it holds rows alone: who draws it sees that it is the same. */
+/** If all elements are objects, returns the same array, so that components don't redraw. */
 export function related_rows(value: unknown): RelatedRow[] {
   if (!Array.isArray(value)) return [];
   return value.every(is_object) ? value : value.filter(is_object);

@@ -11,14 +11,14 @@ import type { Many2OneField } from './many2one';
 import { related_rows } from './related';
 import type { RelatedRow, RelationOption, Style } from './types';
 
-/** The options of a relation: how they are asked for, and what the rows of the answer become. */
+/** Requests the options of a relation, and converts the rows of the response. */
 
-/** Finds nothing: what depends on a value has no options before it is there. */
+/** Sent in place of a missing value. No record matches it, so there are no options until the value is entered. */
 const no_value = -1;
 
 export type KeyValues = { [key_path: string]: unknown };
 
-/** What the server narrows the options by; an empty text for a relation without key fields. */
+/** The values by which the server filters the options. Empty text for a relation without key fields. */
 export function get_key_fields_values(field: Many2OneField, record: Record): KeyValues | '' {
   if (!field.key_fields) return '';
   const parent = field.layout_screen?.parent;
@@ -26,7 +26,7 @@ export function get_key_fields_values(field: Many2OneField, record: Record): Key
   return Object.fromEntries(field.key_fields.map(key => [key, key_value(field, record, parent_record, key)]));
 }
 
-/** The same as a search. In a filter bar, a row without a value narrows nothing. */
+/** The same values as search clauses. In a filter bar, filters without a value are left out. */
 export function key_search(field: Many2OneField, record: Record): Clause[] {
   const values = field.key_fields ? get_key_fields_values(field, record) : {};
   return Object.entries(values)
@@ -54,7 +54,7 @@ function key_value(
   let value: unknown;
   if (owner && keyword !== undefined && Object.hasOwn(owner.keywords, keyword)) {
     value = owner.keywords[keyword]();
-    // A keyword that names a record goes on into its values.
+    // If the keyword gives a record, the rest of the path leads into its values.
     if (has_values(value)) {
       const rest = path.split('.').slice(in_parent ? 2 : 1);
       value = browseObject(value.get_all_values(), rest.join('.'));
@@ -66,7 +66,7 @@ function key_value(
   return value || no_value;
 }
 
-/** Key paths may use a field's former name; in a filter bar the values stand under the names of its rows. */
+/** Key paths may use a field's original name. In a filter bar, values are stored by the id of the filter row. */
 function resolve_name(field: Many2OneField, record: Record, name: string): string {
   const screen = field.layout_screen;
   if (!record._is_filter) return screen?.get_field_by_any_name(name)?.name ?? name;
@@ -75,28 +75,30 @@ function resolve_name(field: Many2OneField, record: Record, name: string): strin
 }
 
 function read_path(record: Record, path: string, parent_record: Record | undefined): unknown {
-  // A field without a value is empty, not the text of its name.
+  // For a field without a value, `browseObject` would return the field's name.
   if (record.isField(path) && record.get_value(path) === undefined) return undefined;
   const above = parent_record ? values_for(parent_record, path.split('.').slice(1).join('.')) : {};
   const found = browseObject(values_for(record, path), path, undefined, undefined, above);
-  // The rows of a filter bar are no fields of the view: an empty one gives back its own name.
+  // Rows of a filter bar are not fields, so an empty one also returns its own name.
   return record._is_filter && found === path ? undefined : found;
 }
 
-/** Asked while drawing: the rows of embedded lists are gathered only for a path that goes through them. */
+/**
+ * Runs while a component draws. Collecting the rows of embedded lists is slow, so do it only if the path needs them.
+ */
 function values_for(record: Record, path: string): RecordValues {
   const head = path.split('.', 1)[0];
   const goes_through_rows = record.group && record.group.o2m_fields.some(({ name }) => name === head);
   return goes_through_rows ? record.get_all_values() : record.values_along(path);
 }
 
-/** Wanted columns of an endpoint of the field's own. */
+/** The columns to request when the field has its own `options_endpoint`. */
 export function endpoint_fields(field: Many2OneField): { fields?: string } {
   const names = [...(field.rec_name_field ? [field.rec_name_field] : []), ...field.read_fields];
   return names.length ? { fields: names.join(';') } : {};
 }
 
-/** With `anew` the server is asked again: a target may have been entered since the answer in the cache. */
+/** With `anew`, bypasses the cache, because a colleague may have added a record since. */
 export async function get_options(
   field: Many2OneField,
   record: Record,
@@ -108,11 +110,11 @@ export async function get_options(
   );
 }
 
-/** Rejects when there is no list to read: what was offered before stays, and can be asked for again. */
+/** Rejects when there is no list, so that the caller keeps the options it has and can try again. */
 async function request_options(field: Many2OneField, record: Record, anew: boolean): Promise<RelatedRow[]> {
   const screen = field.layout_screen!;
   const endpoint = field.widget_context.options_endpoint;
-  // The known options can still be chosen when the server doesn't answer.
+  // If the server doesn't answer, offer the cached options.
   const caching = { cached: true, reset_cache: anew && 'once answered' } as const;
   if (field.values_category) {
     const category = field.values_category.score_category;

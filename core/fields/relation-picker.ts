@@ -9,11 +9,11 @@ import { open_link } from './field/editing';
 import type { Many2OneField } from './many2one';
 import { related_row } from './related';
 
-/** A view whose rows can be chosen. */
+/** Whether the user can select rows on this screen. */
 export const has_selection = (screen: Screen): screen is SpreadsheetScreen =>
   'add_selected_records' in screen;
 
-/** What the host's picker calls. */
+/** Callbacks for the host's picker dialog. */
 export interface PickerHooks {
   confirm_label: string;
   on_confirm(rows?: readonly Record[]): void;
@@ -22,7 +22,7 @@ export interface PickerHooks {
   new_label: string;
 }
 
-/** Lets the screen's save action close the dialog, and says what to do with the saved record. */
+/** Makes the screen's save action close the dialog, then calls `handle` with the saved record. */
 function on_saved(screen: Screen, handle: (saved: Record | undefined) => unknown) {
   screen.on_load_actions = () => {
     const save = screen.default_save_action;
@@ -54,17 +54,17 @@ export async function edit_record(field: Many2OneField, given: Record | false): 
   }
   on_saved(screen, async saved => {
     if (!saved) return;
-    // A save or a reload may have put another one in its place meanwhile.
+    // A save or reload may have replaced the record object meanwhile.
     const holder = shown_record(record);
     if (!same_id(saved.id, value)) holder.set_value(field.name, saved.id);
     await field.extend_value(holder);
   });
 }
 
-/** The list itself shows that it could not be read. */
+/** A failure needs no handling here, because the list itself shows it. */
 const load = (picker: Screen) => picker.data.loadData().catch(() => false);
 
-/** A list of possible targets in a dialog. Its widget calls the hooks that the screen gets here. */
+/** Opens a dialog with the records that the user can link to. The host's picker calls the hooks in `_picker`. */
 export async function open_search_view(
   field: Many2OneField,
   given: Record | false,
@@ -135,7 +135,7 @@ export function confirm(
   field._picker_notify_change(record);
 }
 
-/** What a record holds of a link: a row, or its id alone. */
+/** The id of a linked record, which may be given as an object or as the id itself. */
 export const id_of = (target: unknown) => related_row(target)?.id ?? target;
 
 function elements(field: Many2OneField, record: Record): unknown[] {
@@ -144,7 +144,7 @@ function elements(field: Many2OneField, record: Record): unknown[] {
   return list.filter(target => target !== null && target !== undefined);
 }
 
-/** One target as the host shows it, with a button that takes it away. */
+/** A linked record as shown by the host, with a button to remove it. */
 export interface Chip {
   id: unknown;
   label: string;
@@ -160,7 +160,8 @@ export function chips(field: Many2OneField, record: Record): Chip[] {
 }
 
 export function remove_value(field: Many2OneField, id: unknown, record: Record) {
-  // All ids: a target without a name, such as one that the user may not see, stays.
+  // Start from all ids. Otherwise records without a name, such as those that the user may not see, would be removed
+  // too.
   const all = field.value_field ? elements(field, record).map(id_of) : field._current_value_ids(record);
   const ids = all.filter(other => !same_id(other, id));
   field.set_value(field.is_multi_link && ids.length ? ids : null, record);

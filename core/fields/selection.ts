@@ -7,7 +7,7 @@ import { Field } from './field/field';
 import { by_label, each_by_label } from './read-text';
 import type { FieldDefinition, SelectionOption, Style } from './types';
 
-/** Options come as a list, as the JSON text of one, or as lines of "value:label:colour". */
+/** Accepts an array, its JSON text, or lines of "value:label:colour". */
 export function normalizeSelectionOptions(options: unknown): SelectionOption[] {
   if (Array.isArray(options)) return options;
   if (typeof options !== 'string' || !options.trim()) return [];
@@ -22,7 +22,7 @@ export function normalizeSelectionOptions(options: unknown): SelectionOption[] {
     });
 }
 
-/** Widgets hand over the option they show; the record keeps its value. */
+/** Widgets pass the whole option, but the record stores only its value. */
 const plain_value = (value: unknown) => (is_object(value) && 'value' in value ? value.value : value);
 
 abstract class OptionField extends Field {
@@ -42,7 +42,7 @@ abstract class OptionField extends Field {
   @action set_options(options: unknown) {
     this.selection_options = normalizeSelectionOptions(options);
   }
-  /** The name under which the designer's attribute changes look for it. */
+  /** Called by the designer when the `selection_options` attribute changes. */
   set_selection_options(options: unknown) {
     this.set_options(options);
   }
@@ -67,7 +67,7 @@ export class SelectionField extends OptionField {
   override set_value(value: unknown, record: Record) {
     return super.set_value(plain_value(value), record);
   }
-  /** An option may stand for 0 or false. */
+  /** 0 and false count as values if an option has them. */
   override has_value(record: Record): boolean {
     const value = record.get_value(this.name);
     return Boolean(value) || ((value === 0 || value === false) && this.option_of(value) !== undefined);
@@ -99,7 +99,7 @@ export class MultiSelectionField extends OptionField {
     const [first] = read_list(value);
     return first === undefined ? {} : this.color_of(plain_value(first));
   }
-  /** A text is a list as the server keeps it. */
+  /** A text is stored as it is, because it is already the server's JSON list. */
   override set_value(values: unknown, record: Record) {
     const chosen = Array.isArray(values) && values.length ? values.map(plain_value) : '';
     return super.set_value(typeof values === 'string' ? values : chosen, record);

@@ -6,13 +6,13 @@ import type { LayoutDefinition, ViewId } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import type { Field } from './field/field';
 
-/** How records of a model are opened: in a dialog of this app, in the server's own client, or not at all. */
+/** How records of a model are opened: in a dialog, in the server's own web client, or not at all. */
 export interface ReferenceTarget {
   mode: string;
   view_id: ViewId | null;
 }
 
-/** Classes of later folders that fields make. `core/index.ts` fills them in. */
+/** Functions of later folders that fields need. `core/index.ts` sets them, because this folder can't import them. */
 export const field_services: {
   make_sub_screen?: (
     screen: Screen,

@@ -6,7 +6,7 @@ import type { FieldDefinition } from './types';
 
 const is_fields = description(list_of(object_with<FieldDefinition>({ id: is_id })));
 
-/** The fields that the view has on the server now. */
+/** Reads the view's current fields from the server. */
 export function read_stored_fields({ connection, id, model }: Screen): Promise<FieldDefinition[] | Failure> {
   const args = { view_id: id, search: [], pivot_values: {}, model, environment: environment() };
   return ask(connection, '/view/fields', args, is_fields);

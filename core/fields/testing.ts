@@ -14,14 +14,14 @@ register_field_types();
 interface Sketch {
   screen: Screen;
   record: Record;
-  /** What the fields have told the user. */
+  /** Messages shown to the user. */
   snacks: string[];
-  /** Requests as "GET /path", with their arguments. */
+  /** For example "GET /path", with the arguments. */
   requests: [path: string, args: Json][];
   field<T = Field>(name: string): T;
 }
 
-/** A screen with these fields and one record, without a server: `answer` plays it. */
+/** Creates a screen with one record for tests, without a server. `answer` returns the responses. */
 export function sketch(
   definitions: Json[],
   values: RecordValues = {},

@@ -9,36 +9,36 @@ import type { Button } from './button';
 import type { Field } from './field/field';
 import type { NotebookPage } from './notebook';
 
-/** Where the server says "none" in one of these ways. */
+/** A value that the server may also send as false or null. */
 export type Maybe<T> = T | false | null;
 
 /**
- * The server's description of one field of a view. Every member but the first ones may be absent. Code that makes fields
- * of its own (filters, labels, forms of the designer) writes the same.
+ * The server's description of one field of a view. Only the first few members are always present. Filters, labels
+ * and designer forms build definitions of their own in the same format.
  */
 export interface FieldDefinition {
-  /** Below 0 for fields that the server doesn't know yet. */
+  /** Negative for fields that are not stored on the server yet. */
   id: FieldId;
   name: string;
   type: string;
   description?: string;
-  /** What the server calls the field for which this one stands. */
+  /** Id of the server's field that this one represents, for example in a label. */
   original_id?: FieldId;
   original_name?: string;
 
-  // Where it stands, and how.
+  // Position and state.
   visible?: boolean;
   readonly?: boolean;
   required?: boolean;
   editable?: boolean | null;
   sequence?: number;
   colspan?: number;
-  /** The container in which it lies. */
+  /** Id of the section or notebook that contains the field. */
   parent_widget?: Maybe<FieldId>;
   floating_position?: string;
   mobile_available?: string;
   mobile_settings?: MobileSettings;
-  /** Rules of the older kind: `{readonly: [[left, operator, right]]}`, or the JSON of it. */
+  /** Older format of these rules: `{readonly: [[left, operator, right]]}`, as an object or as JSON text. */
   states?: Maybe<string | object>;
   invisible_if?: Condition;
   pyson_invisible_expr?: Condition;
@@ -46,9 +46,9 @@ export interface FieldDefinition {
   required_if?: Condition;
   transition_condition?: Condition;
 
-  // What it does.
+  // Behaviour.
   default_value?: unknown;
-  /** A script. */
+  /** Text of a script that runs after each change. */
   on_change?: Maybe<string>;
   on_change_method?: Maybe<string | boolean>;
   include_in_template?: boolean;
@@ -57,7 +57,7 @@ export interface FieldDefinition {
   value_editor_style?: GivenStyle;
   value_edition_view?: Maybe<ViewId>;
 
-  // How it looks.
+  // Appearance.
   widget?: Maybe<string>;
   widget_context?: WidgetContext;
   prefix?: Maybe<string>;
@@ -72,15 +72,15 @@ export interface FieldDefinition {
   label_style?: GivenStyle;
   container_style?: GivenStyle;
   conditional_style?: boolean;
-  /** Names, parted by ";". */
+  /** Field names, separated by ";". */
   conditional_style_dependencies?: Maybe<string>;
   background_color?: string;
   text_color?: string;
 
-  // In searches and tables.
+  // Searches and tables.
   searchable?: boolean;
   char_search?: boolean;
-  /** The row of a filter bar whose value the field edits. */
+  /** The row of a filter bar whose value this field edits. */
   filter?: Maybe<Filter>;
   filter_operators?: Maybe<string[]>;
   group_by?: boolean;
@@ -97,7 +97,7 @@ export interface FieldDefinition {
   decimals?: Maybe<number | string>;
   min_date?: Maybe<string>;
   max_date?: Maybe<string>;
-  /** A list, the JSON of one, or lines of "value:label:colour". */
+  /** An array, its JSON text, or lines of "value:label:colour". */
   selection_options?: Maybe<SelectionOption[] | string>;
 
   // Relations.
@@ -105,7 +105,7 @@ export interface FieldDefinition {
   target_model_string?: string;
   rec_name_field?: Maybe<string>;
   value_field?: string;
-  /** Paths, parted by ";". */
+  /** Paths, separated by ";". */
   key_fields?: Maybe<string>;
   read_fields?: Maybe<string>;
   group_options?: string;
@@ -135,7 +135,7 @@ export interface FieldDefinition {
   method?: Maybe<string>;
   workflow?: Maybe<FieldId>;
   button_variant?: string;
-  /** Set by the client: runs in place of an action. */
+  /** Set by the app, never by the server: runs instead of the button's action. */
   custom_action?: Maybe<(records: Record[], button: Button) => unknown>;
 
   // Computed values.
@@ -161,7 +161,7 @@ export interface FieldDefinition {
   view_layout?: LayoutDefinition;
   pages?: Maybe<Partial<NotebookPage>[]>;
 
-  // Only the designer reads these.
+  // Read only by the view designer.
   subtype?: string;
   ai_created?: boolean;
   ai_modified?: boolean;
@@ -170,17 +170,17 @@ export interface FieldDefinition {
 }
 
 export type FieldId = number | string;
-/** A PYSON expression, or what it would give. */
+/** A PYSON expression, or its result. */
 export type Condition = Maybe<string | boolean>;
 
-/** Style properties with camel-case names; the views turn them into their own form. */
+/** Style properties in camel case. Each host converts them to its own format. */
 export interface Style {
   color?: string;
-  /** In the style of a row: how single cells look. */
+  /** For the style of a row: styles of single cells, by field name. */
   _fields?: { [field_name: string]: Style };
   [property: string]: unknown;
 }
-/** A style, or the JSON of one. */
+/** A style, or its JSON text. */
 export type GivenStyle = Maybe<Style | string>;
 
 export interface MobileSettings {
@@ -188,18 +188,18 @@ export interface MobileSettings {
 }
 
 export interface FieldTooltip {
-  /** HTML. */
+  /** HTML text. */
   content?: string;
   template?: string;
 }
 
-/** Options of the widgets of single types. */
+/** Options for the widgets of particular field types. */
 export interface WidgetContext {
-  /** Of a relation: a path that answers its options. */
+  /** For relations: the server path that returns the options. */
   options_endpoint?: string;
-  /** Of a list: the path to the id of the view that it shows. */
+  /** For embedded lists: the path to the id of the view to show. */
   target_view_expr?: string;
-  /** Of fixed content. */
+  /** For fixed content: the attachment to show. */
   attachment_id?: number;
   [option: string]: unknown;
 }
@@ -219,15 +219,15 @@ export interface Attributes {
   [name: string]: unknown;
 }
 
-/** A change of several fields as the server takes it. */
+/** Request body that changes the attributes of several fields. */
 export type AttributesUpdate = {
   values: { [field_id: string]: Attributes };
-  /** Of columns that stand for metrics. */
+  /** Attributes of columns that show metrics, by metric id. */
   metrics?: { [metric_id: string]: Attributes };
   order_change?: boolean;
 };
 
-/** The three flags that decide how a field stands on one record. */
+/** Whether a field is hidden, read-only or required on one record. */
 export interface FieldState {
   invisible: boolean;
   readonly: boolean;
@@ -240,7 +240,7 @@ export interface SelectionOption<Value = string | number | boolean | null> {
   color?: string;
 }
 
-/** The record at the other end of a link, as far as the server describes it. */
+/** The linked record, with the values that the server has sent for it. */
 export interface RelatedRow {
   id?: FieldId;
   rec_name?: string;
@@ -249,7 +249,7 @@ export interface RelatedRow {
   [name: string]: unknown;
 }
 
-/** One selectable target of a relation. `data` is the row as the server sent it. */
+/** One option of a relation. `data` is the row as the server sent it. */
 export interface RelationOption extends Omit<RelatedRow, 'id'> {
   id: FieldId | null;
   rec_name: string;
@@ -262,7 +262,7 @@ export interface ContextMenuOption {
   icon?: { name: string; size?: number };
   action?: () => unknown;
   disabled?: boolean;
-  /** Why it is disabled. */
+  /** Explains why the option is disabled. */
   title?: string;
   children?: ContextMenuOption[];
   style?: Style;
@@ -278,7 +278,7 @@ export interface PickedFile {
   size: number;
 }
 
-/** Tells the record panels and captures which field a comment or attachment belongs to. */
+/** The field that a comment or attachment belongs to. */
 export interface MetadataScope {
   id: FieldId;
   name: string;
@@ -286,14 +286,14 @@ export interface MetadataScope {
 }
 
 export interface UploadOptions {
-  /** Absent: images only. An empty value: every type. */
+  /** MIME types. When absent, only images are allowed. False and null allow every type. */
   allowed_types?: string[] | false | null;
-  /** "caller": who adds the file says itself that no answer came. */
+  /** "caller": the caller reports a lost response itself. */
   if_lost?: 'caller';
 }
 
 export interface ValueEditorOptions {
-  /** What the host draws, and where. */
+  /** The component to draw and its position, in the host's own format. */
   component?: unknown;
   position?: unknown;
   custom_style?: Style;
@@ -304,7 +304,7 @@ export interface ValueEditorOptions {
   add_close_button?: boolean;
 }
 
-/** An editor that floats over the screen, as the host draws it. */
+/** A value editor that floats over the screen. */
 export interface ValueEditor extends ValueEditorOptions {
   field: Field;
 }

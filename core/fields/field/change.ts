@@ -31,7 +31,7 @@ function error_snack(field: Field, message: string, timeout = 5000) {
   field.layout_screen?.notifications?.addSnack({ message, level: 'error', timeout });
 }
 
-/** The definition's script, run with the new value and the record after each change. */
+/** Compiles the definition's on-change script, which gets the new value and the record after each change. */
 export function compile_change_script(field: Field, text: string) {
   const script = compile_script(text, ['{ value, record }']);
   const run: ChangeScript = (change, edit) => script.run_as({ edit }, change);
@@ -47,7 +47,10 @@ type Changed = Parameters<ChangeScript>[0]['record'];
 
 const is_one = (changed: Changed): changed is Record => !!changed && !Array.isArray(changed);
 
-/** A script may wait for a person, or for a save that waits for the script: from here on, nobody waits for it. */
+/**
+ * A script may wait for the user, or for a save that itself waits for the script. After this time, saves stop
+ * waiting.
+ */
 const longest_wait = 3000;
 
 export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {
@@ -55,14 +58,14 @@ export async function run_script(field: Field, value: unknown, record: Changed):
   if (!on_change) return;
   const edit = is_one(record) ? record.work.edits.edit_of(field.name, last_moment()) : last_moment();
   const tell = (error: unknown) => {
-    // A script that can't be read has been switched off and reported.
+    // A script with a syntax error was switched off and reported when it was compiled.
     if (!field.on_change) return;
     const reason = `${field.name}  =>  ${error}`;
     error_snack(field, `A problem ocurred with the custom on_change method of the field: ${reason}`);
   };
   try {
     if (on_change.ready) await on_change.ready();
-    // A save may have put another record in its place.
+    // A save may have replaced the record object while the script engine was loading.
     const changed = is_one(record) ? latest_record(record) : record;
     const script = Promise.resolve(on_change({ value, record: changed }, edit)).catch(tell);
     await until_it_saves(edit, at_most(longest_wait, script));
@@ -71,7 +74,7 @@ export async function run_script(field: Field, value: unknown, record: Changed):
   }
 }
 
-/** Runs what follows an edit. Nobody waits for it. */
+/** Starts the on-change script and the on-change request of an edit, without waiting for them. */
 export function custom_on_change(
   field: Field,
   { value, record }: { value: unknown; record: Record | undefined },
@@ -82,14 +85,14 @@ export function custom_on_change(
   if (field.on_change) record.note_coming('scripts', done);
 }
 
-/** False when the server could not be asked. */
+/** Returns false when the on-change request has failed. */
 async function follow_up(field: Field, value: unknown, edited: Record, edit: number): Promise<unknown> {
   if (field.on_change) await run_script(field, value, edited);
   const { screen } = field;
   if (!screen) return true;
   const record = latest_record(edited);
   let answer: unknown = true;
-  // The server sees what the script has changed.
+  // Ask the server after the script has run, so that it sees the script's changes.
   if (screen.needs_server_on_change(field.name)) {
     try {
       answer = await record.server_on_change([field.name]);
@@ -126,7 +129,7 @@ const unsaved_messages = {
   attachment: 'Save the record before adding attachments',
 };
 
-/** Refuses a record that the server doesn't know yet, and says so. */
+/** Tells the user to save first when the server doesn't know the record yet. */
 function is_saved(field: Field, record: Record, kind: 'note' | 'attachment'): boolean {
   if (known_to_server(record.id)) return true;
   error_snack(field, translated(field.locale, unsaved_messages[kind]));
@@ -142,7 +145,10 @@ export function open_quick_capture(field: Field, record: Record | undefined, kin
 
 const is_response: Shape<Response> = answer => answer instanceof Response;
 
-/** Without an answer the comment may be there: the next try looks first. */
+/**
+ * If the response is lost, the server may have stored the comment. So the next attempt looks for it before sending
+ * again.
+ */
 export async function add_note(
   field: Field,
   record: Record,
@@ -175,7 +181,7 @@ export async function add_note(
       return { ok: false, error: refusal?.error ?? null };
     }
   }
-  // The comment is stored: nobody waits for its count.
+  // The comment is stored, so don't wait for the new count.
   in_background(shown_record(record).get_resources_count?.());
   return { ok: true, error: null };
 }
@@ -201,7 +207,7 @@ export async function add_attachments(
   return answers;
 }
 
-/** Counts come by field name, or by field id from older servers. */
+/** Current servers count by field name, older ones by field id. */
 export function resource_count(field: Field, record: Record, kind: 'attachments' | 'notes'): number {
   if (!field.layout_screen?.record_metadata_enabled) return 0;
   const counts = record.resources_count?.[kind];

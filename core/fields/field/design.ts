@@ -15,9 +15,9 @@ import { read_stored_fields } from '../stored-fields';
 import type { Attributes, AttributesUpdate, ContextMenuOption, FieldDefinition, Style } from '../types';
 import type { Field } from './field';
 
-/** What the view designer does with a field. Designers exist in the browser host only. */
+/** The view designer's operations on a field. Only the browser host has a designer. */
 
-/** The design attributes that a metric column knows, and its names for them. */
+/** The attributes that metric columns support, with their names in the request. */
 const metric_columns: { [name: string]: string } = {
   visible: 'column_visible',
   default_width_expr: 'column_width',
@@ -31,10 +31,10 @@ const delete_warning =
 const post = (field: Field, path: string, body: AttributesUpdate): Promise<unknown> =>
   write_design(field.layout_screen!, path, body);
 
-/** The server doesn't know the field yet. */
+/** Negative ids mark fields that are not stored on the server yet. */
 const is_new = ({ id }: Field) => Number(id) < 0;
 
-/** Shows a style chosen in the designer in the edition form too. */
+/** Copies a style chosen in the designer into the field's edition form. */
 export function write_back_style(field: Field, style: Style | '') {
   const { edition_screen, edition_record } = field;
   if (!edition_screen || !edition_record) return;
@@ -49,7 +49,7 @@ export function set_widget_style(field: Field) {
   field.set_predefined_style(chosen?.style || {});
 }
 
-/** What a setter would have to be given to bring back what is there now. */
+/** The current value of an attribute, in the form that its setter takes. */
 const value_of = (field: Field, attribute: string): unknown => {
   const names: { [attribute: string]: string } = { visible: 'default_visible', style: 'custom_style' };
   return Reflect.get(field, own(names, attribute) ?? attribute);
@@ -70,7 +70,10 @@ function apply_attributes(field: Field, attributes: Attributes): Attributes {
   return former;
 }
 
-/** Answers false when the server did not take the change, which is then taken back. */
+/**
+ * Changes attributes on the screen (`apply`) and on the server (`save`). If the server refuses, restores them and
+ * returns false.
+ */
 export async function update_field_attributes(
   field: Field,
   attributes: Attributes,
@@ -80,7 +83,7 @@ export async function update_field_attributes(
   const former = apply ? apply_attributes(field, attributes) : {};
   if (!save) return true;
   if (is_new(field)) {
-    // Stored with the field itself.
+    // A new field is stored as a whole, when its edition form is saved.
     if (field.edition_record) field.edition_record.set_values(attributes, false, true);
     return true;
   }
@@ -98,7 +101,7 @@ export async function update_field_attributes(
   const applied = Object.keys(former).map(name => [name, value_of(field, name)] as const);
   const answer = await post(field, '/view_handler/update_view_fields', body);
   if (!(answer instanceof Failure)) {
-    // An open form would bring the former value back with its save.
+    // Update the open edition form too, or its next save would restore the former value.
     if (field.edition_record) field.edition_record.store(attributes);
     return true;
   }
@@ -135,7 +138,7 @@ export function undo_changes(field: Field) {
   drop_pending_save(field);
 }
 
-/** Its form goes, too: what was typed there is saved or given up. */
+/** Also closes the field's edition form, whose input has been saved or discarded by now. */
 function drop_pending_save(field: Field) {
   if (field.edition_screen) remove_screen(field.edition_screen);
   const editor = field.layout_screen?.editor;
@@ -148,7 +151,7 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   if (!screen || !edition_screen) return undefined;
   const { editor } = screen;
   const pending = apply_change && editor && editor.get_pending_change(field, 'save');
-  // The designer checks the record, then calls this again without `apply_change`.
+  // The designer validates the record, then calls `save` again without `apply_change`.
   if (pending) return succeeded(await editor.save_pending_change(pending.id, true));
 
   if (editor && editor.is_contract_form(edition_screen)) return editor.saveContractField(field);
@@ -175,7 +178,7 @@ export async function save(field: Field, apply_change: boolean): Promise<boolean
   return true;
 }
 
-/** The server answers a saved field as a row. */
+/** The server returns a saved field as a record. This converts it to a definition. */
 function definition_in(record: Record): FieldDefinition {
   const values = record.get_all_values();
   return { ...values, id: record.id, name: String(values.name), type: String(values.type) };
@@ -213,7 +216,9 @@ function ask_to_delete(field: Field) {
   });
 }
 
-/** Where the field can be moved: the top level, other containers, other pages of notebooks. */
+/**
+ * Menu entries for the places where the field can be moved: the top level, other containers, other notebook pages.
+ */
 export function get_container_targets(field: Field): ContextMenuOption[] {
   const screen = field.layout_screen;
   if (!screen) return [];
@@ -247,7 +252,7 @@ export function get_container_targets(field: Field): ContextMenuOption[] {
   return targets;
 }
 
-/** Whether a container lies inside the field; the field lies inside itself. */
+/** Whether `container` is the field itself or lies inside it. */
 export function contains_field(field: Field, container: Field | undefined): boolean {
   let at = container;
   for (let steps = 0; at && steps < 50; steps++) {
@@ -264,7 +269,10 @@ export function edit_field(field: Field, options: OpenFieldOptions): unknown {
   return editor ? editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
 }
 
-/** By an earlier deletion whose answer got lost, or by a colleague. */
+/**
+ * Whether the server no longer has the field. A colleague, or an earlier request whose response was lost, may have
+ * deleted it.
+ */
 async function is_gone({ layout_screen, real_id }: Field): Promise<boolean> {
   const stored = await read_stored_fields(layout_screen!);
   return !(stored instanceof Failure) && !stored.some(({ id }) => same_id(id, real_id));

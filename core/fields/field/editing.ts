@@ -21,12 +21,12 @@ export function get_agent_manager(field: Field, record: Record): FieldAgentManag
   return manager;
 }
 
-/** The default size of the field's value editor with the definition's own laid over it. */
+/** Merges the definition's editor style into the default size. */
 export function editor_style(definition: FieldDefinition, size: Style): Style {
   return { ...size, ...read_settings(definition.value_editor_style) };
 }
 
-/** An object, or the JSON text of one. Text that can't be read sets nothing. */
+/** Accepts an object or its JSON text. Invalid text gives no settings. */
 export function read_settings<T extends object>(settings: T | string | false | null | undefined): Partial<T> {
   if (typeof settings !== 'string') return settings || {};
   if (!settings.trim()) return {};
@@ -61,7 +61,7 @@ export function add_value_editor(field: Field, options: ValueEditorOptions) {
   }
 }
 
-/** Edits the record's values in a view of their own. They go back to the record, not to the server. */
+/** Opens another view to edit the record's values. Saving there writes them to the record, not to the server. */
 export async function open_edition_view(field: Field, options: ValueEditorOptions): Promise<void> {
   const { position, custom_style, strict_set_values = true } = options;
   const source = options.record || field.layout_screen?.active_record;
@@ -73,7 +73,7 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
   let filled: Record | undefined;
   child.on_load_data = (screen: Screen) => {
     const edited = screen.active_record;
-    // Later loads must not write over what was typed.
+    // Fill the form once only: later loads must not overwrite what the user has typed.
     if (!edited || edited === filled) return;
     filled = edited;
     fill_in(edited, source);
@@ -95,7 +95,10 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
   };
 }
 
-/** The view's record shows the source's values. None of them is an edit, and the server's defaults take no place. */
+/**
+ * Copies the record's values into the form without marking them as edited. Missing values become null, so that the
+ * server's defaults don't fill them.
+ */
 function fill_in(edited: Record, source: Record) {
   const values = source.get_all_values();
   const names = edited.screen.field_names;
@@ -109,7 +112,7 @@ function fill_in(edited: Record, source: Record) {
   void edited.extend_values();
 }
 
-/** Only what was edited: of the rest the view may know less, and somebody else may have changed it meanwhile. */
+/** Copies only the edited values back. The form may lack other values of the record, or hold outdated ones. */
 function take_edits(source: Record, edited: Record, strict: boolean) {
   const lists = edited.get_changed_childs_records();
   const values = edited.get_values(Object.keys(edited._changed));
@@ -117,7 +120,7 @@ function take_edits(source: Record, edited: Record, strict: boolean) {
   const others: RecordValues = {};
   for (const name of Object.keys({ ...edited._changed, ...lists })) {
     const is_file = edited.get_value(name) instanceof BinaryValue;
-    // A file has been read already, and goes as it is.
+    // Copy a file together with its companion value, which holds the content.
     if (is_file)
       Object.assign(files, { [name]: own(values, name), [`${name}.`]: edited.get_value(`${name}.`) });
     else others[name] = lists[name]?.map(row => row.get_all_values()) ?? own(values, name);
@@ -128,10 +131,10 @@ function take_edits(source: Record, edited: Record, strict: boolean) {
   void source.extend_values(Object.keys(others));
 }
 
-/** A link that could not be followed answers what went wrong. */
+/** When a link can't be opened, `execute_with` returns an object with an `error`. */
 const is_screen = (answer: unknown): answer is Screen => is_object(answer) && !answer.error;
 
-/** Opens a view as a dialog over the field's screen. Answers its screen, or false when none opened. */
+/** Opens a view in a dialog over the field's screen. Returns false when that fails. */
 export async function open_link(
   field: Field,
   target_view: Maybe<ViewId> | undefined,

@@ -34,36 +34,36 @@ import * as editing from './editing';
 import * as labels from './labels';
 import * as state from './state';
 
-/** Members that keep the type of their definition. */
+/** Short name for members that have the same type as in the definition. */
 type Given = FieldDefinition;
-/** The script of an embedded list gets its rows for both. */
+/** An on-change script. For an embedded list, both `value` and `record` are its rows. */
 export type ChangeScript = ((
   change: {
     value: unknown;
     record: Record | readonly Record[] | undefined;
   },
-  /** When the change was made. What is typed later is not the script's to change. */
+  /** Position of the user's edit. The script must not overwrite anything typed later. */
   edit?: number,
 ) => unknown) & {
-  /** Settles once the script can run: its engine may still be loading. */
+  /** Resolves when the script engine is loaded. */
   ready?(): Promise<void>;
 };
 
-/** One field of a screen has the focus. */
+/** The focused field of each screen. */
 const focused_fields = new WeakMap<Screen, Field>();
 
 const containers = ['button', 'divider', 'group', 'notebook'];
 
 /**
- * One field of one screen. It reads and writes the values of any record of that screen and keeps none itself.
- * Make one with `createField`, which also calls `start`.
+ * A field of a screen. It stores no values itself: its methods read and write those of any record on the screen.
+ * Create fields with `createField`, which also calls `start`.
  */
 export class Field {
   static readonly script_members = 'all';
 
-  /** The screen whose fields include this one. */
+  /** The screen that contains this field. */
   readonly layout_screen: Screen | undefined;
-  /** The server's definition itself. Never changed here. */
+  /** The server's definition. Never modify it. */
   readonly attributes: FieldDefinition;
 
   id: FieldId;
@@ -116,17 +116,20 @@ export class Field {
   focusable: boolean;
   default_height = 1;
   default_width = 2;
-  /** Width of the label field; only a named widget sets it. */
+  /** Width of the label field. Only the host's named widgets set it. */
   external_label_colspan: number | undefined = undefined;
-  /** The display field inside a computed field. */
+  /** For computed fields: the ordinary field that displays the value. */
   field_widget: Field | undefined = undefined;
-  /** Names of the fields that a computed value follows. */
+  /** Names of the fields that a computed value depends on. */
   formula_dependencies: string[] = [];
   edition_record: Record | false = false;
   edition_screen: Screen | false = false;
   hide_value_editor = false;
   attributes_save_function: ((body: AttributesUpdate) => unknown) | false = false;
-  /** Takes the place of putting the saved field on the screen. It gets a record or a definition, as the form gave it. */
+  /**
+   * If set, called after a save instead of replacing the field on the screen. `saved` is a record or a definition,
+   * depending on the edition form.
+   */
   on_field_saved: ((field: Field, saved: Record | FieldDefinition) => unknown) | false = false;
   ai_created = false;
   ai_modified = false;
@@ -225,11 +228,11 @@ export class Field {
     this.on_change_method = d.on_change_method || false;
   }
 
-  /** What needs the members of the subclass: called once by the factory. */
+  /** Second step of construction, for everything that needs the members of subclasses. `createField` calls it. */
   start() {
     if (this.attributes.on_change) change.compile_change_script(this, this.attributes.on_change);
     if (this.widget && this.layout_screen) {
-      // Members of the host's named widget win over the definition.
+      // Members of the host's named widget override the definition.
       const members = this.layout_screen.get_widget(this.type, this.widget, true);
       if (members) Object.assign(this, members);
     }
@@ -238,12 +241,12 @@ export class Field {
 
   // Derived
 
-  /** Names the kind of thing in design mode; names of classes change when the app is built. */
+  /** Identifies the type of field in design mode. Class names can't be used, because the build changes them. */
   get design_kind(): string {
     return `Field_${this.type}`;
   }
 
-  /** The screen that the field works on: a list that is embedded in the record has one of its own. */
+  /** The screen whose records the field works on. An embedded list returns its own screen. */
   get screen(): Screen | undefined {
     return this.layout_screen;
   }
@@ -262,14 +265,17 @@ export class Field {
     const id = this.parent_widget_id;
     return id ? this.layout_screen?.fields.find(field => field.id === id) : undefined;
   }
-  /** Opens the folded sections and the page that it lies in. Answers whether it was out of sight there. */
+  /**
+   * Opens the folded sections and the notebook page that contain the field. Returns whether the field was hidden by
+   * them.
+   */
   reveal(): boolean {
     const container = this.parent_widget;
     if (!container || container === this) return false;
     const was_hidden = container.reveal();
     return container.open_at(this) || was_hidden;
   }
-  /** For containers. Answers whether that has changed anything. */
+  /** Containers override this to bring a member into view. Returns whether that changed anything. */
   protected open_at(_member: Field): boolean {
     return false;
   }
@@ -283,7 +289,7 @@ export class Field {
   get real_id(): FieldId {
     return this.original_id || this.id;
   }
-  /** The type that chooses filter widgets and operators. */
+  /** The field type that decides which filter widget and operators are offered. */
   get filter_type(): string {
     return this.type;
   }
@@ -309,52 +315,58 @@ export class Field {
 
   // Values
 
-  /** The second argument is for types that have more than one form: plain value, or the grain of a group row. */
+  /** Some subclasses have several forms of a value. `_form` then asks for the bare id, or for a part of a date. */
   get_value(record: Record, _form?: unknown): unknown {
     return record.get_value(this.name);
   }
   set_value(value: unknown, record: Record): unknown {
     return record.set_value(this.name, value);
   }
-  /** The value that a text from elsewhere stands for, as `set_value` takes it; nothing when it can't be told. */
+  /**
+   * Converts text from outside the field, such as a pasted cell, to a value for `set_value`. Undefined when the text
+   * is unclear.
+   */
   read_text(_text: string, _record: Record): unknown {
     return undefined;
   }
   get_prefix_value(_record?: Record | false): Given['prefix'] {
     return this.prefix;
   }
-  /** The value as it is read. Links without a target have none. */
+  /** The value as display text. Links without a target return null. */
   get_string_value(record: Record, value?: unknown, _grain?: unknown): string | null {
     const shown = value || this.get_value(record);
     return this.with_prefix(record, shown ? (this.hide_value ? masked : String(shown)) : '');
   }
-  /** Puts the prefix before a display text, also before an empty one. */
+  /** Adds the prefix to a display text, even to an empty one. */
   protected with_prefix(record: Record | false, text: string): string {
     return `${this.get_prefix_value(record) || ''}${text}`;
   }
-  /** What the server holds is unknown: it isn't shown as empty, edited, sent or missing. */
+  /**
+   * Whether the server's value was never read. Such a value must not be shown as empty, edited, sent or reported as
+   * missing.
+   */
   is_unread(record: Record): boolean {
     return shows_value(this.type) && type_of(this.type).shows !== 'rows' && record.is_unread(this.name);
   }
   has_value(record: Record): boolean {
     return Boolean(record.get_value(this.name));
   }
-  /** A field that answers false has its value sent as null. */
+  /** When this returns false, the server gets null instead of the value. */
   validate(_record: Record): boolean {
     return true;
   }
-  /** Why the record can't be saved with this value. */
+  /** Tells the user why the record can't be saved with this value. */
   fault_in(_record: Record): string | undefined {
     return undefined;
   }
-  /** Loads companion data of the value. */
+  /** Loads data that belongs to the value, such as the name of a linked record. */
   async extend_value(_record: Record, _flag?: boolean): Promise<unknown> {
     return undefined;
   }
   @action set_edition(record: Record | false) {
     this.in_edition = record ? record.id : undefined;
   }
-  /** Inside a filter bar, the bar's own name for a field. */
+  /** In a filter bar: the id of the filter row for the field `name`, which is the key of its value. */
   nameInFilters(name: string): string | false {
     return (this.filter && this.filter.filter_group.get_filter_fname(name)?.id) || false;
   }
@@ -412,11 +424,11 @@ export class Field {
 
   // Label
 
-  /** Cuts the description: the whole of it stands in the label field. */
+  /** Shortens the description, because a separate label field shows all of it. */
   @action update_label_attrs() {
     if (this.external_label) this.description = `${(this.description ?? '').slice(0, 50)}...`;
   }
-  /** The fields that the screen puts before this one. */
+  /** Extra fields that the screen places before this one. */
   get_complementary_fields(): Field[] | undefined {
     return this.external_label ? [labels.label_field(this)] : undefined;
   }
@@ -460,7 +472,7 @@ export class Field {
     this.focused = focused;
     const screen = this.layout_screen;
     if (!focused || !screen) return;
-    // A layout takes the focus from its own fields alone, and not from the rows of a filter bar.
+    // The layout takes the focus only from its own fields, not from the rows of a filter bar.
     const former = focused_fields.get(screen);
     focused_fields.set(screen, this);
     if (former !== this) former?.set_focus(false);

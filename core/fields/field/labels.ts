@@ -1,7 +1,7 @@
 import { createField } from '../create-field';
 import type { Field } from './field';
 
-/** The field that draws the label apart: it shows the whole description. */
+/** Creates the separate field that shows the whole description as a label. */
 export function label_field(field: Field): Field {
   const definition = field.attributes;
   return createField(
@@ -17,7 +17,7 @@ export function label_field(field: Field): Field {
       colspan: field.external_label_colspan,
       style: field.label_style,
       states: false,
-      // A label holds no value: required, it would stand in the way of every save.
+      // A label has no value. If it were required, no record could be saved.
       required: false,
       required_if: false,
       on_change: false,

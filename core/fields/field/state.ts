@@ -18,7 +18,7 @@ export function default_state_attrs(field: Field): FieldState {
   };
 }
 
-/** Whether a read-only container leaves the field's own read-only state alone. */
+/** Whether the field has a read-only rule of its own. Then a read-only container doesn't lock it. */
 export function owns_readonly_state(field: Field): boolean {
   if (field.pyson_readonly_expr) return true;
   const { states } = field;
@@ -29,18 +29,19 @@ export function owns_readonly_state(field: Field): boolean {
     return is_object(rules) && Object.hasOwn(rules, 'readonly');
   });
 }
-/** Asked for every drawn cell, so each text is read once. */
+/** `owns_readonly_state` runs for every drawn cell, so parse each JSON text only once. */
 const owning_states = new Map<string, boolean>();
 
-/** Rules show and hide what the view has. What it leaves out they don't bring back. */
+/** Whether the view shows the field and its containers. Rules can't bring back a field that the view leaves out. */
 function is_in_view(field: Field, depth = 0): boolean {
   const container = depth < deepest_container ? field.parent_widget : undefined;
   return field.visible && (!container || is_in_view(container, depth + 1));
 }
 
 /**
- * Whether the record can't be saved without a value that people have to give this field. A field that is hidden, locked or
- * of a kind that the host only shows can't be filled in, so its value is left to the server. A folded section can be opened.
+ * Whether the user must enter a value before the record can be saved. False for fields that the user can't edit,
+ * because they are hidden, read-only or only displayed by this host: the server fills those. Fields in a folded
+ * section count, because the user can unfold it.
  */
 export function must_be_filled_in(field: Field, record: Record): boolean {
   const { type, widget, layout_screen } = field;
@@ -50,7 +51,9 @@ export function must_be_filled_in(field: Field, record: Record): boolean {
   return required && !readonly && !invisible;
 }
 
-/** How the field stands on the record now. Runs on every draw: it sends nothing and changes nothing. */
+/**
+ * The field's current state on a record. This runs on every draw, so it must not send requests or change anything.
+ */
 export function get_state_attrs(
   field: Field,
   record: Record,
@@ -58,7 +61,7 @@ export function get_state_attrs(
   as_unfolded = false,
 ): FieldState {
   if (record.is_scratch) {
-    // Fields that only show a result are no fields of the view.
+    // A read-only field that is not part of the view only displays a result.
     const is_result = !!field.readonly && !record.screen.fields.includes(field);
     return { invisible: false, readonly: is_result, required: false };
   }
@@ -97,13 +100,13 @@ export function get_state_attrs(
   }
   if (context?.readonly_fields?.includes(field.name)) flags.readonly = true;
   if (in_hidden) flags.invisible = true;
-  // The server works its value out, whatever a rule says.
+  // The server computes the value, so no rule can make it editable.
   if (field.field_widget) flags.readonly = true;
   if (field.is_unread(record)) Object.assign(flags, { readonly: true, required: false });
   return flags;
 }
 
-/** Nothing when the expression can't be evaluated: the caller keeps what it had. */
+/** Returns undefined when the expression can't be evaluated. The caller then keeps its current state. */
 export function eval_pyson_state(field: Field, record: Record, expression: Condition): boolean | undefined {
   try {
     return Boolean(record.eval_pyson_expr(expression));
@@ -113,7 +116,7 @@ export function eval_pyson_state(field: Field, record: Record, expression: Condi
   }
 }
 
-/** The holders of the field's state, on those records that have been drawn. */
+/** The field's state on all records that have been drawn. */
 export function state_holders(field: Field) {
   const records: readonly Record[] = field.layout_screen?.data?.records ?? [];
   return records
@@ -132,13 +135,13 @@ export function parse_style(name: string, style: GivenStyle | undefined): Style 
   }
 }
 
-/** Nothing when neither style is set: the field keeps what it had. */
+/** Returns undefined when neither style is set. The field then keeps its current style. */
 export function merged_style(predefined: Style | '' | false, custom: Style | '' | false): Style | undefined {
   if (!predefined && !custom) return undefined;
   return custom ? { ...(predefined || {}), ...custom } : predefined || undefined;
 }
 
-/** The style that the server computes from the values of other fields. Equal values are asked once. */
+/** The style that the server computes from other fields' values. Repeated requests are answered from the cache. */
 export function get_conditional_style(field: Field, holder: NewCalculatedValue): Promise<unknown> {
   const args = { field: field.id, data: holder.get_dependencies_values() };
   const { connection } = field.layout_screen!;

@@ -11,10 +11,10 @@ import type { Field } from '../field/field';
 import { find_link } from './link';
 import type { One2ManyField } from './one2many';
 
-/** The rows of a record in a full screen of their own, searched on the server by the field that links back. */
+/** Opens the rows of a record in a full screen of their own. A server search by the link field finds them. */
 
 export interface ParentLink {
-  /** The rows' field that points to the record. */
+  /** The field in each row that links to the record. */
   name: string;
   search_value: number | string;
   context_value: number | string;
@@ -81,7 +81,7 @@ function open_screen(
   when(
     () => screen.fields.length > 0,
     () => {
-      // Records created here point back to the one they were opened from.
+      // Records created on this screen link to the same parent record.
       const link_field = screen.get_field_by_name(link.name);
       if (link_field) link_field.default_value ||= `{_screen_context.${link.name}}`;
     },

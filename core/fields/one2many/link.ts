@@ -3,7 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { same_id } from '../../session/answers';
 import type { One2ManyField } from './one2many';
 
-/** The field that points back to the record is filled in by the server, in the list and in the forms of its rows. */
+/** Hides the field that links a row to its record, in the list and in the forms of rows. The server fills it in. */
 export function hide_link(field: One2ManyField, screen: Screen) {
   const list = field.list_screen;
   if (!field.relate_field || !list) return;
@@ -21,7 +21,7 @@ export function hide_link(field: One2ManyField, screen: Screen) {
 }
 
 export function find_link(field: One2ManyField, screen: Screen) {
-  // A label of its own stands before its field and goes by the same id.
+  // A field's separate label comes before it and has the same `original_id`, so take the last match.
   return screen.fields.findLast(
     ({ id, original_id }) => same_id(id, field.relate_field) || same_id(original_id, field.relate_field),
   );

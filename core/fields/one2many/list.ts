@@ -26,11 +26,14 @@ interface SetUpOptions {
   always_callback?: boolean;
 }
 
-/** Rows that are known here only: the server names the stored ones by id. */
+/** The rows that the value holds in full. The server names stored rows by their ids alone. */
 export const local_rows = (value: unknown): RecordValues[] =>
   Array.isArray(value) ? value.filter(is_object) : [];
 
-/** Builds the list for a record. False when it already shows it, nothing while its view is being read. */
+/**
+ * Builds the embedded list for a record. Returns false when there is nothing to build, and undefined while the
+ * view is loading.
+ */
 export function initialize(
   field: One2ManyField,
   record: Record,
@@ -47,7 +50,7 @@ export function initialize(
     field.flush_open_form();
     field.return_to_list();
   }
-  // A list that is built anew for the same record takes its unsaved rows along.
+  // When the list is rebuilt for the same record, it keeps its unsaved rows.
   const changed = field.list_screen?.data._changed ? field.get_value() : undefined;
   const unsaved = is_same ? changed : undefined;
   const former = is_same && field.current_record;
@@ -59,7 +62,10 @@ export function initialize(
   return embed(field, owner, record, view, unsaved, former, options);
 }
 
-/** The rows of the former record must not be taken for those of the next one. Unsaved ones wait in its values. */
+/**
+ * Detaches the list from its record before another one is shown. Unsaved rows move into the values of the former
+ * record.
+ */
 function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
   const former = field.current_record;
   runInAction(() => {
@@ -70,14 +76,17 @@ function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
   });
 }
 
-/** The rows with their edits are given up: the next record has its own read, even if it is the same one. */
+/**
+ * Drops the list with its rows and unsaved edits. The next record then reads its rows again, even if it is the
+ * same one.
+ */
 export function release(field: One2ManyField) {
   field.return_to_list();
   field.list_screen = undefined;
   field.current_record = false;
 }
 
-/** The view to embed. One that must be read first ends the set-up, which then starts again. */
+/** The view to embed. If it must be loaded first, returns undefined, and `initialize` runs again afterwards. */
 function view_for(field: One2ManyField, record: Record, options: SetUpOptions): ViewDefinition | undefined {
   const path = field.display_view_expr;
   if (!path) return field.view;
@@ -115,9 +124,10 @@ function embed(
       runInAction(() => {
         field.addRecords(rows);
         if (former) take_along(former, record, field.name, screen.data);
-        // From here on the list holds them: a copy would bring them back after they were discarded.
+        // From now on the list holds these rows. A copy in the record would bring them back after the user discards
+        // them.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
-        // In the form of a row, the row still holds them: nothing has been typed into the form yet.
+        // In the form of a row, that row still holds them. Opening the form is no edit, so the list starts unchanged.
         if (rows !== unsaved && owner.field_instance) screen.data.setChanged(false);
       });
     }
@@ -133,7 +143,7 @@ function embed(
     type_override: field.presentation_type_for(view),
   });
   if (!screen) {
-    // Not on this device.
+    // The view is not available on this device yet, so try again later.
     const options = { force: true, callback, always_callback };
     const build = () => !field.list_screen && field.is_bound_to(record) && initialize(field, record, options);
     owner.connection.recovery.read_later(missing_in(owner, 'list', build, field));
@@ -159,8 +169,8 @@ function embed(
 }
 
 /**
- * Totals and saves follow from all lines of a record, so a list that people may edit has no pages and no filters. A list
- * that starts empty waits for a search, which the record gives it at once.
+ * An editable list has no pages and no filters, because totals and saves need all lines of the record. A list with
+ * `start_empty` waits for a search, but the search by its record is one already.
  */
 function as_lines(field: One2ManyField, record: Record, view: ViewDefinition): ViewDefinition {
   const start_empty = view.start_empty && !field.get_domain(record).current_search?.length;
@@ -168,7 +178,10 @@ function as_lines(field: One2ManyField, record: Record, view: ViewDefinition): V
   return { ...view, start_empty, ...(!is_readonly && { pagination_enabled: false, filterable: false }) };
 }
 
-/** A search by the id of a record that is not stored finds nothing, and could replace rows typed meanwhile. */
+/**
+ * Whether the list would search by the id of an unsaved record. That search finds nothing, and its empty answer
+ * could replace rows that the user has typed.
+ */
 function is_of_new_record(field: One2ManyField, record: Record): boolean {
   if (saved_somewhere(record.id)) return false;
   return typeof field.domain === 'string' && /\{id\}/.test(field.domain);
@@ -195,7 +208,7 @@ export function presentation_type_for(field: One2ManyField, view: ViewDefinition
   return (is_list(view) && wanted !== view.type && wanted) || false;
 }
 
-/** Ties the rows to the record: the list adds it to each of its searches. */
+/** The search that limits the list to the rows of a record. The list adds it to all its searches. */
 export function get_domain(field: One2ManyField, record: Record | false): FieldDomain {
   if (typeof field.domain !== 'string') return { current_search: field.domain };
   if (!record) return { current_search: [] };
@@ -226,7 +239,8 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
   const noted = noted_changes(given);
-  // The form of the row may have asked for more than this list knows before that form opens.
+  // Force this, because the row may have values for fields that only its form has, and the form may not be open
+  // yet.
   row.set_changed(noted ?? Object.keys(given), !!noted);
   screen.data.setChanged(true);
   return row;
@@ -239,7 +253,7 @@ export function take_rows(
 ) {
   const { data } = field.list_screen!;
   const known = new Map(data.records.map(row => [row.id, row]));
-  // Rows that were added since stay.
+  // Keep the rows that were added after the request was sent.
   const were_sent = new Set(local_rows(sent?.[field.name]).map(({ id }) => id));
   const kept = sent ? data.records.filter(({ id }) => !were_sent.has(id)) : [];
   const records = rows.map(values => {

@@ -32,7 +32,7 @@ import {
 
 interface FormOptions {
   on_confirm?: (form_id: ViewId) => unknown;
-  /** Whose dialogs the form joins; the list's own when absent. */
+  /** The screen that the form's dialog belongs to. By default, the list. */
   owner?: Screen | false;
   actions_map?: ActionsMap;
   inline?: boolean;
@@ -60,7 +60,7 @@ export function open_member_form(field: One2ManyField, row: Record | undefined):
   return true;
 }
 
-/** New rows may have a form of their own. */
+/** The form for a row. The view group may have a separate form for new rows. */
 export function resolve_form_view(field: One2ManyField, is_new: boolean): ViewDefinition | undefined {
   const group = field.list_screen?.view_group_info;
   if (is_new && group && group.default_new_view && group.default_new_view !== group.default_open_view) {
@@ -81,11 +81,11 @@ export function open_form_view(
   const owner = options.owner || field.list_screen;
   const definition = options.definition ?? resolve_form_view(field, !row);
   if (!definition || !owner) {
-    // The list itself may not be on this device.
+    // Offline, the view of the list or its form may not be stored on this device.
     if (field.parent?.connection.offline_mode) tell_failure(field.parent, 'offline');
     return false;
   }
-  // A form that is still open keeps what was typed into it, and makes room.
+  // Take over what was typed into a form that is still open, before this one replaces it.
   field.flush_open_form();
   field.unconfirmed = undefined;
   owner.modal_childs.removeScreen(definition.custom_id || definition.id);
@@ -117,11 +117,12 @@ export function open_form_view(
     remove_screen(form);
     field.list_active_record = false;
   };
-  // A dialog that stays open would look as if nothing had been taken over.
+  // Close a confirmed dialog. If it stayed open, the user would think that nothing had happened.
   const confirm = (records: readonly Record[]) =>
     field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
   form.on_load_actions = () => {
-    // Also where another action confirms: a save of its own would store the row without its record.
+    // Both actions confirm the form. Its own save action would store the row without the record that it belongs
+    // to.
     const names = [field.confirm_form_action?.name, form.default_save_action?.name];
     const confirming = names.flatMap(name => (name ? [[name, confirm]] : []));
     form.set_actions_map({ ...actions_map, ...Object.fromEntries(confirming) });
@@ -134,18 +135,19 @@ export function load_into_form(field: One2ManyField, form: Screen, row: Record, 
   const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
-  // What the server had against the row stands where it can be mended.
+  // Show the server's errors for the row in the form, where the user can correct them.
   record.set_errors(row._errors);
   form.set_active_record(record);
   field.list_active_record = row;
   if (row.is_answer_due) record.note_coming('late', take_late(row, record));
 }
 
-/** What the row was still waiting for belongs into its form, too. */
+/** Copies answers that the row is still waiting for into its form. */
 async function take_late(row: Record, form_record: Record) {
   const { edits } = row.work;
   const { position } = edits;
-  // Only these: the row will wait for this form as well.
+  // Wait only for these answers, not for the whole row: the row also waits for this form, so that would never
+  // end.
   const answers = await Promise.all(answers_due(row.work));
   const is_news = (name: string) =>
     edits.is_later(name, position) && edits.edit_of(name) > form_record.work.edits.edit_of(name);
@@ -164,7 +166,7 @@ export function confirm_form(
   form_id: ViewId,
   on_confirm?: (form_id: ViewId) => unknown,
 ): boolean {
-  // Who has left the form while "Save" waited has said what becomes of it.
+  // The user may have left the form while "Save" was waiting. Then the form must not write anything.
   if (!form_record || !is_loaded(form_record) || !is_kept(form_record.screen)) return false;
   field._stash_to_list_record(form_record);
   field.unconfirmed = undefined;
@@ -175,12 +177,12 @@ export function confirm_form(
   return true;
 }
 
-/** The row that the open form edits, also after the list has been read again. */
+/** The row that the open form edits. After the list was read again, this is the row's new object. */
 function edited_row(field: One2ManyField): Record | false {
   return field.list_active_record && shown_record(field.list_active_record);
 }
 
-/** Keeps an open form with its row while the list is read again. A new row comes back with an id. */
+/** Reads the list again while the form of a row stays open. A new row may come back with an id. */
 export async function keep_edited_row(field: One2ManyField, read: () => Promise<unknown>): Promise<void> {
   const row = field.list_active_record;
   const before = field.getRecords();
@@ -194,7 +196,7 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
   read_saved_lists(field);
 }
 
-/** Writes a form's values into its row. A new row joins the list once; later calls update it. */
+/** Writes a form's values into its row. The first call adds a new row to the list, later calls update it. */
 export function stash(field: One2ManyField, form_record: Record): Record {
   return runInAction(() => {
     let row = edited_row(field);
@@ -220,9 +222,8 @@ const without = (values: RecordValues, others: RecordValues): RecordValues =>
   Object.fromEntries(Object.entries(values).filter(([name]) => !Object.hasOwn(others, name)));
 
 /**
- * Writes what has happened in a form since the last time, unless the row has a later edit there. The rest of a row that
- * the server has, or is being sent, stays as the list knows it: it would be saved too, over what somebody else has made
- * of it.
+ * Writes the form's edits since the last call into the row, unless the row has later ones. If the server knows the
+ * row, or is receiving it, unedited values are left out: saving them would overwrite a colleague's changes.
  */
 function pass_on(field: One2ManyField, form_record: Record, row: Record) {
   const { edits } = form_record.work;
@@ -249,14 +250,14 @@ function pass_on(field: One2ManyField, form_record: Record, row: Record) {
 }
 
 /**
- * The server hasn't answered the form's last edit yet, and the form may be gone by then: the row gets the answer,
- * such as the price of another product.
+ * Writes the server's answer to the form's last edit into the row, such as the price of a new product. The form
+ * may be closed before that answer arrives.
  */
 async function pass_on_answer(field: One2ManyField, form_record: Record, row: Record) {
   const given_at = last_moment();
   const is_answered = await form_record.answered();
   const { loads } = field.list_screen?.data ?? {};
-  // The list has been read again since, as the edit was given up.
+  // The list was read again after the edit, so the edit has been discarded.
   if (loads && loads.asked_at > given_at) return is_answered;
   const target = shown_record(row);
   if (field.getRecords().includes(target) && field.flushed.get(form_record) !== given_up) {
@@ -266,16 +267,16 @@ async function pass_on_answer(field: One2ManyField, form_record: Record, row: Re
   return is_answered;
 }
 
-/** Of a form that was left without being confirmed: nothing of it goes to the list any more. */
+/** Marks forms in `flushed` that were closed without being confirmed. Nothing more is written from them. */
 const given_up = Number.POSITIVE_INFINITY;
 
-/** Of the open form, when something has happened in it that the list doesn't know. */
+/** The record in the open form, if it has edits that the list doesn't have yet. */
 export function open_edits(field: One2ManyField): Record | false {
   const modals = field.list_screen?.current_modals ?? [];
   const form = field.inline_form_screen || modals.find(screen => screen.type === 'form');
   const record = form && form.active_record;
   if (!record) return false;
-  // A form that nobody has typed into adds no row.
+  // A new form without any input must not add a row.
   const is_typed_in = record.work.edits.position > (field.flushed.get(record) ?? 0);
   return (is_typed_in || lists_to_hand(record).length > 0) && record;
 }
@@ -312,8 +313,9 @@ export interface Unconfirmed {
 }
 
 /**
- * The form is left without being confirmed: what the list has taken over from it goes, unless it was saved. What a save
- * has on its way just now is changed back by the next one; a new row stays, to be seen and deleted.
+ * Undoes what the list took over from a form that was then closed without being confirmed. Values that are already
+ * saved stay. If a save is under way, the next save restores the former values, and a new row stays in the list,
+ * where the user can delete it.
  */
 function take_back(field: One2ManyField) {
   const { unconfirmed: before, list_screen } = field;
@@ -332,7 +334,7 @@ function take_back(field: One2ManyField) {
         name => !edits.is_later(name, sent_at) && row.get_value(name) !== own(values, name),
       );
       const is_typed = (name: string) => own(row._changed, field_of(name));
-      // Of a row that was read again meanwhile the rest is newer.
+      // If the row was read again meanwhile, restore only edited values, because the others are newer.
       const names = Object.keys({ ...values, ...row._values }).filter(
         name => row === before.row || is_typed(name),
       );
@@ -365,10 +367,10 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
     );
     data.removeStored(gone);
   }
-  // What is open in the form of a row goes with the row.
+  // Close the form of a deleted row, with everything that is open in it.
   if (is_form || (row && rows.some(gone => is_same_record(gone, row)))) field.return_to_list();
   if (list) note_rows_left(field, list, rows);
-  // Its totals follow from the rows, by an on-change or by what the server has made of the deletion.
+  // Totals of the record depend on its rows. If no on-change request updates them, read the record again.
   const holder = field.current_record;
   if (holder && known_to_server(holder.id) && !holder.screen.needs_server_on_change(field.name))
     in_background(holder.reload_values({ keep_changes: true }));
@@ -376,7 +378,10 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
   return is_form;
 }
 
-/** Stored rows have gone at once: that alone leaves nothing to save, or to be asked about. */
+/**
+ * Updates the list's unsaved state after a deletion. Stored rows are deleted on the server at once, so they leave
+ * nothing to save.
+ */
 function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly Record[]) {
   if (data_origin === 'none') return data.setChanged(true);
   const holder = field.current_record;
@@ -385,7 +390,7 @@ function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gon
   if (holder && Array.isArray(stored)) holder.store({ [field.name]: ids });
   if (!data._changed) return;
   const is_edited = data.records.some(row => !saved_somewhere(row.id) || has_changes(row));
-  // The server may have proposed to take some out.
+  // The server may have proposed to remove some rows, which still has to be saved.
   const lacks_row = ids.some(id => !data.records.some(row => row.id === id));
   data.setChanged(is_edited || lacks_row);
 }
@@ -398,7 +403,10 @@ export function return_to_list(field: One2ManyField) {
   field.unconfirmed = undefined;
 }
 
-/** Answers false where the list's own navigation goes on. */
+/**
+ * Opens a view of the list's group in place of the list. Returns false when the list's normal navigation should
+ * open it.
+ */
 export function open_member_inline(
   field: One2ManyField,
   view_id: ViewId,

@@ -19,8 +19,8 @@ import { show_row } from './row-fields';
 import { MemberFlipSession } from './stepping';
 
 /**
- * The rows that belong to a record. They live in an embedded list until the record is saved, and go to the
- * server with it. The list shows the rows of one record at a time, its `current_record`.
+ * The rows that belong to a record, such as the lines of an order. An embedded list holds them until they are
+ * saved together with the record. It shows the rows of one record at a time, the `current_record`.
  */
 export class One2ManyField extends Many2OneField {
   view: ViewDefinition | undefined;
@@ -31,31 +31,33 @@ export class One2ManyField extends Many2OneField {
   navigation_mode: 'inline' | 'modal' | false;
   new_record_button: NewRecordButton | false;
   relate_field: number | string | false;
-  /** Path to the id of the view to embed, for lists whose view depends on the record. */
+  /** For lists whose view depends on the record: the path to the id of that view. */
   display_view_expr: string;
 
-  /** The embedded list. */
   @observableRef accessor list_screen: Screen | undefined = undefined;
-  /** What the form of a row asks beyond the columns of the list. */
+  /** Fields that the form of a row has, but the list doesn't. */
   row_fields: readonly Field[] = [];
   current_record: Record | false = false;
-  /** The row that the open member form edits; none while it edits a new one. */
+  /** The row that the open form edits. False while the form edits a new row. */
   @observableRef accessor list_active_record: Record | false = false;
-  /** The member form that stands in the place of the list. */
+  /** The form that is shown in place of the list. */
   @observableRef accessor inline_form_screen: Screen | false = false;
   _flip_session: MemberFlipSession | undefined;
   form_opened_at = 0;
-  /** Tells the row that is to be shown from those that were asked for before. */
+  /** Tells whether a row is still the last one that the user wanted to open. */
   readonly row_reads = latest_only();
-  /** What the list held before it took over a form that is still open. */
+  /**
+   * The state of the list before it took over edits from a form that is still open. Restored if the form isn't
+   * confirmed.
+   */
   unconfirmed: members.Unconfirmed | undefined;
-  /** How far the edits of a member form have been written into the list. */
+  /** For the record in each form: the position of the last edit that was written into the list. */
   readonly flushed = new WeakMap<Record, number>();
 
   constructor(definition: FieldDefinition, screen?: Screen) {
     super(definition, screen);
     const d = definition;
-    // A copy: the definition belongs to the response cache.
+    // Copy it, because the definition belongs to the response cache.
     this.view = d.display_view && {
       ...d.display_view,
       ...(this.original_id && { custom_id: `o2m_${this.original_id}` }),
@@ -85,23 +87,23 @@ export class One2ManyField extends Many2OneField {
     return this.inline_form_screen || this.list_screen;
   }
   get effective_navigation_mode(): 'inline' | 'modal' {
-    // The phone shows the list and its dialogs, and no form in the place of the list.
+    // The phone opens rows in dialogs, never in place of the list.
     if (environment() === 'native') return 'modal';
     const group = this.list_screen?.view_group_info;
     return this.navigation_mode || (group && group.navigation_mode) || 'inline';
   }
-  /** Charts and boards show groups of rows. A list shows the rows themselves, whatever its view says of groups. */
+  /** Charts and boards show groups of rows. A list always shows single rows, even if its view defines groups. */
   @computed get is_grouped_view(): boolean {
     const { view } = this;
     return !!view && !list.is_list(view) && Object.keys(view.grouping_levels?.levels ?? {}).length > 0;
   }
-  /** Whether the views let people add rows. */
+  /** Whether the views let the user add rows. */
   get allows_new_rows(): boolean {
     const { view_form, list_screen } = this;
     const allows = (view: ViewDefinition) => !view.readonly && view.allow_create !== false;
     return !!view_form && allows(view_form) && (!list_screen || allows(list_screen.view));
   }
-  /** The list's screen and the member forms that are open. */
+  /** The list's screen and all open forms of its rows. */
   get open_screens(): Screen[] {
     const embedded = this.list_screen;
     if (!embedded) return [];
@@ -142,13 +144,14 @@ export class One2ManyField extends Many2OneField {
     const flags = super.get_state_attrs(record, depth);
     if (this.is_bound_to(record)) {
       for (const screen of this.open_screens) {
-        // A locked list locks the forms of its rows.
+        // A read-only list also makes the forms of its rows read-only.
         const is_locked = flags.readonly || (screen !== this.list_screen && !!this.list_screen?.readonly);
-        // Asked for while a component draws; the list follows afterwards.
+        // This runs while a component draws, so change the screen afterwards.
         if (screen.locks.has('holder') !== is_locked) queueMicrotask(() => screen.set_readonly(is_locked));
       }
     } else if (this.current_record && this.current_record.id === record.id && this.shows(record)) {
-      // Two new records in a row have the same id, by which a form tells them apart.
+      // Consecutive new records can have the same id, so the form can't tell them apart. Show the rows of the new
+      // one.
       queueMicrotask(() => this.initialize(record));
     }
     return flags;
@@ -169,7 +172,10 @@ export class One2ManyField extends Many2OneField {
     }
     return this.getRecords().map(row => row.get_all_values());
   }
-  /** Rows for a record that the list doesn't show wait in its values; bare ids name rows that the server has. */
+  /**
+   * If the list doesn't show the record, its rows are stored in the record's values. The same goes for bare ids,
+   * which name rows on the server.
+   */
   @action override set_value(given: unknown, record?: Record): unknown {
     const is_shown = this.initialized && (!record || this.is_bound_to(record));
     const rows = list.local_rows(given);
@@ -180,7 +186,7 @@ export class One2ManyField extends Many2OneField {
     this.list_screen?.data.setChanged(true);
     return undefined;
   }
-  /** The list as the server proposes it. What was typed since it was asked stays. */
+  /** Replaces the rows by those that the server proposes. Keeps what the user has typed since the request. */
   @action take_rows(rows: readonly RecordValues[], question: Question = {}) {
     list.take_rows(this, rows, question);
   }
@@ -190,7 +196,7 @@ export class One2ManyField extends Many2OneField {
       return Array.isArray(rows) && rows.length > 0;
     }
     const rows = this.getRecords();
-    // Checking the rows marks and reports what they lack, which a draw must not do.
+    // `validate` marks and reports missing values, which must not happen while a component draws.
     if (_isComputingDerivation()) return rows.length > 0;
     return rows.length > 0 && !rows.map(row => row.validate()).includes(false);
   }
@@ -213,7 +219,10 @@ export class One2ManyField extends Many2OneField {
     if (!remove) return undefined;
     return remove.execute(rows, false, confirmed);
   }
-  /** Rows were deleted, in the list or in the form of one of them: then the form closes, and the answer is true. */
+  /**
+   * Call this after rows were deleted in the list or in the form of a row. In the second case, closes the form and
+   * returns true.
+   */
   note_deleted(from: Screen, rows: readonly Record[]): boolean {
     return members.note_deleted(this, from, rows);
   }
@@ -221,7 +230,7 @@ export class One2ManyField extends Many2OneField {
     const names = this.list_screen?.template_fields.map(field => field.name) ?? [];
     if (names.length) for (const row of this.getRecords()) void row.extend_values(names);
   }
-  /** What a row of the list may hold of a form's values. */
+  /** The part of a form's values that a row of the list can hold. */
   cleanValues(values: RecordValues, keep_computed = false): RecordValues {
     return list.clean_values(this, values, keep_computed);
   }
@@ -256,14 +265,18 @@ export class One2ManyField extends Many2OneField {
   @action return_to_list() {
     members.return_to_list(this);
   }
-  /** The same for a form that is about to be worked with, though nobody has typed into it. */
+  /**
+   * Writes the open form into its row, even if nothing was typed. Needed before an action runs on the form's record.
+   */
   take_open_form(record: Record) {
     members.take_open_form(this, record);
   }
   get has_open_edits(): boolean {
     return !!members.open_edits(this);
   }
-  /** Before the record is saved, checked or asked for changes: what is open in a form counts. */
+  /**
+   * Writes the edits of an open form into its row. Needed before the record is saved, checked or sent to the server.
+   */
   flush_open_form() {
     members.flush_open_form(this);
   }
@@ -271,13 +284,16 @@ export class One2ManyField extends Many2OneField {
     members.load_into_form(this, form, row, rest);
   }
 
-  /** The rows are the value; what follows a change is asked of the record that they belong to. */
+  /** Runs the on-change script with the rows, then sends the on-change request for the record that they belong to. */
   override custom_on_change(edit: Parameters<ChangeScript>[0]) {
     const made_at = last_moment();
     const done = run_script(this, edit.value, edit.record).then(() => this._notify_parent_on_change(made_at));
     if (this.current_record) this.current_record.note_coming('scripts', done);
   }
-  /** With the edit of a row that the record is asked about: people go on typing before it is its turn. */
+  /**
+   * Sends the on-change request for the record after a row has changed. `edit` is the position of that change,
+   * because the user may type more before the request is sent.
+   */
   _notify_parent_on_change(edit = last_moment()) {
     const active = this.parent?.active_record;
     const record = active && this.is_bound_to(active) ? active : this.current_record;
@@ -292,7 +308,7 @@ export class One2ManyField extends Many2OneField {
     return JSON.stringify(super.get_key_fields_values(record));
   }
 
-  // Stepping through the rows, and all of them in a screen of their own
+  // Stepping through the rows, and the full screen
 
   get_flip_session(): MemberFlipSession {
     this._flip_session ??= new MemberFlipSession(this);

@@ -16,7 +16,10 @@ import { copy_mark, mark_copy } from '../../session/offline/unread';
 import { createField } from '../create-field';
 import type { One2ManyField } from './one2many';
 
-/** The form of a row may ask more than the list has columns for. The rows hold that, too, as the list is what is saved. */
+/**
+ * The form of a row may have more fields than the list. The rows must hold these values too, because a save sends
+ * the rows of the list.
+ */
 
 export function keep_row_fields(field: One2ManyField, form: Screen) {
   const { list_screen: list } = field;
@@ -29,7 +32,7 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   list.row_fields = field.row_fields;
 }
 
-/** Reads what the list has no column for before it shows a stored row in its form. */
+/** Shows a row in its form. For a stored row, first reads the values that the list doesn't have. */
 export async function show_row(field: One2ManyField, form: Screen, row: Record) {
   const is_latest = field.row_reads();
   const holds_all = !field.row_fields.length || !saved_somewhere(row.id) || form.data_origin === 'none';
@@ -37,7 +40,7 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   const former = form.active_record;
   const position = former && former.work.edits.position;
   const read = await read_apart(form.data, [['id', '=', row.id]]);
-  // On a slow line people type into the row that they are about to leave: it stays then.
+  // The user may type into the current row while the next one is loading. Then keep the current row open.
   const is_typed_in = former && former.work.edits.position !== position;
   if (!is_latest() || !is_kept(form) || is_typed_in) return;
   const columns = new Set(field.list_screen?.field_names);
@@ -45,7 +48,10 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   field._load_record_into_form(form, shown_record(row), rest);
 }
 
-/** The values of a row for its form. Of `rest`, which the server has just told, what was typed since is newer. */
+/**
+ * The values of a row for its form. `rest` was read from the server just now, but unsaved edits of the row are
+ * newer.
+ */
 export function values_in_form(field: One2ManyField, row: Record, rest: RecordValues = {}): RecordValues {
   const names = new Set(field.row_fields.map(({ name }) => name));
   for (const name of names_to_save(row)) names.delete(name);
@@ -59,7 +65,7 @@ export function values_in_form(field: One2ManyField, row: Record, rest: RecordVa
   return values;
 }
 
-/** How often a list in the form of a row had changed when the row took its rows over. */
+/** For each list in the form of a row: its count of changes when the row last took over its rows. */
 const handed = new WeakMap<RecordGroup, number>();
 
 const lists_in = (form_record: Record) =>
@@ -67,7 +73,7 @@ const lists_in = (form_record: Record) =>
     list_screen ? { name, list: list_screen.data } : [],
   );
 
-/** Names of the lists in a form that have changed since its row took them over. */
+/** Names of the lists in a form that have changed since the row last took over their rows. */
 export function lists_to_hand(form_record: Record): string[] {
   const changed = form_record.get_changed_childs_records();
   return lists_in(form_record).flatMap(({ name, list }) =>
@@ -78,7 +84,10 @@ export function note_handed(form_record: Record) {
   for (const { list } of lists_in(form_record)) handed.set(list, list.changes);
 }
 
-/** A row was saved with its lists, and its form is still open: their new rows would be created once more. */
+/**
+ * Call this after a row was saved with its lists while its form is open. Reads the lists again, or the next save
+ * would create their new rows twice.
+ */
 export function read_saved_lists({ list_active_record: row, open_screens }: One2ManyField) {
   const [, form] = open_screens;
   const record = form?.active_record;

@@ -1,7 +1,7 @@
 import type { RecordId } from '../../records/types';
 import type { One2ManyField } from './one2many';
 
-/** Steps through the rows of an embedded list as they stand now. Nothing is asked of the server. */
+/** Steps through the current rows of an embedded list, without asking the server. */
 export class MemberFlipSession {
   readonly has_result_set = true;
   index = -1;
