@@ -1,5 +1,4 @@
-// The fixtures of all journeys: a browser at phone size, and a development server of its own that serves the
-// app.
+// The fixtures of all journeys: a browser at phone size, and a server of its own that serves the app.
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';

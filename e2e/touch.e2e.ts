@@ -91,8 +91,7 @@ journey('the return key starts a search, and its filter shows the operator', asy
 /** On a screen of this size, buttons of a dialog lie above those of the list behind, as on many phones. */
 const tall_phone = { width: 412, height: 915 };
 
-// Where a test only prepares a double press, it uses mouse clicks: the app never takes them for double
-// presses.
+// Steps that only lead to a double press use mouse clicks, which the app never takes for double presses.
 
 /** Waits long enough for an unwanted second press to have an effect. */
 const nothing_follows = (page: Page) => page.waitForTimeout(500);
@@ -154,8 +153,7 @@ journey.for([400, 600])(
     await button(page, '< Back').tap();
     expect(lines()).toBe(before);
 
-    // Another user has confirmed the sale meanwhile. The server refuses, and "Deliver" takes the place of
-    // "Confirm".
+    // Another user has confirmed the sale meanwhile. After the refusal, "Deliver" replaces "Confirm".
     sale.state = 'confirmed';
     await press_twice(page, button(page, 'Confirm'), button(page, 'Deliver'), { after });
     await nothing_follows(page);

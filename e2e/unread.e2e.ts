@@ -1,5 +1,4 @@
-// A failed request shows an error instead of an empty list, and the data appears once the server answers
-// again.
+// A failed request shows an error, not an empty list. The data appears once the server answers again.
 import type { Page } from 'playwright-core';
 import type { Values } from '../devserver/http.ts';
 import {

@@ -52,7 +52,7 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   await keyboard.press('Enter');
   await page.getByRole('grid').waitFor();
   await keyboard.press('PageDown');
-  await page.waitForTimeout(400); // a dialog ignores Escape while it slides in sliding in hears no Escape.
+  await page.waitForTimeout(400); // a dialog ignores Escape while it slides in
   await keyboard.press('Escape');
   await page.getByRole('grid').waitFor({ state: 'detached' });
   await expect.poll(() => field(page, 'Day').evaluate(node => node === document.activeElement)).toBe(true);

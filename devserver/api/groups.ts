@@ -115,8 +115,7 @@ export function group_rows(world: World, view: View, rows: Row[], args: Values):
   }
   if (args.partial) return;
   if (!args.explode_groups) return all_levels(world, model, rows, ordered, metrics);
-  // At the last level, a bar chart shows the records themselves. A line chart gets each group with its
-  // records.
+  // At the last level, a bar chart shows the records themselves. A line chart shows them below their groups.
   if (args.graph) return;
   return groups_of(world, model, rows, first, metrics).flatMap(group => [
     group.row,

@@ -81,7 +81,7 @@ export function stored(world: World, model: string, values: Values): Values {
       const kept = file_value(world, field.type, value);
       if (kept !== undefined) result[name] = kept;
     } else if (value === '' && field.type !== 'char' && field.type !== 'text' && field.type !== 'html') {
-      result[name] = null; // clients send an emptied date or choice as an empty text as an empty text
+      result[name] = null; // clients send an emptied date or choice as an empty text
     } else if (to_many.has(field.type) && !Array.isArray(value)) result[name] = [];
     else result[name] = value;
   }

@@ -109,8 +109,7 @@ export function save_record({ world, session, args }: Call) {
   if (sent.length !== 1 || !values || typeof values !== 'object')
     throw new Refusal(400, 'Send one record at a time');
   const action_view = world.designs.find('actions', args.action_id)?.view;
-  // For a row of a list that joins several models, the client sends the form of the row's record, but no
-  // model.
+  // A row of a list that joins several models arrives with the form of its record, but without a model.
   const real_view = args.action_id ? undefined : world.designs.view(args.view_id);
   const model = String(real_view?.model || args.model || action_view?.model || '');
   const planned = draft(world, model, { ...values, id: Number(key) }, session.company);

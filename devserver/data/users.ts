@@ -13,7 +13,7 @@ export interface User {
   /** May change views. */
   designer?: boolean;
   note: string;
-  /** Has a database that devices synchronise with. */
+  /** Works offline, too, and has a database with which devices synchronise. */
   offline?: boolean;
   /** Gets responses in the forms that other servers may choose. See `other-ways/`. */
   other_ways?: boolean;

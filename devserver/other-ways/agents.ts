@@ -24,8 +24,7 @@ function event_for(session: Session) {
   const row = (given: Values): Values => ({
     ...given,
     timestamp: moment(given.timestamp),
-    // Some servers treat a question to another agent as a single tool call, and mark all its rows with one
-    // id.
+    // Some servers treat a question to another agent as one tool call, and give all its rows the same id.
     ...(given.child_session_uuid && { tool_usage_id: `ask ${given.child_session_uuid}` }),
     ...(given.turn_step_id && { turn_step_id: steps.get(given.turn_step_id) }),
     ...(given.entry && { entry: row(given.entry) }),

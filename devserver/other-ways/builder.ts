@@ -2,8 +2,7 @@ import type { Values } from '../http.ts';
 import { without_empty_lists } from './empty-lists.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// For the developers' tools, some servers send null for an empty list, and only changed parts after some
-// requests.
+// For the developers' tools, some servers send null for an empty list, and only what has changed.
 
 const root_with_nulls = (root: Values) => ({
   label: null,

@@ -1,8 +1,7 @@
 import type { Values } from '../http.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// In descriptions of views, some servers send null for every optional member that isn't set, and for empty
-// texts and lists.
+// In descriptions, some servers send null for unset optional members, and for empty texts and lists.
 
 const names = (text: string) => text.trim().split(/\s+/);
 
@@ -71,7 +70,7 @@ export function field_with_nulls(field: Values): Values {
   };
 }
 export const action_with_nulls = (action: Values) => filled(of_actions, action);
-/** The same for a form whose view, fields and actions come in one response. */
+/** Adds null in the same way to a form whose view, fields and actions come in one response. */
 export const form_with_nulls = ({ view, fields, actions, ...more }: Values) => ({
   ...described(more),
   view: view_with_nulls(view),

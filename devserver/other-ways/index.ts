@@ -53,6 +53,6 @@ export function in_their_way(answer: unknown, call: Call, { method, pattern }: R
   return given;
 }
 
-/** The same for refusals, where some servers send null for each part that is missing. */
+/** The body of a refusal for the user who asks. Some servers send null for each part that is missing. */
 export const refused_in_their_way = (refusal: Values, call: Call | undefined): Values =>
   call && is_answered_so(call) ? { invalid_fields: null, record_status: null, ...refusal } : refusal;

@@ -15,8 +15,7 @@ function zip(files: { [name: string]: string }): Buffer {
   let offset = 0;
   for (const [name, text] of Object.entries(files)) {
     const [title, data] = [Buffer.from(name), Buffer.from(text)];
-    // Both headers of a file share these parts: version, flags, method, time and date (1 January 1980), check
-    // sum and sizes.
+    // Both headers of a file share these: version, flags, method, time and date, check sum and sizes.
     const common = Buffer.concat([
       numbers(2, 20, 0x800, 0, 0, 33),
       numbers(4, crc32(data), data.length, data.length),

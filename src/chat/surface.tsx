@@ -94,8 +94,7 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
   const newest_entry = entries.at(-1)?.id;
   const { reading, onScroll } = useReadingBack(newest_entry);
   useSeen(controller, reading);
-  // When a message arrives, a browser keeps the older ones in place. Scroll to the new one if the user is at
-  // the end.
+  // A browser keeps the older messages in place. Scroll to a new one if the user is at the end.
   useLayoutEffect(() => {
     if (newest_entry && reading.since === false) list.current?.scrollToOffset({ offset: 0, animated: false });
   }, [newest_entry, reading]);

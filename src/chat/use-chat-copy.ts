@@ -14,8 +14,7 @@ export function useChatCopy(): CopyText {
       await write_clipboard(String(text ?? ''));
       show_toast({ type: 'success', text: translate.current!('Copied'), duration: 1200 });
     } catch {
-      // The device has refused access to the clipboard. Without the message, the user knows that nothing was
-      // copied.
+      // The device has refused access to the clipboard, so the confirmation doesn't appear.
     }
   }, []);
 }

@@ -17,7 +17,7 @@ export type TranscriptProps = Omit<EntryProps, 'copyToClipboard'> & {
 
 interface DelegationGroupProps extends EntryProps {
   entry: DelegationItem;
-  /** Draws the teammate's messages. An import instead of this prop would be a cycle. */
+  /** Draws the teammate's messages. It is a prop, because importing it here would be a cycle. */
   Transcript: ComponentType<TranscriptProps>;
 }
 

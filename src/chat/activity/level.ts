@@ -2,7 +2,7 @@ import { useCallback, useState } from 'react';
 import { storage } from '../../host/storage';
 import { type ActivityLevel, as_level } from './texts';
 
-/** The level belongs to the device: all servers and users share it. */
+/** The chosen level is stored for the device, so all servers and users share it. */
 export const ACTIVITY_LEVEL_KEY = 'brimora.chat.activityDetail';
 
 let known: ActivityLevel | undefined;
