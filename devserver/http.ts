@@ -51,6 +51,10 @@ export const not_found = (what = 'Not found') => new Refusal(404, what);
 export const json = (value: unknown, status = 200) =>
   new Answer(status, JSON.stringify(value ?? null), { 'content-type': 'application/json' });
 
+/** A value as text that is safe within HTML and XML. */
+export const escaped = (value: unknown) =>
+  String(value ?? '').replace(/[<>&"]/g, sign => `&#${sign.charCodeAt(0)};`);
+
 export function file(name: string, type: string, content: string | Uint8Array) {
   return new Answer(200, content, { 'content-type': type, 'x-filename': encodeURIComponent(name) });
 }

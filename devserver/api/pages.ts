@@ -2,12 +2,7 @@ import { dot } from '../data/samples.ts';
 import { terms } from '../data/terms.ts';
 import { add_days } from '../db/domain.ts';
 import type { Row } from '../db/model.ts';
-import { type Call, structured } from '../http.ts';
-
-const escaped = (value: unknown) =>
-  String(value ?? '')
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;');
+import { type Call, escaped, structured } from '../http.ts';
 
 /** A page with three pictures: one from the attachments, an inline one, and one whose file is missing. */
 function welcome({ world, session, args }: Call) {

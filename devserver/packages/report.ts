@@ -1,5 +1,5 @@
 import type { Row } from '../db/model.ts';
-import { Refusal, type Values } from '../http.ts';
+import { escaped, Refusal, type Values } from '../http.ts';
 import type { World } from '../world.ts';
 import type { Package } from './package.ts';
 
@@ -29,9 +29,6 @@ export const sections_of = (code: Package): Values => {
     available: files.map(path => path.slice(prefix.length)),
   };
 };
-
-const escaped = (value: unknown) =>
-  String(value ?? '').replace(/[<>&"]/g, sign => `&#${sign.charCodeAt(0)};`);
 
 /** The report as a page: its text once for each record, with field values and translations filled in. */
 export function render(world: World, code: Package, rows: Row[], locale = ''): string {

@@ -1,4 +1,5 @@
 import { crc32 } from 'node:zlib';
+import { escaped } from '../http.ts';
 
 const numbers = (size: 2 | 4, ...values: number[]) => {
   const bytes = Buffer.alloc(size * values.length);
@@ -39,8 +40,6 @@ function zip(files: { [name: string]: string }): Buffer {
   return Buffer.concat([...parts, index, ...end, numbers(2, 0)]);
 }
 
-const escaped = (value: unknown) =>
-  String(value ?? '').replace(/[<>&"]/g, sign => `&#${sign.charCodeAt(0)};`);
 const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 const schemas = 'http://schemas.openxmlformats.org';
 
