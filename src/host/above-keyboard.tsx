@@ -20,9 +20,7 @@ export const useIsAboveKeyboard = () => useContext(AvoidedContext);
 export interface AboveKeyboardProps {
   children: ReactNode;
   style?: StyleProp<ViewStyle>;
-  /**
-   * Set on the outermost view of a window. Such a view avoids the keyboard even if the window's opener already does.
-   */
+  /** Set on the outermost view of a window: it avoids the keyboard even if the window's opener does so, too. */
   in_window?: boolean;
   /** Set for scrolling content. iOS itself scrolls its focused input above the keyboard. */
   scrolls?: boolean;

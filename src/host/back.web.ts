@@ -3,10 +3,7 @@ const handlers: (() => boolean)[] = [];
 const is_window_open = () => !!document.querySelector('[aria-modal="true"]');
 const go_back = () => handlers.toReversed().some(handler => handler());
 
-/**
- * True while Escape is held down, unless a window was open at the press. The release closes that window, and must not
- * go back on the screen below as well.
- */
+/** True while Escape is held down. False if a window is open: only that window must close on the release. */
 let is_pressed = false;
 function key_down(event: KeyboardEvent) {
   if (event.key === 'Escape') is_pressed = !event.defaultPrevented && !is_window_open();

@@ -59,10 +59,7 @@ test('compaction leaves a single revision of a document that was saved many time
   expect(await count('compact')).toBe(1);
 });
 
-/**
- * Ignores unhandled rejections during `work`: the adapter never handles its failed transaction, which a phone only
- * logs.
- */
+/** Ignores unhandled rejections: the adapter never handles its failed transaction, which a phone only logs. */
 async function ignoring_rejections(work: () => Promise<unknown>) {
   const listeners = process.listeners('unhandledRejection');
   process.removeAllListeners('unhandledRejection');

@@ -5,10 +5,7 @@ export interface DatePickerProps {
   title?: string;
   lang?: string;
   translate(text: string): string;
-  /**
-   * Called with each choice. A picker that asks for the day and then for the time calls it twice. After the last call
-   * the owner removes the picker.
-   */
+  /** Called for the day and then for the time, or once for both. After the last call the owner removes the picker. */
   onPick(value: Date, is_last: boolean): void;
   onClose(): void;
 }

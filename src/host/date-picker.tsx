@@ -13,10 +13,7 @@ const at_time = (day: Date, clock: Date) => {
   return time;
 };
 
-/**
- * Android has one dialog for the day and another for the time. The effect opens them once, on mount, and not again on a
- * redraw.
- */
+/** Android has one dialog for the day and another for the time. The effect opens them once, on mount. */
 function Dialogs(props: DatePickerProps) {
   const latest = useRef(props);
   latest.current = props;

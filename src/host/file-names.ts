@@ -1,7 +1,4 @@
-/**
- * Makes a file name from outside safe to write to: keeps its last segment, and drops leading dots and special
- * characters.
- */
+/** Makes a name from outside safe to write to: keeps its last segment, without leading dots or special characters. */
 export function safe_file_name(name: unknown, fallback = 'Download'): string {
   const last = String(name ?? '')
     .split(/[\\/]/)

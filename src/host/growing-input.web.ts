@@ -3,10 +3,7 @@ import type { TextInput } from 'react-native';
 
 const by_style = globalThis.CSS?.supports?.('field-sizing', 'content');
 
-/**
- * Makes a text area as high as its text, within the limits of its style. Newer browsers do that by CSS. In others the
- * text is measured after each change.
- */
+/** Makes a text area as high as its text. Newer browsers do that by CSS; in others the text is measured. */
 export function useGrowingInput(input: RefObject<TextInput | null>, text: string, placeholder: string): void {
   const shown = by_style ? '' : text || placeholder;
   useLayoutEffect(() => {

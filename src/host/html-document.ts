@@ -18,10 +18,7 @@ type FrameMessage = { height: number } | { link: string };
 /** Font and text colour of all pages in frames. */
 export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;
 
-/**
- * Makes a random key. It marks the messages of the app's own script in a page, since foreign HTML in that page can't
- * know it.
- */
+/** Makes a random key. It marks the messages of the app's own script in a page, as foreign HTML can't know it. */
 export const new_key = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), byte => byte.toString(16).padStart(2, '0')).join('');
 

@@ -32,10 +32,7 @@ const commands = [
 
 const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.charCodeAt(0)};`);
 
-/**
- * Builds a page that edits foreign HTML and reports the changes. Only the page's own script may run: a script in the
- * text could change the text.
- */
+/** Builds a page that edits foreign HTML and reports the changes. Scripts in that HTML can't run. */
 export function editor_page({ html, label, translate, accent }: HtmlEditorProps, key: string): string {
   const nonce = new_key();
   // Escapes "<", so that the text can't close the `<script>` element around it.

@@ -7,8 +7,7 @@ import { open_external } from './links';
 export function HtmlFrame(props: HtmlFrameProps) {
   const { html, label, css } = props;
   const [content, set_content] = useState(0);
-  // `html_document` returns another text on each call, and a new text reloads the page. So build it only when the
-  // content changes.
+  // Build the page only for new content: each `html_document` call returns another text, which reloads the page.
   const [key] = useState(new_key);
   const page = useMemo(() => html_document(html, css, key), [html, css, key]);
   const frame = useFrameMessages(data => {

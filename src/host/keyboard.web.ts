@@ -7,10 +7,7 @@ export function focused_input(): Element | null {
 /** In pixels: a smaller loss of height isn't a keyboard, but one of the browser's bars. */
 const lowest_keyboard = 150;
 
-/**
- * Browsers don't report the keyboard. It counts as open when the page lost much height while a text field has the
- * focus.
- */
+/** Browsers don't report the keyboard. It counts as open when a text field has the focus and the page got lower. */
 export function watch_keyboard(report: (open: boolean) => void): () => void {
   const window_of_view = window.visualViewport ?? window;
   const room = () => window.visualViewport?.height ?? window.innerHeight;

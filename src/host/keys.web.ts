@@ -44,19 +44,13 @@ export function focus_within(view: unknown, role: string, options?: FocusOptions
   (chosen ?? controls[0])?.focus(options);
 }
 
-/**
- * Whether a focus event belongs to an element inside this view. React also passes on the events of windows that the
- * view has opened.
- */
+/** Whether a focus event comes from inside this view. React also passes on those of windows that it has opened. */
 export function holds_focus(event: object): boolean {
   const { currentTarget, target } = event as { currentTarget: Node; target: Node };
   return currentTarget.contains(target);
 }
 
-/**
- * Call it when a window opens. The returned function gives the focus back to the element that had it, unless another
- * element has it by then.
- */
+/** Call it when a window opens. The returned function gives the focus back, unless another element has it by then. */
 export function remember_focus(): () => void {
   const before = document.activeElement;
   return () =>
@@ -74,8 +68,7 @@ export function select_all({ target }: { target: unknown }): void {
   let typed = false;
   input.addEventListener('input', () => (typed = true), { once: true });
   input.select();
-  // On a press, the browser places the cursor after the focus event. Select again then, unless the user has already
-  // typed.
+  // On a press, the browser places the cursor after the focus event, so select again. The user may already type.
   setTimeout(() => {
     if (!typed && document.activeElement === input) input.select();
   });

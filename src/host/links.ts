@@ -1,10 +1,7 @@
 import { Linking } from 'react-native';
 import { may_open } from './safe-links';
 
-/**
- * Opens a web address, an e-mail or a phone call outside the app. All links must go through here, because it refuses
- * unsafe ones.
- */
+/** Opens a web address, an e-mail or a phone call outside the app. Always use this, as it refuses unsafe links. */
 export async function open_external(url: string): Promise<boolean> {
   if (!may_open(url)) return false;
   try {

@@ -1,7 +1,4 @@
-/**
- * Reports the state now and on each change. `NetInfo` would watch the type of network, which often stays the same when
- * a browser goes offline.
- */
+/** Reports the state now and on each change. Browser events are more reliable here than `NetInfo`. */
 export function watch_network(report: (connected: boolean) => void): () => void {
   const tell = () => report(navigator.onLine);
   tell();

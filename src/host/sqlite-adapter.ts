@@ -34,10 +34,7 @@ function check_writes(api: Adapter) {
     });
 }
 
-/**
- * The SQLite adapter with two faults mended: it ignores the option `auto_compaction`, and it reports failed writes as
- * done.
- */
+/** Mends two faults of the SQLite adapter: it ignores `auto_compaction`, and reports failed writes as done. */
 export default (PouchDB: Database) =>
   sqlite_adapter({
     adapter(name: string, Class: AdapterClass, preferred: boolean) {

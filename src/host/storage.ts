@@ -10,8 +10,7 @@ async function device_key() {
   const options = { keychainAccessible: SecureStore.AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY };
   const known = await SecureStore.getItemAsync(key_name, options);
   if (known) return AESEncryptionKey.import(known, 'base64');
-  // The keychain has no key, so existing entries can never be decrypted again. Remove them, or they would fail every
-  // read.
+  // Without their key, existing entries can never be decrypted. Remove them, or they would fail every read.
   const lost = await AsyncStorage.getAllKeys();
   if (lost.length) await AsyncStorage.multiRemove(lost);
   const key = await AESEncryptionKey.generate();

@@ -7,10 +7,7 @@ export const is_system_sheet_open = () => open.get() > 0;
 
 const count = (change: number) => runInAction(() => open.set(open.get() + change));
 
-/**
- * Wrap every call that opens a system sheet in this. On iPhones the app's own windows would cover the sheet, so they
- * hide while it is open.
- */
+/** Wrap each call that opens a system sheet. On iPhones the app's windows would cover the sheet, so they hide. */
 export async function with_system_sheet<T>(show: () => Promise<T>): Promise<T> {
   count(1);
   try {

@@ -4,20 +4,14 @@ import { Unreachable } from '../../core/session/answers';
 import { missing } from '../../core/session/connection/recovery';
 import { watch_network } from '../host/network';
 
-/**
- * Whether the device has a network. The session's own state isn't reliable for this: it returns to online with each
- * request, even one that then fails.
- */
+/** Whether the device has a network. The session counts as online during each request, even if that then fails. */
 export function useConnected(): boolean {
   const [connected, set_connected] = useState(true);
   useEffect(() => watch_network(set_connected), []);
   return connected;
 }
 
-/**
- * Calls `run` when the server answers again after an outage, or the network is back. For lists that may have missed
- * news.
- */
+/** Calls `run` when the server can be reached again after an outage, for lists that may have missed news. */
 export function useReconnect(run: () => unknown) {
   const latest = useRef(run);
   latest.current = run;

@@ -1,10 +1,7 @@
 import { useContext } from 'react';
 import { SessionContext } from '../../core';
 
-/**
- * Returns the function that translates the app's texts. Use it in an observer, because translations can arrive after
- * the first render.
- */
+/** Returns the function that translates texts. Use it in an observer: translations can arrive after a render. */
 export function useTranslate(): (text: string) => string {
   const connection = useContext(SessionContext);
   return text => connection?.locale?.translate(text) ?? text;

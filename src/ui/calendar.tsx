@@ -23,10 +23,7 @@ interface CalendarProps {
   onPick(day: Date): void;
   /** Focuses the chosen day when the calendar opens, for users of a keyboard. */
   autoFocus?: boolean;
-  /**
-   * Gives the colours of the dots below a day. A calendar with this property is a page of its own, not a picker, so it
-   * takes more width.
-   */
+  /** Colours of the dots below a day. With this property the calendar is no picker but a page, and takes more width. */
   marks?: (day: Date) => readonly string[];
   /** Called when another month is shown. */
   onTurn?(month: Date): void;

@@ -6,10 +6,7 @@ import { useTokens } from './tokens';
 export type IconName = ComponentProps<typeof MaterialIcons>['name'];
 
 export interface IconProps {
-  /**
-   * The name of an icon in the Material font. Names also come from the server, so any text is allowed; an unknown one
-   * shows a question mark.
-   */
+  /** Name of an icon in the Material font. The server can send any text; an unknown name shows a question mark. */
   name: IconName | (string & {});
   size?: number;
   color?: string;

@@ -23,10 +23,7 @@ import { Window } from './window';
 
 interface OverlayProps {
   open: boolean;
-  /**
-   * Called by the back key, by Escape and by a tap beside the content. Without it, only buttons in the content can
-   * close the overlay.
-   */
+  /** Called by the back key, Escape and a tap beside the content. Without it, only the content can close it. */
   onClose?: () => void;
   /** Called only by the back key and Escape, for content that a tap beside it must not close. */
   onBack?: () => void;
@@ -105,9 +102,7 @@ interface EdgeSheetProps {
   children: ReactNode;
 }
 
-/**
- * The card of an overlay at the lower edge of the window. Its background continues below the system's navigation bar.
- */
+/** The card of an overlay at the lower edge. Its background continues below the system's navigation bar. */
 export function EdgeSheet({ wide, style, children }: EdgeSheetProps) {
   const ground = { backgroundColor: useTokens().colors.surface.raised };
   return (

@@ -18,10 +18,7 @@ export interface PressableProps extends NativeProps {
    * function is called at each press.
    */
   repeats?: string | (() => string | undefined);
-  /**
-   * Set for a button that users expect at this place, and press before they could read it. A quick touch on it counts
-   * sooner.
-   */
+  /** Set for a button that users expect here and press without reading it. A quick touch on it counts sooner. */
   is_known?: boolean;
 }
 
@@ -49,10 +46,7 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
       }
     : undefined;
 
-/**
- * The base of every button, card, option and backdrop. It ignores a quick second touch on something that has only just
- * appeared under the finger.
- */
+/** The base of every button, card and option. A quick second touch doesn't press what has only just appeared. */
 export const Pressable = ({ repeats, is_known, onPress, ...props }: PressableProps) => (
   <NativePressable
     {...(controls.has(props.role) && space_presses)}

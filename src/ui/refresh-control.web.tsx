@@ -11,10 +11,7 @@ import { elevation, palette } from './tokens';
 /** In pixels: how far the user must pull before the list is loaded again. */
 const enough = 72;
 
-/**
- * Pull-to-refresh, which React Native for Web lacks. The scroll view passes itself as the only child, and its outer
- * style.
- */
+/** Pull-to-refresh, which React Native for Web lacks. The scroll view passes itself as the child. */
 export function RefreshControl({
   refreshing,
   onRefresh,

@@ -4,10 +4,7 @@ import type { GestureResponderEvent } from 'react-native';
 const soon = 700;
 /** In ms after a press: the shorter time for a button that users expect there. */
 const awaited = 450;
-/**
- * In ms: after an ignored press, the next one must wait at least this long. A user who tries again because nothing
- * happened is slower.
- */
+/** In ms: after an ignored press, the next one must wait this long. Rapid pressing is quicker, a new attempt slower. */
 const hammering = 300;
 /** In points: touches closer than this are at the same place. */
 const near = 40;
@@ -17,10 +14,7 @@ interface Place {
   y: number;
 }
 
-/**
- * The last press that counted. Before the time `until`, another press at the same place needs the same `repeats` to
- * count.
- */
+/** The last press that counted. Before the time `until`, a press at the same place needs the same `repeats`. */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
 /** The latest touch, whether or not it pressed something. */
@@ -32,17 +26,12 @@ export function note_touch({ nativeEvent, timeStamp }: GestureResponderEvent) {
   touched = { x, y, time: nativeEvent.timestamp ?? timeStamp };
 }
 
-/**
- * Counts the latest touch as a press. For components that aren't built on our `Pressable`, such as the menu's backdrop.
- */
+/** Counts the latest touch as a press. For components without our `Pressable`, such as the menu's backdrop. */
 export function note_foreign_press() {
   if (touched) last = { x: touched.x, y: touched.y, until: touched.time + soon };
 }
 
-/**
- * The position and time of a touch. Undefined for a mouse, which is precise, and for keys and screen readers, which
- * have no position.
- */
+/** Position and time of a touch. Undefined for a mouse, which is precise, and for keys and screen readers. */
 function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & { time: number }) | undefined {
   // In browsers, the event of a key has no `nativeEvent`.
   const { pageX, pageY, timestamp, pointerType }: Partial<typeof nativeEvent> & { pointerType?: string } =

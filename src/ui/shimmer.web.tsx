@@ -1,10 +1,7 @@
 import { type DimensionValue, StyleSheet, View } from 'react-native';
 import { palette, radii } from './tokens';
 
-/**
- * A pulsing grey bar, shown until a text has loaded. A CSS animation keeps JavaScript free for the rows that are
- * loading.
- */
+/** A pulsing grey bar, shown until a text has loaded. The animation is CSS, as JavaScript is busy with the rows. */
 export const ShimmerBlock = ({ width, height }: { width: DimensionValue; height: number }) => (
   <View style={[styles.block, { width, height }]} />
 );

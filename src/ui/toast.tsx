@@ -35,10 +35,7 @@ const together = 300;
 const settled = 1500;
 
 const toasts = observable.array<Toast>([], { deep: false });
-/**
- * One layer for the app's root and for each open dialog. Dialogs lie in windows of their own, so only the newest layer
- * draws the toasts.
- */
+/** One layer for the app's root and for each dialog, which is a window of its own. The newest one draws the toasts. */
 const layers = observable.array<Layer>([], { deep: false });
 /** Whether a dialog or another window covers the app's main window. */
 export const is_covered = () => layers.length > 1;

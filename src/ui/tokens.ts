@@ -108,10 +108,7 @@ export const typography = {
   heading: type(20, 26, '700'),
 } as const;
 
-/**
- * For a text that fills the rest of a row. With `minWidth: 0` browsers break long words: otherwise such a word pushes
- * the other elements out of the row.
- */
+/** For a text that fills a row. Without `minWidth: 0`, browsers let a long word push other elements out of the row. */
 export const fills_row: TextStyle = { flex: 1, minWidth: 0 };
 
 const shadow = (

@@ -11,8 +11,7 @@ import {
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
-// Lists render their further rows in idle time, which a busy browser may never have. The deadline makes them render
-// anyway.
+// Lists render further rows in idle time, which a busy browser may never have. The deadline makes them render.
 if (Platform.OS === 'web') InteractionManager.setDeadline(50);
 
 interface VirtualListProps<Row>
@@ -74,8 +73,7 @@ export function VirtualList<Row>({
     <FlatList
       ref={ref}
       data={rows}
-      // React Native stores row sizes in a plain object by key. The "#" keeps a key such as "__proto__" from breaking
-      // it.
+      // React Native stores row sizes by key in a plain object. The "#" makes a key such as "__proto__" harmless.
       keyExtractor={(row, index) => `#${row_key(row, index)}`}
       renderItem={({ item, index }) => render_row(item, index)}
       ListEmptyComponent={empty}

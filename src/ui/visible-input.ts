@@ -10,10 +10,7 @@ interface Scroller extends Pick<Element, 'getBoundingClientRect' | 'scrollTop' |
 /** Room to keep visible around an input: its label above, and its frame. */
 const margins = { top: 26, bottom: 12 };
 
-/**
- * Keeps the focused input visible when the keyboard opens. Pass the result to `onLayout` of a scroll view that gets
- * lower with the keyboard.
- */
+/** Keeps the focused input visible when the keyboard opens. Pass the result to `onLayout` of the scroll view. */
 export function useVisibleInput(list: RefObject<ScrollView | FlatList | null>) {
   const height = useRef(0);
   return useCallback(

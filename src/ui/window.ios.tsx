@@ -19,8 +19,7 @@ const Layer = observer(({ animationType = 'none', children }: ModalProps) => {
   useEffect(() => {
     Animated.timing(opacity, { toValue: 1, duration: appearing, useNativeDriver: false }).start();
   }, [opacity]);
-  // iOS puts these windows in front again whenever a view is added, also over its own sheets. So hide them while a
-  // system sheet is open.
+  // iOS puts these windows back in front whenever a view is added, also over its own sheets. So hide them.
   const makes_way = is_system_sheet_open();
   return (
     <FullWindowOverlay unstable_accessibilityContainerViewIsModal={!makes_way}>

@@ -18,10 +18,7 @@ interface CaptureButtonProps {
   style?: StyleProp<ViewStyle>;
 }
 
-/**
- * In ms: how long to retry the first photo. A camera can report that it is ready too early, or may just have been
- * switched.
- */
+/** In ms: how long to retry a photo. A camera may report that it is ready too early, or have just been switched. */
 const patience = 3000;
 
 async function take_picture(camera: CaptureButtonProps['camera']) {

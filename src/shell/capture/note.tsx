@@ -58,10 +58,7 @@ const NoteCapture = observer(({ field, record, close }: CaptureProps) => {
   }, [field]);
 
   const leave = () => saving || close();
-  /**
-   * For a tap beside the sheet and the back key. They close the sheet only while it has no text, so that no comment is
-   * lost by accident.
-   */
+  /** For the back key and a tap beside the sheet: they close it only while it is empty, so that no comment is lost. */
   const leave_unwritten = () => body || leave();
   async function save() {
     if (!body || saving) return;

@@ -25,7 +25,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
 
   const is_open = useDrawerStatus() === 'open';
   useEffect(() => {
-    // A tap on the navigator's own backdrop may have closed the menu. A quick second tap must not open the record below.
+    // The menu may have closed by a tap on its backdrop. A quick second tap must not open the record below.
     if (!is_open) return note_foreign_press();
     const give_focus_back = remember_focus();
     // The menu is still sliding in. Without `preventScroll` a browser would scroll the page to it.

@@ -34,10 +34,7 @@ export async function clearStoredMobileApiBase(): Promise<void> {
   await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
 }
 
-/**
- * Whether the app can start without this server, because the last session there keeps an offline database on the
- * device.
- */
+/** Whether the app can start without this server: the last session there has an offline database on the device. */
 export async function works_offline(origin: string): Promise<boolean> {
   try {
     const text = await storage.getItem(scopedStorageKey(SESSION_STORAGE_KEY, serverScopeFromApiPath(origin)));

@@ -7,9 +7,7 @@ import { Button, elevation, palette, radii, SafeArea, spacing, useIsPhoneLandsca
 import { MobileServerContext } from '../server/context';
 import { useTranslate } from '../translate';
 
-/**
- * The layout of the sign-in pages: one narrow column, also on wide screens, with the button to change the server below.
- */
+/** The layout of the sign-in pages: one narrow column, and below it the button to change the server. */
 export function SignInPage({ children }: { children: ReactNode }) {
   const connection = useContext(SessionContext);
   const { changeServer } = useContext(MobileServerContext);

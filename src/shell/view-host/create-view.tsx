@@ -23,9 +23,7 @@ interface CreateViewProps {
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
-/**
- * Whether a search leads to the record that the form already shows. "New" leads to a new record that was begun there.
- */
+/** Whether a search leads to the record that the form shows already. For "New", that is an unsaved record. */
 function leads_to_shown(
   { active_record: record, single_record }: Screen,
   { current_search, action_params }: SearchState,
@@ -43,10 +41,7 @@ const closing_words = ({ message, is_html }: SearchState) => ({
   actions: [{ name: 'OK', color: 'primary', callback: () => true }],
 });
 
-/**
- * Loads the route's full view definition, from the session or else from the server. `retry` loads it again after a
- * failure.
- */
+/** Loads the full view definition of a route, from the session or else from the server. */
 function useDefinition(view: ViewDefinition) {
   const connection = useContext(SessionContext);
   const translate = useTranslate();
@@ -105,11 +100,9 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   useEffect(() => {
     if (!definition) return;
     const navigate = (name: string, given?: SearchState) => {
-      // "/checkout" shows the closing message of a workflow. The browser host has a page for it, the phone shows a
-      // dialog.
+      // "/checkout" is the page of the browser host for a workflow's closing message. The phone shows a dialog.
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
-      // A slow save reloads its form by navigating to it. If the user has gone to another screen by then, don't bring
-      // them back.
+      // After a slow save the form navigates to itself. Don't bring back a user who has gone to another screen.
       else if (name === route.name && !navigation.isFocused()) return;
       // Without search parameters the view keeps its state.
       else navigation.navigate(name, given, { merge: !given });
@@ -145,8 +138,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const stops = [
       navigation.addListener('focus', () => {
         const current = shown.current;
-        // Set this on each focus, also without a new search: `DrawerRoutes` opens this screen again if the session ends
-        // here.
+        // `DrawerRoutes` opens this screen again after the next sign-in, so set it whenever the screen gets the focus.
         if (current) group.active_screen = current;
         group.connection.recovery.read_now();
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))

@@ -12,10 +12,7 @@ function read_as_data_url(file: Blob): Promise<string> {
   });
 }
 
-/**
- * Saves a report or a download to a file and opens it. Returns true when both worked. The core passes either a file or
- * a data URL.
- */
+/** Saves a report or a download, and opens it. Returns true when both worked. The file can also come as a data URL. */
 export async function fileHandler(
   file: DownloadedFile | false,
   data_url?: string,

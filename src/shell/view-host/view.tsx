@@ -50,8 +50,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
     return screen.fields.length ? (
       <>
         <SpreadSheet screen={screen as SpreadsheetScreen} {...view_props} />
-        {/* `processing` is a text for a long operation. When it is only `true`, the pressed button shows its own
-            spinner. */}
+        {/* `processing` is a text for long operations. Otherwise the pressed button shows that it is busy. */}
         {typeof screen.processing === 'string' ? (
           <LoadingIndicator spinner message={screen.processing} />
         ) : null}

@@ -18,10 +18,7 @@ export function pack_rows<T extends Tile>(tiles: readonly T[], columns: number):
   return rows;
 }
 
-/**
- * Minimum height of views that scroll inside their tile, so that a calendar shows a month with some events, and a form
- * some fields.
- */
+/** Minimum height of views that scroll in their tile: enough for a month with some events, or for some fields. */
 const least_height = new Map([
   ['calendar', 560],
   ['form', 420],

@@ -93,8 +93,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const days = by_day.get();
   const agenda = days.get(day_key(day)) ?? [];
   const events = agenda.map(({ record }) => record);
-  // Only events of the shown day can be selected. Deselect an event when the user chooses another day, or moves the
-  // event there.
+  // Only events of the shown day can be selected. Deselect those that are no longer shown.
   useEffect(() => {
     const ticked = screen.selected_records;
     const left = ticked.filter(({ id }) => events.some(event => event.id === id));

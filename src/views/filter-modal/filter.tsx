@@ -27,8 +27,7 @@ interface FilterProps {
 export const Filter = observer(({ filter, removeFilter, record, ...focus }: FilterProps) => {
   const translate = useTranslate();
   const { field, operator, filter_group } = filter;
-  // A new filter opens the list of fields by itself. Of several new ones only the last does, since the lists would
-  // cover each other.
+  // A new filter opens the list of fields by itself. Of several ones only the last does: the lists would overlap.
   const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
 
   const choose = (chosen: FieldModel) => {

@@ -28,9 +28,7 @@ export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) =
   );
 });
 
-/**
- * Lets the user choose the fields to group by. The list is grouped at once, by the fields in the order of the choice.
- */
+/** Lets the user choose the fields to group by. The list is grouped at once, in the order of the choice. */
 export const GroupByWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
   const translate = useTranslate();
   const title = translate('Group By');

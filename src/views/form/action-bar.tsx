@@ -150,8 +150,7 @@ const styles = StyleSheet.create({
     // Above the form, so that the bar's shadow is visible.
     zIndex: 1,
   },
-  // In a dialog the bar is below the form. In landscape that would leave no room for the form, so the bar is beside the
-  // close button.
+  // In a dialog the bar is below the form. In landscape there is no room for it, so it is beside the close button.
   beside_close: { position: 'absolute', top: 0, right: 0, width: '80%', ...elevation.none },
   foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Icon buttons have their own padding. A text button at the end needs this one.

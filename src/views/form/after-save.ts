@@ -7,9 +7,7 @@ import { in_background } from '../../../core/session/background';
 
 export interface AfterSave {
   run(action: Action): void;
-  /**
-   * Calls `next` once the running action is done. If the user presses again while waiting, `again` is called at once.
-   */
+  /** Calls `next` once the running action is done. A further press while it runs calls `again` at once. */
   go_on(next: () => void, again?: () => void): void;
 }
 

@@ -13,8 +13,8 @@ import { give_up_edits } from './edits';
 type Visited = Pick<TabNavigationState<ParamListBase>, 'history' | 'routes' | 'index'>;
 
 /**
- * Leaves a form by its arrow or by the phone's back key. It waits for a running save, and asks about unsaved changes.
- * Returns the function for the arrow.
+ * Leaves a form by its arrow or by the back key. It waits for a running save, and asks about unsaved changes. Returns
+ * the function for the arrow.
  */
 export function useLeaveForm(screen: Screen, after_save: AfterSave): () => void {
   const navigation = useNavigation();

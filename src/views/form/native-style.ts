@@ -6,9 +6,7 @@ const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomW
 const colours = new Set(['backgroundColor', 'color', 'borderColor']);
 const weights = new Set('normal bold 100 200 300 400 500 600 700 800 900'.split(' '));
 
-/**
- * Reduces a style that was written for browsers to what a phone can draw. An invalid value would crash the phone app.
- */
+/** Keeps the members of a browser style that a phone can draw. An invalid value would crash the phone app. */
 export function transformToNativeStyle(style: GivenStyle | undefined): TextStyle {
   const entries = Object.entries(is_object(style) ? style : {}).flatMap(
     ([key, value]): [string, unknown][] => {

@@ -22,8 +22,7 @@ interface SectionHeaderProps {
 export const SectionHeader = observer((props: SectionHeaderProps) => {
   const { field, record, style, arrow_color, lines, onPress } = props;
   const { colors } = useTokens();
-  // Both depend on many fields, but rarely change. Computed values redraw the heading only when the text is another
-  // one.
+  // Both depend on many fields but rarely change, so redraw the heading only for another text.
   const percentage = useMemo(() => computed(() => field.completion_percentage), [field]);
   const title = useMemo(() => computed(() => field.get_content(record)), [field, record]);
   const { collapsible, collapsed } = field;

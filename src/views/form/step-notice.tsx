@@ -6,10 +6,7 @@ import type { Screen } from '../../../core/screens/screen/screen';
 import { useTranslate } from '../../shell/translate';
 import { fills_row, Icon, IconButton, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
 
-/**
- * Explains why a form is locked while a background step or an agent works on its record. After a failed step it shows
- * the error.
- */
+/** Explains why a form is locked while a background step or an agent runs, and shows the error of a failed step. */
 export const StepNotice = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
   const translate = useTranslate();

@@ -2,10 +2,7 @@ import { useEffect, useRef } from 'react';
 import type { Record } from '../../../core/records/record/record';
 import { saved_somewhere } from '../../../core/records/record-ids';
 
-/**
- * Whether the form now shows another record. After a save it shows the same one, although that is a new object, perhaps
- * with a new id.
- */
+/** Whether the form shows another record. A saved record is the same one, although its object and id may be new. */
 function is_other_record(former: Record | undefined, record: Record, searched: boolean): boolean {
   if (!former || former === record) return false;
   return !saved_somewhere(record.id) || (searched && record.id !== former.id);

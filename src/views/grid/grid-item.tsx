@@ -16,10 +16,7 @@ interface GridItemProps {
   state: GridState;
 }
 
-/**
- * A cell of the grid. It is invisible until it was measured and placed. A move redraws only the cell's box, not its
- * content.
- */
+/** A cell of the grid, invisible until it was measured and placed. A move doesn't redraw its content. */
 export const GridItem = observer((props: GridItemProps) => {
   const { item, element, column_width, cols_qty, gap_factor, extra_width, state } = props;
   const { i } = item;

@@ -68,8 +68,7 @@ export const GridHoc = observer((props: GridProps) => {
   const breakpoint = useBreakpoint(screen);
   const [state] = useState(() => new GridState(() => disableAnimation || ease()));
 
-  // Items can appear and disappear with the record's values. The structural comparison redraws the grid only when they
-  // do.
+  // Items appear and disappear with the record's values. Redraw the grid only when they do.
   const items_now = useMemo(
     () =>
       computed(

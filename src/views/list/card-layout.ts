@@ -2,10 +2,7 @@ import type { Field } from '../../../core/fields/field/field';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
 
-/**
- * Field types whose value isn't a line of text, with their height on a card. A card draws them by the widget that forms
- * use.
- */
+/** Field types whose value isn't a line of text, with their height. A card draws them by their form widget. */
 export const widget_heights = new Map([
   ['html', 100],
   ['binary', 50],

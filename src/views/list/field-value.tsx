@@ -13,9 +13,7 @@ export const label_of = (field: Field) => (field.hide_label ? '' : `${field.desc
 /** In characters: a field with a longer label gets three lines instead of two. */
 const long_label = 28;
 
-/**
- * The value of a field as text. True is shown as a tick, because its text would be the word "true" in every language.
- */
+/** The value of a field as text. True is a tick, as its text would be the word "true" in every language. */
 export function value_of(field: Field, record: Record): string {
   const value = text_of(field, record);
   return field.type === 'boolean' && value === 'true' ? '✓' : value;
@@ -41,8 +39,7 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   if (!is_text(field))
     return (
       <View style={{ height: widget_heights.get(field.type), overflow: 'hidden' }}>
-        {/* A row of a form can be edited here, because it is saved with the form. In any other list nothing would
-            save the edit. */}
+        {/* Editable only in the rows of a form, which are saved with it. In other lists nothing saves an edit. */}
         <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>
     );

@@ -72,8 +72,7 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
       {is_linked(screen) ? <Chip label={screen.title} name={screen.title} onPress={show_all} /> : null}
-      {/* A link, an agent or the view can set this filter. Without a chip the user would not know that records are
-          missing. */}
+      {/* A link, an agent or the view can set this filter. The chip tells the user that records are missing. */}
       {linked ? (
         <Chip label={linked.name} name={linked.name} onPress={() => screen.apply_smart_filter()} />
       ) : null}

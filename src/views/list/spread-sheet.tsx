@@ -93,8 +93,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         ItemSeparatorComponent={Gap}
         ListFooterComponent={<ListPages screen={screen} />}
         onRefresh={() => refresh(screen)}
-        // Always false inside a form, where there is no pull-to-refresh: each change would redraw all rows, perhaps a
-        // thousand.
+        // A list inside a form has no pull-to-refresh, and each change of this would redraw all its rows.
         refreshing={scrollEnabled && data.loading && records.length > 0}
         scrollEnabled={scrollEnabled}
         style={scrollEnabled ? undefined : styles.whole}

@@ -69,8 +69,7 @@ export const BaseField = observer(
         : number.get_typed_value(record);
     const text = draft ?? as_text(shown);
 
-    // The user can't scroll a read-only input. So a value that is too long gets smaller letters, and if necessary a
-    // second line.
+    // The user can't scroll a read-only input. So a long value gets smaller letters, and if necessary a second line.
     const width = useRef(Number.POSITIVE_INFINITY);
     const [, draw_again] = useState(0);
     const is_locked_line = !!state_attrs.readonly && !has_keyboard && !multiline && !field.hide_value;
@@ -119,8 +118,7 @@ export const BaseField = observer(
       if (!is_first) return;
       // Repeat this for each edit: a touch elsewhere may have ended the last one while the input kept the focus.
       onFocus?.();
-      // A typed number isn't in the record yet. Mark the record as changed, so that it can be saved, and the user is
-      // asked before leaving it.
+      // A typed number isn't in the record yet. Mark the record as changed, so that the number can be saved.
       if (is_number) record.set_changed([field.name]);
     }
 
@@ -178,9 +176,7 @@ export const BaseField = observer(
   },
 );
 
-/**
- * In browsers, text starts at the top of a text area. This style makes the area as high as its text, and centres it.
- */
+/** In browsers, text starts at the top of a text area. This makes the area as high as its text, and centres it. */
 const centred = {
   fieldSizing: 'content',
   flexGrow: 0,
@@ -188,10 +184,7 @@ const centred = {
   marginVertical: 'auto',
 } as unknown as TextStyle;
 
-/**
- * Browsers can hide typed text only in single-line inputs, so multi-line ones use this style. iPhones have the same
- * limit but no such style, and get a single line.
- */
+/** Hides typed text in multi-line inputs of browsers. iPhones have no such style, and get a single line. */
 const dots = Platform.OS === 'web' && ({ WebkitTextSecurity: 'disc' } as TextStyle);
 
 const styles = StyleSheet.create({

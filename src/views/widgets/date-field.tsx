@@ -47,8 +47,7 @@ export const DateField = observer((props: WidgetProps) => {
   const has_focus = !!focusedField && [field.name, field.original_name].includes(focusedField);
   useEffect(() => {
     if (!has_focus) return;
-    // Reset the focus, so that the picker doesn't open again for the next record, or when the user returns to this
-    // field.
+    // Reset the focus, or the picker would open again for the next record, or on the way back to this field.
     setFocus?.('');
     if (!readonly && !has_picked.current) show();
   }, [has_focus]);

@@ -89,10 +89,7 @@ interface EditorProps {
   onClose(): void;
 }
 
-/**
- * The sheet with the editor. Each change goes to the record at once, so nothing is lost when the session ends or the
- * page is closed.
- */
+/** The editor's sheet. Each change goes to the record at once, so nothing is lost if the session or page ends. */
 function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();

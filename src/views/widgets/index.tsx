@@ -53,8 +53,7 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
   one2many: props => <O2MField {...props} />,
   html: props => <HtmlField {...props} />,
   formula: props => {
-    // Pass the field for the widget, and not the formula: a date widget asks its field for limits, and a relation for
-    // options.
+    // Pass the widget's own field: a date widget asks it for limits, and a relation for options.
     const field = props.field.field_widget ?? props.field;
     const value = field.get_value(props.record);
     return (

@@ -13,8 +13,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
   const field = props.field as Many2OneField;
   const { options, status, load_again } = useOptions(field, record);
   const is_read = status === 'ready';
-  // These options are always visible, not only in an opened list. So show the cached ones, and load them again for each
-  // record.
+  // These options are always visible. So show the cached ones, and load them again for each record.
   useEffect(() => {
     if (is_read) load_again();
   }, [is_read, record]);

@@ -21,10 +21,7 @@ interface ListProps<O> {
   options: readonly O[];
   rec_name: string;
   onClose(): void;
-  /**
-   * The current choice. With `multi`, these entries are ticked whenever the list opens. Without this property, the
-   * ticks of the last time are kept.
-   */
+  /** The current choice, ticked when the list opens. Without it, `multi` keeps the ticks of the last time. */
   picked?: readonly O[];
   /** Identifies an entry, for options that can be loaded again while the list is open. */
   item_key?(item: O): unknown;

@@ -4,10 +4,7 @@ import { useRead } from '../../shell/reconnect';
 
 export type OptionsStatus = 'loading' | 'ready' | 'failed';
 
-/**
- * Loads the options of a relation, and again when a value changes on which they depend, such as the customer whose
- * addresses can be chosen. Use it in an observer.
- */
+/** Loads the options of a relation, and again when they depend on a value that changes. Use it in an observer. */
 export function useOptions(field: Many2OneField, record: Record, wanted = true) {
   const asked = `${field.id} ${JSON.stringify(field.get_key_fields_values(record))}`;
   const read = async (anew: boolean) => ({ asked, options: await field.getOptions(record, '', anew) });
