@@ -6,7 +6,7 @@ import type { Record } from '../records/record/record';
 import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
-import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
 import { has_edits } from '../session/unsaved-work';
 import type { One2ManyField } from './one2many/one2many';
@@ -217,4 +217,25 @@ test('what the form of a row asks beyond the columns is saved after the form aro
   await shown_rows(form, 'items');
   expect(await save(form)).toBeTruthy();
   expect(stored(1).filter(({ remark }) => remark === 'Typed')).toHaveLength(2);
+});
+
+test('on a slow line, a row opens with its columns, and its other fields follow', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  const answer = hold_answer('/data/get');
+  const row = await open_row(items, first);
+  const shown = row.active_record as Record;
+  const remark = row.get_field_by_name('remark')!;
+  expect([shown.get_value('name'), remark.is_readonly(shown), row.data.loading]).toEqual([
+    'Item 1',
+    true,
+    false,
+  ]);
+  type(row, 'name', 'Typed');
+  answer.arrive();
+  await until(() => !remark.is_readonly(shown), 'the other fields');
+  expect([shown.get_value('name'), shown.get_value('remark')]).toEqual(['Typed', 'Remark 1']);
+  expect(await save(row)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(server.world.db.get('specimen.item', first.id)).toMatchObject({ name: 'Typed', remark: 'Remark 1' });
 });

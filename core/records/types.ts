@@ -77,6 +77,8 @@ export interface LoadOptions {
   again?: Missing;
   /** Return the rows without putting them into the list. */
   partial?: boolean;
+  /** The user can go on working: nothing shows that data is read. */
+  behind?: boolean;
   search?: Domain;
   current_grouping?: string;
   limit?: number | null;

@@ -1,3 +1,5 @@
+import { runInAction } from 'mobx';
+import { at_most } from '../../expr/common/at-most';
 import { shows_value } from '../../expr/field-types';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
@@ -32,20 +34,44 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   list.row_fields = field.row_fields;
 }
 
-/** Shows a row in its form. For a stored row, first reads the values that the list doesn't have. */
+/** In milliseconds. */
+const usual_wait = 700;
+
+/**
+ * Shows a row in its form. For a stored row, first reads the values that the list doesn't have. If that takes long, the
+ * form shows the values of the list, and the user can edit the other fields once they are read.
+ */
 export async function show_row(field: One2ManyField, form: Screen, row: Record) {
   const is_latest = field.row_reads();
   const holds_all = !field.row_fields.length || !saved_somewhere(row.id) || form.data_origin === 'none';
   if (holds_all) return field._load_record_into_form(form, row);
   const former = form.active_record;
   const position = former && former.work.edits.position;
-  const read = await read_apart(form.data, [['id', '=', row.id]]);
+  const reading = read_apart(form.data, [['id', '=', row.id]], { behind: true });
+  const read = await at_most(
+    usual_wait,
+    reading.then(answer => ({ answer })),
+  );
   // The user may type into the current row while the next one is loading. Then keep the current row open.
   const is_typed_in = former && former.work.edits.position !== position;
   if (!is_latest() || !is_kept(form) || is_typed_in) return;
   const columns = new Set(field.list_screen?.field_names);
-  const rest = read instanceof Failure ? mark_copy({}, columns) : read;
+  const rest = !read || read.answer instanceof Failure ? mark_copy({}, columns) : read.answer;
   field._load_record_into_form(form, shown_record(row), rest);
+  if (read) return;
+
+  const shown = form.active_record;
+  const late = await reading;
+  if (!shown || shown !== form.active_record || !late || late instanceof Failure) return;
+  const unread = field.row_fields.filter(({ name }) => shown.is_unread(name));
+  const values = unread.flatMap(({ name }) => [
+    [name, late[name] ?? null],
+    [`${name}.`, late[`${name}.`]],
+  ]);
+  runInAction(() => {
+    shown.note_source(late);
+    shown.store(Object.fromEntries(values));
+  });
 }
 
 /**

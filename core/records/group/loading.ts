@@ -158,13 +158,13 @@ export async function load_data(
   const load = loads.begin(partial, options.unasked);
   const is_wanted = () => !load || loads.latest === load;
   if (!partial) group.unrestored = [];
-  group.setLoading(true);
+  if (!options.behind) group.setLoading(true);
   let search = '';
   const own_way = partial
     ? undefined
     : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
-    const { server_only, is_too_late, unasked, again = own_way, ...asked } = options;
+    const { server_only, is_too_late, unasked, behind: _, again = own_way, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
