@@ -23,6 +23,9 @@ export function refusal_of(answer: unknown): string {
   return is_object(answer) && answer.error ? String(answer.error) : '';
 }
 
+/** Servers send a relation as an id, or as an object with an `id`. */
+export const bare_id = (value: unknown): unknown => (is_object(value) ? value.id : value);
+
 /** Ids come as numbers from the server and as texts from addresses and object keys. */
 export function same_id(a: unknown, b: unknown): boolean {
   if (a === null || a === undefined || b === null || b === undefined) return false;

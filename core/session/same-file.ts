@@ -1,5 +1,5 @@
 import { escape_text } from '../expr/common/html-scanner';
-import { is_object, same_id } from './answers';
+import { bare_id, same_id } from './answers';
 
 /** A file as it was sent. Its content is a data URL. */
 export interface SentFile {
@@ -17,8 +17,7 @@ const is_number = (value: unknown) => value !== '' && Number.isFinite(Number(val
 
 /** Whether a file in the list belongs to another field. Known only if the server gives the field's id. */
 function hangs_elsewhere(row: { [name: string]: unknown }, field: unknown): boolean {
-  const given = row.field ?? row.related_field;
-  const place = is_object(given) ? given.id : given;
+  const place = bare_id(row.field ?? row.related_field);
   return !!place && !!field && is_number(place) && is_number(field) && !same_id(place, field);
 }
 

@@ -5,7 +5,7 @@ import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from './answers';
+import { bare_id, is_object } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
@@ -26,12 +26,9 @@ const is_context_form = description(
     is_object(answer) && is_form_definition(answer.view),
 );
 
-/** Servers send a relation as an id or as an object. */
-const id_of = (value: unknown) => (is_object(value) ? value.id : value);
-
 /** The id or code of a context value, as text. */
 function context_key(value: unknown): string {
-  const key = id_of(value);
+  const key = bare_id(value);
   return key === null || key === undefined || key === false ? '' : String(key);
 }
 
@@ -199,11 +196,11 @@ export class UserContext {
    */
   get sent_values(): RecordValues {
     if (this.initialized) return this.get_all_values();
-    const known = server_values.map(([name]) => [name, id_of(this.in_force[name])] as const);
+    const known = server_values.map(([name]) => [name, bare_id(this.in_force[name])] as const);
     const { active_groups: groups } = this.in_force;
     return {
       ...Object.fromEntries(known.filter(([, id]) => id)),
-      ...(Array.isArray(groups) && groups.length && { active_groups: groups.map(id_of) }),
+      ...(Array.isArray(groups) && groups.length && { active_groups: groups.map(bare_id) }),
     };
   }
 

@@ -50,7 +50,7 @@ export const domain_operators = [
 
 export const domain_list_operators = ['in', 'not in'];
 
-const emptiness = ['is_empty', 'is_not_empty'];
+export const emptiness = ['is_empty', 'is_not_empty'];
 const ordered = ['=', '!=', '>', '>=', '<', '<=', ...emptiness];
 const char_operators = ['=', '!=', 'ilike', 'like', ...emptiness];
 const operators_by_family: { [family in OperatorFamily]?: string[] } = {

@@ -1,4 +1,5 @@
 import { action, observableRef } from 'mobx';
+import type { OperatorOption } from '../domain/tables';
 import type { Temporal } from '../temporal';
 import { evaluators, not_implemented } from './evaluate';
 import type { Context, Members } from './values';
@@ -13,12 +14,6 @@ export interface NodeClass {
 
 /** The node classes by their tag, which written conditions carry as `__class__`. */
 export const node_classes = new Map<string, NodeClass>();
-
-export interface OperatorOption {
-  value: string;
-  label: string;
-  single_statement?: boolean;
-}
 
 /**
  * How editors show a node. A comparison gives its two sides, and a side gives the field that it reads. Plain values

@@ -1,5 +1,6 @@
+import { emptiness, type OperatorOption } from '../domain/tables';
 import { type OperatorFamily, type_of } from '../field-types';
-import { node_classes, type OperatorOption, type PYSON } from './base';
+import { node_classes, type PYSON } from './base';
 import { get_default_value } from './defaults';
 import { Bool, Contains, contains_key, Equal, Eval, Get } from './nodes';
 import { is_mapping } from './values';
@@ -11,11 +12,6 @@ interface ConditionField {
   field_widget?: { type?: string } | null | false;
   multi_valued?: boolean;
 }
-
-export const group_operators_options = [
-  { value: 'And', label: 'And' },
-  { value: 'Or', label: 'Or' },
-];
 
 const pyson_operator_labels = new Map<string, OperatorOption>([
   ['=', { value: 'Equal', label: '=' }],
@@ -33,7 +29,6 @@ const pyson_operator_labels = new Map<string, OperatorOption>([
   ['not contains', { value: 'NotContains', label: 'does not contain' }],
 ]);
 
-const emptiness = ['is_empty', 'is_not_empty'];
 const ordered = ['=', '>', '>=', '<', '<=', '!='];
 const operators_by_family: { [family in OperatorFamily]?: string[] } = {
   number: [...ordered, ...emptiness],

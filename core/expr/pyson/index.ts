@@ -1,4 +1,5 @@
 /** Reads, evaluates, edits and writes conditions in the server's notation. */
+import { group_operators_options } from '../domain/tables';
 import { PYSON, value_text } from './base';
 import { DateNode, DateTimeNode } from './date-nodes';
 import { field_type_from_value, get_default_value } from './defaults';
@@ -60,7 +61,7 @@ export const pyson = {
   NotIn: nodes.NotIn,
   Contains: nodes.Contains,
   NotContains: nodes.NotContains,
-  group_operators_options: editor.group_operators_options,
+  group_operators_options: group_operators_options,
   field_type_from_value,
   get_operator_options: editor.get_operator_options,
   get_value_field_type: editor.get_value_field_type,

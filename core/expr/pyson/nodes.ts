@@ -1,4 +1,5 @@
 import { action, observableRef, observableShallow } from 'mobx';
+import type { OperatorOption } from '../domain/tables';
 import {
   as_boolean,
   check,
@@ -6,7 +7,6 @@ import {
   formatted,
   type NodeClass,
   node_classes,
-  type OperatorOption,
   PYSON,
   types_of,
   types_within,

@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef, reaction } from 'mobx';
 import { uptime } from '../../expr/clock';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { is_object, same_id } from '../answers';
+import { bare_id, is_object, same_id } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
@@ -57,8 +57,6 @@ export const shut_out =
 
 /** Databases that are being closed, by name. The same user may sign in again before that is done. */
 const closing = new Map<string, Promise<unknown>>();
-
-const id_of = (value: unknown): unknown => (is_object(value) ? value.id : value);
 
 /**
  * What one user can work with offline: the descriptions of their views, copies of records, and writes that the server
@@ -165,12 +163,12 @@ export class Database {
     return this.context.id ?? (this.user_context || undefined)?.id;
   }
   get role(): unknown {
-    return id_of((this.user_context || this.context).role);
+    return bare_id((this.user_context || this.context).role);
   }
   /** The company in which the user works. Each company has its own records and waiting work. */
   private get company(): string {
     const { user_context } = this.connection;
-    return String(id_of((user_context || this.context).portal_company) || '');
+    return String(bare_id((user_context || this.context).portal_company) || '');
   }
 
   // Opening and closing

@@ -92,8 +92,8 @@ export class Refusals {
     if (!record || !model) return;
     const copy = store.get_record_id(model, record.id);
     const [stored] = await store.copies([copy]);
-    // The device's own copy contains the refused values. It is what the user sees offline, and of a record that was
-    // never created.
+    // Online, the form shows the server's values, so keep the refused ones for it. Offline, and for a record that was
+    // never created, the form shows the device's copy, which contains them.
     if (!is_lasting(record.id) && !store.connection.offline_mode) {
       const typed = { ...stored, ...record } as RecordCopy;
       this.to_correct.set(copy, picked(typed, Object.keys(record)));

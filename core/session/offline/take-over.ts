@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
 import type { RecordId, RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../answers';
+import { bare_id } from '../answers';
 import { in_background } from '../background';
 import type { ScreenGroup } from '../screen-group';
 import { is_lasting, with_ids } from './pending';
@@ -86,7 +86,7 @@ export function complete_open_forms(group: ScreenGroup | false) {
 
 function follow_links(record: Record, created: ReadonlyMap<number, number>) {
   const links = Object.entries(record._values).filter(
-    ([name, value]) => name !== 'id' && is_lasting(is_object(value) ? value.id : value),
+    ([name, value]) => name !== 'id' && is_lasting(bare_id(value)),
   );
   const known = links.map(([name, value]) => [name, with_ids(value, created)]);
   if (known.length) runInAction(() => record.store(Object.fromEntries(known)));
