@@ -128,6 +128,20 @@ test('a script has no module of its own loaded as a custom view', async () => {
   expect(load).not.toHaveBeenCalled();
 });
 
+test('a script of a session that has ended is not at work in that of the next person', async () => {
+  const asking = attack(`
+    while (true) {
+      const { name } = await connection.dispatch('GET', '/user/context', { environment: 'native' });
+      record.set_value('name', name);
+    }`);
+  const [record] = screen.data.records;
+  await vi.waitFor(() => expect(record.get_value('name')).toBe('Ana Weller'), 5000);
+  connection.logout(true);
+  await connection.login({ email: 'luis@example.com', password: 'demo' });
+  await asking;
+  expect(record.get_value('name')).not.toBe('Luis Ortega');
+});
+
 test.each<[string, string]>([
   ['the length of a list', 'group.records.length = 2 ** 31'],
   ['a far position in a list', 'group.records[2 ** 31] = record'],

@@ -30,6 +30,9 @@ import { missing } from './recovery';
 /** Sessions whose opening has not come to its end yet. */
 const unopened = new WeakMap<Connection, SessionRecord>();
 
+/** Who has signed in last. An ended session leaves their scripts to them. */
+const people = new WeakMap<Connection, string>();
+
 const is_session = object_with<SessionRecord>({ token: is_text });
 
 /** Resets the connection, then opens the session that the device has stored for this server. */
@@ -140,6 +143,9 @@ export async function setSession(
     if (record.url && connection.auth_proxy) connection.setApiPath(record.url);
     connection.status = true;
   });
+  const person = `${given.context?.id} ${connection.api_path}`;
+  if (people.get(connection) !== person) end_scripts();
+  people.set(connection, person);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
     // Without a network, the device's own store answers the next requests. The stored context tells whose store it is.
