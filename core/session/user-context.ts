@@ -127,7 +127,7 @@ export class UserContext {
 
   /** Loads the context form, which tells what of the context is sent with requests. */
   start() {
-    // A server that is restarting refuses for a while, but one without such a form refuses for ever.
+    // A server that is restarting refuses for a while, and one without such a form refuses always. So stop after five.
     let answered = 0;
     const load = async () => {
       if (this.initialized || is_session_over(this)) return;

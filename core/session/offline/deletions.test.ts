@@ -8,7 +8,7 @@ test.each([
   ['unreachable', false],
   ['unreadable', false],
   ['refused', true],
-] as const)('a deletion that waits for the server and is %s: is it over? %s', async (kind, is_over) => {
+] as const)('a deletion on the server that ends as %s is finished: %s', async (kind, is_over) => {
   const written: unknown[] = [];
   const store = {
     connection: { dispatch: async () => new Failure(kind) },

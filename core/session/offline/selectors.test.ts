@@ -6,6 +6,6 @@ test.each([
   ['in', ['open', 'done'], true],
   ['not in', 'open', false],
   ['not in', ['done'], true],
-])('a field of unknown type: %s %o', (operator, value, fits) => {
+])('searches a field of unknown type with %s %o', (operator, value, fits) => {
   expect(compile(clause_selector(['state', operator, value], false))({ id: 1, state: 'open' })).toBe(fits);
 });

@@ -26,7 +26,7 @@ afterAll(async () => {
 const requests = ['_changes', '_bulk_docs'];
 const cases = deaths.flatMap(death => requests.map(request => [request, death] as const));
 
-test.each(cases)('what was done offline arrives, though %s gets %s', async (request, death) => {
+test.each(cases)('offline work reaches the server although %s gets %s', async (request, death) => {
   const set_network = (connected: boolean) => {
     line.is_cut = !connected;
     phone.network(connected);
