@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { file_entries, propose_plan } from './agents/entries.ts';
 import { agents } from './data/agents.ts';
 import { type User, users } from './data/users.ts';
 import { not_found, type Values } from './http.ts';
@@ -237,18 +238,8 @@ export class Rooms {
     if (known) return this.shown(known, user);
     const id = sent.client_msg_id || randomUUID();
     const message = this.add(room, { id, author: user.id, content: String(sent.content) });
-    for (const attachment_id of sent.attachment_ids ?? []) {
-      const file = this.world.db.get('attachment', attachment_id);
-      this.add(room, {
-        id: `${id}_${attachment_id}`,
-        author: user.id,
-        content: file?.filename,
-        content_type: 'attachment',
-        attachment_id,
-        attachment_name: file?.filename,
-        mime_type: file?.type,
-      });
-    }
+    for (const file of file_entries(this.world, id, sent.attachment_ids))
+      this.add(room, { ...file, author: user.id });
     room.participants.add(user.id);
     room.archived.clear();
     room.read.set(user.id, message.timestamp);
@@ -302,21 +293,7 @@ export class Rooms {
             content_type: 'md',
             content: 'I have looked at it: **nothing is missing**. Ask for a *plan* if you want me to go on.',
           });
-        const plan = this.world.db.insert('agent.plan', {
-          name: 'Deliver what is late',
-          status: 'proposed',
-          steps: '1. Find late sales\n2. Book a truck\n3. Tell the customers',
-        });
-        this.add(room, {
-          ...own,
-          content_type: 'hitl_approval',
-          content: '**Deliver what is late**\n\n1. Find late sales\n2. Book a truck\n3. Tell the customers',
-          status: 'pending',
-          tool_name: 'propose_plan',
-          plan_id: plan.id,
-          plan_view_key: 'agent_plan',
-          plan_summary: { number: plan.id, title: plan.name },
-        });
+        this.add(room, { ...own, ...propose_plan(this.world), status: 'pending' });
       },
     });
   }

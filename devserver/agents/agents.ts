@@ -3,6 +3,7 @@ import { agents, target_roles } from '../data/agents.ts';
 import type { User } from '../data/users.ts';
 import { not_found, Refusal, type Values } from '../http.ts';
 import type { World } from '../world.ts';
+import { file_entries } from './entries.ts';
 import { play_scene } from './scenes.ts';
 
 export interface Session {
@@ -179,18 +180,8 @@ export class Agents {
     record.title ??= prompt.slice(0, 60);
     const entry = { id, role: 'user', content: prompt, content_type: 'md' };
     this.post(session, { type: 'user_message', entry: { ...entry, timestamp: this.world.stamp() } });
-    for (const attachment_id of (inputs.attachment_ids as number[]) ?? []) {
-      const file = this.world.db.get('attachment', attachment_id);
-      session.conversation.push({
-        id: `${id}_${attachment_id}`,
-        role: 'user',
-        content: file?.filename,
-        content_type: 'attachment',
-        attachment_id,
-        attachment_name: file?.filename,
-        mime_type: file?.type,
-      });
-    }
+    for (const file of file_entries(this.world, id, inputs.attachment_ids))
+      session.conversation.push({ ...file, role: 'user' });
     if (inputs.plan_mode !== undefined) record.plan_mode = inputs.plan_mode;
     const start = (): Values => {
       const free = this.free_at(session, false);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { Values } from '../http.ts';
 import { views } from '../views/index.ts';
 import type { Agents, Session } from './agents.ts';
+import { propose_plan } from './entries.ts';
 
 /** Plans the steps of one run. Each follows the one before after `agents.pace` milliseconds. */
 class Stage {
@@ -195,52 +196,38 @@ function ask_in_steps(stage: Stage) {
 
 function plan(stage: Stage) {
   const { agents, session } = stage;
-  const steps = '1. Find late sales\n2. Book a truck\n3. Tell the customers';
   stage.think('This needs a plan first.');
   stage.then(() => {
-    const { id } = agents.world.db.insert('agent.plan', {
-      name: 'Deliver what is late',
-      status: 'proposed',
-      steps,
-    });
-    const summary = { number: session.record.plans.length + 1, title: 'Deliver what is late' };
-    const ref = { plan_id: id, plan_view_key: 'agent_plan' };
+    const proposal = propose_plan(agents.world, session.record.plans.length + 1);
+    const { plan_id, plan_view_key, plan_summary } = proposal;
+    const { number, title: name } = plan_summary;
     session.record.plans = [
       ...session.record.plans,
-      { ...ref, number: summary.number, name: summary.title, status: 'proposed' },
+      { plan_id, plan_view_key, number, name, status: 'proposed' },
     ];
     const settle = (status: string) => {
-      Object.assign(agents.world.db.get('agent.plan', id)!, { status });
+      Object.assign(agents.world.db.get('agent.plan', plan_id)!, { status });
       session.record.plans = session.record.plans.map((each: Values) =>
-        each.plan_id === id ? { ...each, status } : each,
+        each.plan_id === plan_id ? { ...each, status } : each,
       );
     };
-    new Stage(agents, session, stage.inputs).ask(
-      {
-        content_type: 'hitl_approval',
-        content: `**${summary.title}**\n\n${steps}`,
-        tool_name: 'propose_plan',
-        ...ref,
-        plan_summary: summary,
-      },
-      (answer, after) => {
-        if (/^rejected/.test(answer)) {
-          settle('cancelled');
-          after.say('All right, I leave it.');
-          return after.end();
-        }
-        if (!/^(approved|Exit)/.test(answer)) {
-          after.say('I change the plan.');
-          return plan(after);
-        }
-        settle('approved');
-        after.tool('search_records', { model: 'sale' }, { found: 4 });
-        after.tool('book_truck', { day: agents.world.today }, { booked: true });
-        after.then(() => settle('completed'), 0);
-        after.say('Done: the truck is booked and the customers know.');
-        after.end();
-      },
-    );
+    new Stage(agents, session, stage.inputs).ask(proposal, (answer, after) => {
+      if (/^rejected/.test(answer)) {
+        settle('cancelled');
+        after.say('All right, I leave it.');
+        return after.end();
+      }
+      if (!/^(approved|Exit)/.test(answer)) {
+        after.say('I change the plan.');
+        return plan(after);
+      }
+      settle('approved');
+      after.tool('search_records', { model: 'sale' }, { found: 4 });
+      after.tool('book_truck', { day: agents.world.today }, { booked: true });
+      after.then(() => settle('completed'), 0);
+      after.say('Done: the truck is booked and the customers know.');
+      after.end();
+    });
   });
 }
 
