@@ -12,11 +12,11 @@ import { reorder_record } from './screens/screen/search';
 import type { ViewDefinition } from './screens/types';
 import { add_screen } from './session/add-screen';
 import type { Connection } from './session/connection/connection';
-import { files_aside } from './session/files-aside';
 import { NotificationStore } from './session/notification-store';
 import { ScreenGroup } from './session/screen-group';
 import { Login } from './session/sign-in/login';
 import { MemoryStore, NodeFileReader, new_connection, phone_connection, signed_in } from './session/testing';
+import { unsent_files } from './session/unsent-files';
 import type { UserContext } from './session/user-context';
 
 /**
@@ -343,7 +343,7 @@ const acts: { [act: string]: Act } = {
   'a photo that waited for the network': {
     begin: in_sale,
     press: () => screen.attachment_handler.put_aside(photo(), record(), 1),
-    done: () => has_photo() && !files_aside(connection).files.length,
+    done: () => has_photo() && !unsent_files(connection).files.length,
   },
   'open a file': {
     begin: async () => {

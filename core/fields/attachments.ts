@@ -5,10 +5,10 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
 import { Failure, plain_answer, tell_failure } from '../session/failures';
-import { files_aside } from '../session/files-aside';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
 import type { SentFile } from '../session/same-file';
 import type { RequestArgs } from '../session/types';
+import { unsent_files } from '../session/unsent-files';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
 import { type Addition, is_there, may_be_there, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
@@ -152,7 +152,7 @@ export class AttachmentsHandler {
   /** Stores the file on the device, and uploads it when the connection is back. */
   put_aside({ name, type, data }: PickedFile, record: Record, related_field: FieldId): Promise<void> {
     const added = this.addition_of(record, { name, data, field: related_field });
-    return files_aside(this.screen.connection).add({
+    return unsent_files(this.screen.connection).add({
       name,
       path: this.record_path('add', record),
       body: { view: this.screen.view.id, related_field, name, type, data },

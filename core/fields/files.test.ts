@@ -5,9 +5,9 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { succeeded } from '../session/answers';
-import { files_aside } from '../session/files-aside';
 import { ScreenGroup } from '../session/screen-group';
 import { NodeFileReader, snack_texts } from '../session/testing';
+import { unsent_files } from '../session/unsent-files';
 import { AttachmentsHandler } from './attachments';
 import type { AttachmentsField } from './attachments-field';
 import type { BinaryField } from './binary';
@@ -312,7 +312,7 @@ test('a photo that arrived without an answer is not sent again later, whatever w
   await form.attachment_handler.put_aside(photo, record, field.id);
   faults.clear();
   connection.setOfflineMode(false);
-  await until(() => !files_aside(connection).files.length, 'the photo');
+  await until(() => !unsent_files(connection).files.length, 'the photo');
   expect(db.all('attachment')).toHaveLength(before + 1);
 });
 

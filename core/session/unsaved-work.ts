@@ -3,13 +3,13 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
-import { files_aside } from './files-aside';
 import { ask_person } from './questions';
 import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
 import { translated } from './translated';
 import type { NoteCaptureHandler } from './ui-handlers';
+import { unsent_files } from './unsent-files';
 
 /**
  * Finds what a user has changed and not saved. Everything that could lose such changes uses this: leaving, refreshing,
@@ -118,8 +118,8 @@ export function sign_out(connection: Connection) {
 function ask_about_offline_work(connection: Connection) {
   const { locale, db_handler, offline_mode } = connection;
   const count = db_handler?.pending_transaction_qty ?? 0;
-  const aside = files_aside(connection);
-  const files = aside.files.length;
+  const unsent = unsent_files(connection);
+  const files = unsent.files.length;
   if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
   const t = (text: string, number = 0) => translated(locale, text, { count: number });
   const sentences = [
@@ -127,7 +127,7 @@ function ask_about_offline_work(connection: Connection) {
     files && t('Files that have not reached the server: {count}.', files),
     (count || files) &&
       t(
-        files && !aside.are_kept
+        files && !unsent.are_kept
           ? 'They will be lost.'
           : 'They stay on this device and are sent when you sign in here again.',
       ),
@@ -279,7 +279,7 @@ export function interrupt_work(connection: Connection) {
 export function take_up_work(connection: Connection) {
   if (!owner_of(connection)) return;
   session_services.unsent_of?.(connection).go_on();
-  files_aside(connection).go_on();
+  unsent_files(connection).go_on();
   resume_work(connection);
 }
 

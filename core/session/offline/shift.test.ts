@@ -6,11 +6,11 @@ import '../..';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../../screens/types';
-import { files_aside } from '../files-aside';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
+import { unsent_files } from '../unsent-files';
 import { throttled } from './remote';
 import { lose_answer, Phone } from './testing';
 
@@ -621,9 +621,9 @@ test.each([
   await phone.sign_in(email);
   phone.network(false);
   const { connection } = phone;
-  const aside = () => files_aside(phone.connection).files;
+  const aside = () => unsent_files(phone.connection).files;
   const stored = () => server.world.db.all('attachment').filter(({ filename }) => filename === 'damage.jpg');
-  await files_aside(connection).add({
+  await unsent_files(connection).add({
     name: 'damage.jpg',
     path: `/attachment/add/${view}/${record}`,
     body: {

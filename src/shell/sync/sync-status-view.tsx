@@ -5,8 +5,8 @@ import { type ReactNode, useCallback, useContext, useEffect, useState } from 're
 import { ScrollView, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
 import { in_background } from '../../../core/session/background';
-import { files_aside } from '../../../core/session/files-aside';
 import { shut_out } from '../../../core/session/offline/database';
+import { unsent_files } from '../../../core/session/unsent-files';
 import { LoadingIndicator, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
@@ -16,7 +16,7 @@ const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
   const { connection, waiting = [] } = status;
   const { colors } = useTokens();
   const translate = useTranslate();
-  const { files } = files_aside(connection);
+  const { files } = unsent_files(connection);
   if (!waiting.length && !files.length) return null;
   const text = (words: string, color: string) => (
     <Text style={[typography.bodySmall, { color }]}>{words}</Text>

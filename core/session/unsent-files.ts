@@ -14,7 +14,7 @@ import { new_uuid } from './uuid';
 import { write } from './writing';
 
 /** A photo or another file that could not be sent, and goes out when the network is back. */
-interface FileAside {
+interface UnsentFile {
   key: string;
   name: string;
   path: string;
@@ -33,7 +33,7 @@ interface FileAside {
 }
 
 const are_rows = list_of(row_with<{ [name: string]: unknown }>({}));
-const sent_file = ({ name, body }: FileAside): SentFile => ({
+const sent_file = ({ name, body }: UnsentFile): SentFile => ({
   name,
   data: String(body.data ?? ''),
   field: body.related_field,
@@ -46,8 +46,8 @@ const is_taken: Shape<unknown> = (answer): answer is unknown => is_id(answer) ||
  * The unsent files of one user on one server. They outlive the session and the app, in a database of their own,
  * because not every session has an offline store.
  */
-class FilesAside {
-  readonly files = observable.array<FileAside>([], { deep: false });
+class UnsentFiles {
+  readonly files = observable.array<UnsentFile>([], { deep: false });
   /** False once the device had no room for a file. That file is only kept while the app runs. */
   are_kept = true;
   private readonly again = new Retry();
@@ -86,12 +86,12 @@ class FilesAside {
     const { storage } = this.connection;
     const db = (await storage.getItem(this.name)) && (await this.open());
     if (!db) return;
-    const { rows } = await db.allDocs<FileAside & Document>({ include_docs: true });
+    const { rows } = await db.allDocs<UnsentFile & Document>({ include_docs: true });
     const known = new Set(this.files.map(({ key }) => key));
     const files = rows.flatMap(({ id, doc }) => (doc && !known.has(id) ? doc : []));
-    runInAction(() => this.files.push(...files.map(({ _id, _rev, ...file }) => file as FileAside)));
+    runInAction(() => this.files.push(...files.map(({ _id, _rev, ...file }) => file as UnsentFile)));
   }
-  async add(file: Omit<FileAside, 'key' | 'context'>): Promise<void> {
+  async add(file: Omit<UnsentFile, 'key' | 'context'>): Promise<void> {
     const { user_context } = this.connection;
     const context = user_context ? JSON.stringify(user_context.sent_values) : undefined;
     const added = { ...file, context, key: new_uuid() };
@@ -99,11 +99,11 @@ class FilesAside {
     await this.store(added);
     this.send();
   }
-  private async keep(file: FileAside) {
+  private async keep(file: UnsentFile) {
     runInAction(() => this.files.replace(this.files.map(each => (each.key === file.key ? file : each))));
     await this.store(file);
   }
-  private async discard(file: FileAside): Promise<void> {
+  private async discard(file: UnsentFile): Promise<void> {
     runInAction(() => this.files.replace(this.files.filter(({ key }) => key !== file.key)));
     await this.store(file, true);
   }
@@ -120,11 +120,11 @@ class FilesAside {
     return this.documents;
   }
   /** Writes one state of a file after another, because the database refuses two writes of a document at once. */
-  private store(file: FileAside, deleted = false): Promise<void> {
+  private store(file: UnsentFile, deleted = false): Promise<void> {
     this.stored = this.stored.then(() => this.put(file, deleted));
     return this.stored;
   }
-  private async put(file: FileAside, _deleted: boolean) {
+  private async put(file: UnsentFile, _deleted: boolean) {
     try {
       const db = await this.open();
       if (!db) throw new Error('There is no database');
@@ -155,7 +155,7 @@ class FilesAside {
     this.again.stop();
   }
   /** False when the server can't be reached. */
-  private async send_one(file: FileAside): Promise<boolean> {
+  private async send_one(file: UnsentFile): Promise<boolean> {
     const { context } = file;
     if (file.is_lost) {
       const rows = await ask(this.connection, file.list_path, {}, are_rows, { server_only: true, context });
@@ -186,7 +186,7 @@ class FilesAside {
     return true;
   }
   /** Asks the user what to do with a file. It stays until they answer. */
-  private ask_about(file: FileAside, question: string, again: string, discard: string, detail = '') {
+  private ask_about(file: UnsentFile, question: string, again: string, discard: string, detail = '') {
     this.asked.add(file.key);
     const send_again = async () => {
       await this.keep({ ...file, is_lost: false });
@@ -208,4 +208,4 @@ class FilesAside {
 }
 
 /** The unsent files of the current user. */
-export const files_aside = one_for_each_person((connection, person) => new FilesAside(connection, person));
+export const unsent_files = one_for_each_person((connection, person) => new UnsentFiles(connection, person));

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../devserver/server';
 import '../index';
-import { files_aside } from './files-aside';
 import { Phone } from './offline/testing';
 import { signed_in } from './testing';
+import { unsent_files } from './unsent-files';
 import type { UserContext } from './user-context';
 
 type Json = any;
@@ -24,23 +24,23 @@ const photo = (name: string) => ({
 
 test('sends a photo that is put aside while another one is being sent', async () => {
   const connection = await signed_in(server.url);
-  const aside = files_aside(connection);
+  const unsent = unsent_files(connection);
   const dispatch = connection.dispatch.bind(connection);
   let second: Promise<void> | undefined;
   vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
-    second ??= aside.add(photo('second.jpg'));
+    second ??= unsent.add(photo('second.jpg'));
     await second;
     return dispatch(...request);
   });
-  await aside.add(photo('first.jpg'));
-  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  await unsent.add(photo('first.jpg'));
+  await vi.waitFor(() => expect(unsent.files).toHaveLength(0));
   const stored = server.world.db.all('attachment').map(({ filename }) => filename);
   expect(stored).toEqual(expect.arrayContaining(['first.jpg', 'second.jpg']));
 });
 
 test('a photo goes to the company for which it was taken, even if the user has switched since', async () => {
   const connection = await signed_in(server.url);
-  const aside = files_aside(connection);
+  const unsent = unsent_files(connection);
   const user_context = connection.user_context as UserContext;
   await vi.waitFor(() => expect(user_context.initialized).toBe(true));
   const companies: unknown[] = [];
@@ -53,12 +53,12 @@ test('a photo goes to the company for which it was taken, even if the user has s
     if (companies.length === 1) throw new TypeError('No network');
     return fetch(address, options);
   });
-  await aside.add(photo('company.jpg'));
+  await unsent.add(photo('company.jpg'));
   await vi.waitFor(() => expect(companies).toHaveLength(1));
   await user_context.updateUserContext({ portal_company: 2 });
   await vi.waitFor(() => {
-    aside.send();
-    expect(aside.files).toHaveLength(0);
+    unsent.send();
+    expect(unsent.files).toHaveLength(0);
   });
   spy.mockRestore();
   expect(companies).toEqual([1, 1, 1]);
@@ -73,24 +73,24 @@ const photos = (name: string) =>
 
 test('tells photos of the same name apart, and sends only those that have not arrived', async () => {
   const connection = await signed_in(server.url);
-  const aside = files_aside(connection);
+  const unsent = unsent_files(connection);
   for (const file of [
     photo('attachment.jpeg'),
     other_photo('attachment.jpeg'),
     other_photo('attachment.jpeg'),
   ]) {
-    await aside.add(file);
-    await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+    await unsent.add(file);
+    await vi.waitFor(() => expect(unsent.files).toHaveLength(0));
   }
   expect([photos('attachment.jpeg'), connection.notifications.dialog_queue]).toEqual([2, []]);
 });
 
 test('shows the photo in the question when the server tells nothing but file names', async () => {
   const connection = await signed_in(server.url, 'rita@example.com');
-  const aside = files_aside(connection);
-  await aside.add(photo('unsure.jpeg'));
-  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
-  await aside.add({ ...other_photo('unsure.jpeg'), place: 'Café Ola · Photo' });
+  const unsent = unsent_files(connection);
+  await unsent.add(photo('unsure.jpeg'));
+  await vi.waitFor(() => expect(unsent.files).toHaveLength(0));
+  await unsent.add({ ...other_photo('unsure.jpeg'), place: 'Café Ola · Photo' });
   const { dialog_queue } = connection.notifications;
   await vi.waitFor(() => expect(dialog_queue).toHaveLength(1));
   expect(dialog_queue[0]!.message).toMatch(
@@ -100,9 +100,9 @@ test('shows the photo in the question when the server tells nothing but file nam
 
 test('the next session reads the files that the device could not read before', async () => {
   const connection = await signed_in(server.url);
-  const aside = files_aside(connection);
-  await connection.storage.setItem((aside as Json).name, 'yes');
-  (aside as Json).loaded = undefined;
+  const unsent = unsent_files(connection);
+  await connection.storage.setItem((unsent as Json).name, 'yes');
+  (unsent as Json).loaded = undefined;
   let tries = 0;
   connection.db_adapter = async () => {
     if (++tries === 1) throw new Error('locked');
@@ -113,10 +113,10 @@ test('the next session reads the files that the device could not read before', a
       put = async () => ({});
     } as Json;
   };
-  aside.go_on();
+  unsent.go_on();
   await vi.waitFor(() => expect(tries).toBe(1));
-  await vi.waitFor(() => expect((aside as Json).loaded).toBeUndefined());
-  aside.go_on();
+  await vi.waitFor(() => expect((unsent as Json).loaded).toBeUndefined());
+  unsent.go_on();
   const stored = () => server.world.db.all('attachment').some(({ filename }) => filename === 'kept.jpg');
   await vi.waitFor(() => expect(stored()).toBe(true));
 });
@@ -125,17 +125,17 @@ test('a photo that is sent while it is being stored is stored as one that may ha
   const connection = await signed_in(server.url);
   connection.db_adapter = async () => new Phone(server.url).Database;
   connection.setOfflineMode(true);
-  const aside = files_aside(connection);
+  const unsent = unsent_files(connection);
   const dispatch = connection.dispatch.bind(connection);
   const kept: unknown[] = [];
   vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
-    const { rows } = await (await (aside as Json).open()).allDocs({ include_docs: true });
+    const { rows } = await (await (unsent as Json).open()).allDocs({ include_docs: true });
     kept.push(...rows.map(({ doc }: Json) => doc.is_lost));
     return dispatch(...request);
   });
-  const adding = aside.add(photo('soon.jpg'));
+  const adding = unsent.add(photo('soon.jpg'));
   connection.setOfflineMode(false);
   await adding;
-  await vi.waitFor(() => expect(aside.files).toHaveLength(0));
+  await vi.waitFor(() => expect(unsent.files).toHaveLength(0));
   expect(kept).toEqual([true]);
 });
