@@ -20,14 +20,14 @@ function key_up(event: KeyboardEvent) {
  * The app's screens have no addresses, so the browser's back button would leave the app. An extra history entry catches
  * it, and is added again each time the app has used it up.
  */
-const stand_guard = () => history.pushState({ inside: true }, '');
+const add_history_entry = () => history.pushState({ inside: true }, '');
 
 function back_pressed() {
   if (history.state?.inside) return;
   // Windows close on the release of Escape.
   const within = is_window_open();
   if (within) document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true }));
-  if (within || go_back()) stand_guard();
+  if (within || go_back()) add_history_entry();
   else history.back();
 }
 
@@ -37,7 +37,7 @@ export function on_back(handler: () => boolean): () => void {
     addEventListener('keydown', key_down);
     addEventListener('keyup', key_up, true);
     addEventListener('popstate', back_pressed);
-    if (!history.state?.inside) stand_guard();
+    if (!history.state?.inside) add_history_entry();
   }
   handlers.push(handler);
   return () => {

@@ -5,7 +5,7 @@ import { Button, EdgeSheet, Overlay, spacing, typography, useTokens } from '../u
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own date and time pickers. They open when this component is mounted. */
-export const DatePicker = Platform.OS === 'ios' ? Wheel : Dialogs;
+export const DatePicker = Platform.OS === 'ios' ? IosPicker : AndroidDialogs;
 
 const at_time = (day: Date, clock: Date) => {
   const time = new Date(day);
@@ -14,7 +14,7 @@ const at_time = (day: Date, clock: Date) => {
 };
 
 /** Android has one dialog for the day and another for the time. The effect opens them once, on mount. */
-function Dialogs(props: DatePickerProps) {
+function AndroidDialogs(props: DatePickerProps) {
   const latest = useRef(props);
   latest.current = props;
   useEffect(() => {
@@ -49,7 +49,7 @@ function Dialogs(props: DatePickerProps) {
   return null;
 }
 
-function Wheel({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
+function IosPicker({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
   const [shown, set_shown] = useState(() => value ?? new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
   const look = {

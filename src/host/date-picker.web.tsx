@@ -1,10 +1,8 @@
 import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
-import { can_pick, read_clock } from '../ui/month';
+import { can_pick, read_clock, two_digits } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
-
-const two = (number: number) => String(number).padStart(2, '0');
 
 /** A calendar of our own: each browser draws its date inputs in another way and language. */
 export function DatePicker(props: DatePickerProps) {
@@ -12,7 +10,7 @@ export function DatePicker(props: DatePickerProps) {
   const { colors } = useTokens();
   const start = value ?? new Date();
   const [day, set_day] = useState(value);
-  const [clock, set_clock] = useState(`${two(start.getHours())}:${two(start.getMinutes())}`);
+  const [clock, set_clock] = useState(`${two_digits(start.getHours())}:${two_digits(start.getMinutes())}`);
   const time = read_clock(clock);
   const is_open = can_pick(day ?? start, min);
 

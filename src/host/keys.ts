@@ -5,7 +5,7 @@ export const on_keys = (_keys: { [name: string]: () => void }): object => ({});
 export const space_presses: object = {};
 export const arrow_keys = (_role: string): object => ({});
 export const focus_within = (_view: unknown, _role: string, _options?: object): void => undefined;
-export const holds_focus = (_event: object): boolean => true;
+export const is_focus_inside = (_event: object): boolean => true;
 export const remember_focus = () => (): void => undefined;
 /** Does nothing here: on the phone the property `selectTextOnFocus` does it. */
 export const select_all = (_event: { target: unknown }): void => undefined;

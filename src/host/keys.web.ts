@@ -45,7 +45,7 @@ export function focus_within(view: unknown, role: string, options?: FocusOptions
 }
 
 /** Whether a focus event comes from inside this view. React also passes on those of windows that it has opened. */
-export function holds_focus(event: object): boolean {
+export function is_focus_inside(event: object): boolean {
   const { currentTarget, target } = event as { currentTarget: Node; target: Node };
   return currentTarget.contains(target);
 }

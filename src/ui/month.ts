@@ -32,6 +32,8 @@ export function month_weeks(month: Date, week_start: number): Date[][] {
   );
 }
 
+export const two_digits = (number: number) => String(number).padStart(2, '0');
+
 /** Reads "7:05", "0705" or "7" as hours and minutes. Undefined when the text is no time of day. */
 export function read_clock(text: string): [hours: number, minutes: number] | undefined {
   const [, hours, minutes = '0'] = /^(\d{1,2})(?:[:.h ]?(\d{2}))?$/.exec(text.trim()) ?? [];

@@ -8,7 +8,7 @@ import {
   type View,
 } from 'react-native';
 import { space_presses } from '../host/keys';
-import { counts } from './second-press';
+import { is_intended } from './second-press';
 
 export interface PressableProps extends NativeProps {
   ref?: Ref<View>;
@@ -42,7 +42,7 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
   handler
     ? (event: GestureResponderEvent) => {
         const name = typeof repeats === 'function' ? repeats() : repeats;
-        if (counts(event, name, is_known)) handler(event);
+        if (is_intended(event, name, is_known)) handler(event);
       }
     : undefined;
 

@@ -4,10 +4,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const touch = (timestamp: number, pageX = 100, more: object = {}) =>
   ({ nativeEvent: { timestamp, pageX, pageY: 100, ...more } }) as unknown as GestureResponderEvent;
 
-let counts: typeof import('./second-press').counts;
+let is_intended: typeof import('./second-press').is_intended;
 beforeEach(async () => {
   vi.resetModules();
-  ({ counts } = await import('./second-press'));
+  ({ is_intended } = await import('./second-press'));
 });
 
 test.each<[string, GestureResponderEvent, string | undefined, string | undefined, boolean]>([
@@ -22,19 +22,19 @@ test.each<[string, GestureResponderEvent, string | undefined, string | undefined
   ['of a screen reader', { nativeEvent: {}, timeStamp: 200 } as never, undefined, undefined, true],
   ['of a key', { key: 'Enter', timeStamp: 200 } as never, undefined, undefined, true],
 ])('whether a second press counts: %s', (_case, second, first_repeats, repeats, expected) => {
-  expect(counts(touch(0), first_repeats)).toBe(true);
-  expect(counts(second, repeats)).toBe(expected);
+  expect(is_intended(touch(0), first_repeats)).toBe(true);
+  expect(is_intended(second, repeats)).toBe(expected);
 });
 
 test.each([
   [449, false],
   [450, true],
 ])('a press on an expected button counts %i ms later: %s', (time, expected) => {
-  expect([counts(touch(0)), counts(touch(time), undefined, true)]).toEqual([true, expected]);
+  expect([is_intended(touch(0)), is_intended(touch(time), undefined, true)]).toEqual([true, expected]);
 });
 
 test('rapid presses count once, and a slower new attempt counts again', () => {
-  const pressed = (times: number[]) => times.filter(time => counts(touch(time)));
+  const pressed = (times: number[]) => times.filter(time => is_intended(touch(time)));
   expect(pressed([0, 200, 400, 600, 800, 1000])).toEqual([0]);
   expect(pressed([5000, 5500, 5900])).toEqual([5000, 5900]);
 });

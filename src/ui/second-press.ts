@@ -46,7 +46,7 @@ function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & {
  * could read it. Such a touch counts only if both presses have the same name in `repeats`. With `is_known`, the user
  * expects the button there, such as the one for the next line after "Save", and the touch counts sooner.
  */
-export function counts(event: GestureResponderEvent, repeats?: string, is_known = false): boolean {
+export function is_intended(event: GestureResponderEvent, repeats?: string, is_known = false): boolean {
   const touch = touch_of(event);
   if (!touch) return true;
   const { x, y, time } = touch;

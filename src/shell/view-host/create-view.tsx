@@ -11,8 +11,8 @@ import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-wo
 import { EmptyState, LoadingState } from '../../ui';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
+import { FailedView } from './failed-view';
 import { search_state } from './search-state';
-import { UnreadView } from './unread-view';
 import { View_, ViewWrapper } from './view';
 
 interface CreateViewProps {
@@ -159,7 +159,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     };
   }, [group, navigation]);
 
-  if (error) return <UnreadView error={error} retry={retry} />;
+  if (error) return <FailedView error={error} retry={retry} />;
   if (screen) return <ViewWrapper screen={screen} Component={View_} />;
   if (screen === false)
     return <EmptyState icon="cloud-off" title={translate('This View is not available in offline mode')} />;

@@ -16,19 +16,19 @@ import { BoardView, GridBoardView } from '../../views/board/board-view';
 import { CalendarView } from '../../views/calendar/calendar-view';
 import { EventList } from '../../views/calendar/event-list';
 import { FormActionBar } from '../../views/form/action-bar';
+import { FailedRecord } from '../../views/form/failed-record';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
-import { UnreadRecord } from '../../views/form/unread-record';
 import { HtmlView } from '../../views/html/html-view';
-import { UnreadActions } from '../../views/list/placeholders';
+import { FailedActions } from '../../views/list/placeholders';
 import { SpreadSheet } from '../../views/list/spread-sheet';
 import { ModalView } from '../../views/modal';
 import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
 import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
+import { FailedView } from './failed-view';
 import { fileHandler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
-import { UnreadView } from './unread-view';
 
 interface ViewProps {
   screen: Screen;
@@ -62,7 +62,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
       <>
         {screen.modal || hide_action_bar ? null : <FormActionBar screen={screen} />}
         {lacks_record(screen.data) ? (
-          <UnreadRecord screen={screen} />
+          <FailedRecord screen={screen} />
         ) : screen.use_view_layout ? (
           <NewFormView {...form_props} />
         ) : (
@@ -85,7 +85,7 @@ export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
   const translate = useTranslate();
   const is_focused = useIsFocused();
-  if (screen.load_failed) return <UnreadView retry={() => in_background(screen.retry_load())} />;
+  if (screen.load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
   // In a dialog, a form is only as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
@@ -101,7 +101,7 @@ export const View_ = observer((props: ViewProps) => {
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
     <AboveKeyboard scrolls enabled={is_focused} style={fill}>
-      {lacks_actions(screen) ? <UnreadActions screen={screen} /> : null}
+      {lacks_actions(screen) ? <FailedActions screen={screen} /> : null}
       <Content {...props} />
       {dialogs.map(child => (
         <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />

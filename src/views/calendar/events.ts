@@ -1,7 +1,7 @@
 import { moment } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
-import { add_days, day_of } from '../../ui/month';
+import { add_days, day_of, two_digits } from '../../ui/month';
 
 /** Loads the events of the month that contains `day`. */
 export function show_month(screen: CalendarScreen, day: Date) {
@@ -18,8 +18,8 @@ interface DayEvent {
   color: string;
 }
 
-const two = (number: number) => String(number).padStart(2, '0');
-export const day_key = (day: Date) => `${day.getFullYear()}-${two(day.getMonth() + 1)}-${two(day.getDate())}`;
+export const day_key = (day: Date) =>
+  `${day.getFullYear()}-${two_digits(day.getMonth() + 1)}-${two_digits(day.getDate())}`;
 
 /** The days on which an event takes place, in the user's time zone. */
 export function getEventDayKeys(

@@ -38,23 +38,23 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const note_deletion = useLeaveAfterDeletion(screen);
 
   // Without a loaded record there is nothing to act on.
-  const is_read = !!screen.active_record && !lacks_record(screen.data);
-  const buttons = screen.button_actions.filter(action => is_read && is_action_visible(action, screen));
+  const is_loaded = !!screen.active_record && !lacks_record(screen.data);
+  const buttons = screen.button_actions.filter(action => is_loaded && is_action_visible(action, screen));
   const { delete_action } = screen;
   const deletes =
-    is_read &&
+    is_loaded &&
     delete_action &&
     may_delete(screen, screen.loaded_records) &&
     is_action_visible(delete_action, screen);
   const options = record_actions(screen).filter(
-    action => is_read && !action.floating_button && action.type !== 'delete_record',
+    action => is_loaded && !action.floating_button && action.type !== 'delete_record',
   );
   const after_save = useAfterSave(screen);
   const { run } = after_save;
   const leave = useLeaveForm(screen, after_save);
   const has_list = !screen.modal && !!screen.back_view_id;
   const has_chat =
-    is_read &&
+    is_loaded &&
     !screen.modal &&
     !!screen.chat_enabled &&
     !!screen.active_record &&

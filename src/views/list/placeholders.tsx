@@ -123,7 +123,7 @@ export const StaleNotice = observer(({ screen }: { screen: Screen }) => {
 });
 
 /** Shown above a view whose actions could not be loaded, to explain why there is no "Save". */
-export const UnreadActions = observer(({ screen }: { screen: Screen }) => {
+export const FailedActions = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.loadActions(false));
   const text = translate("The actions of this view couldn't be loaded");

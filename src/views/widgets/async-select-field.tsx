@@ -5,10 +5,10 @@ import type { RelatedRow, RelationOption } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
 import { same_id } from '../../../core/session/answers';
 import { is_id } from '../../../core/session/reading';
+import { OptionsNotice } from './options-notice';
 import { Select } from './select';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
-import { UnreadOptions } from './unread-options';
 import { useOptions } from './use-options';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & {
@@ -62,7 +62,7 @@ export const AsyncSelectField = observer(
         state_attrs={state_attrs}
         picked={chosen}
         item_key={id_text}
-        notice={status === 'ready' ? undefined : <UnreadOptions {...{ field, status, load_again }} />}
+        notice={status === 'ready' ? undefined : <OptionsNotice {...{ field, status, load_again }} />}
         onModalOpen={() => {
           field.set_focus(true);
           // The list shows the cached options until the server's answer replaces them.

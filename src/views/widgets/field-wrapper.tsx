@@ -4,7 +4,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
-import { holds_focus } from '../../host/keys';
+import { is_focus_inside } from '../../host/keys';
 import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { FieldMetadataIndicators } from './field-metadata';
@@ -59,7 +59,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
-      onFocus={event => set_keyboard(holds_focus(event))}
+      onFocus={event => set_keyboard(is_focus_inside(event))}
       onBlur={() => set_keyboard(false)}
       style={[
         styles.frame,
@@ -84,7 +84,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
           // After a choice the form's focus moves on, but the closing list returns the keyboard focus to this field. Set
           // the form's focus to match. Buttons beside the value are left out: a text field would take the keyboard
           // focus from them.
-          if (holds_focus(event) && !readonly) field.set_focus?.(true);
+          if (is_focus_inside(event) && !readonly) field.set_focus?.(true);
         }}
       >
         <View style={styles.row}>

@@ -24,7 +24,7 @@ export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
 );
 
 /** Shown offline, when the device's copy of the record lacks this field. */
-const NotHere = () => {
+const NotOnDevice = () => {
   const translate = useTranslate();
   const { colors } = useTokens();
   return (
@@ -66,7 +66,7 @@ export const Field = observer((props: FieldProps) => {
     : fieldTypeWidgets.get(field.type);
   const is_unread = field.is_unread(record);
   const drawn = is_unread ? (
-    <NotHere />
+    <NotOnDevice />
   ) : draw ? (
     draw(widget_props)
   ) : (

@@ -32,19 +32,19 @@ export function Thumbnail({
   const is_photo = drawn.test(name);
   // A form with unsaved edits stays mounted while the user is on another screen.
   const is_in_sight = useIsFocused();
-  const is_read = useRef(false);
+  const is_loaded = useRef(false);
   useEffect(() => {
     set_uri(undefined);
-    is_read.current = false;
+    is_loaded.current = false;
   }, [is_photo, source]);
   useEffect(() => {
-    if (!is_photo || !is_in_sight || is_read.current) return;
+    if (!is_photo || !is_in_sight || is_loaded.current) return;
     let wanted = true;
     const is_wanted = () => wanted;
     const load = async () => {
       const data = await read({ wanted: is_wanted, read: () => in_turn(is_wanted, load) });
       if (!wanted) return;
-      is_read.current = true;
+      is_loaded.current = true;
       set_uri(address_of(data, name));
     };
     in_turn(is_wanted, load).catch(() => {});

@@ -4,7 +4,7 @@ import { useConnected } from '../reconnect';
 import { useTranslate } from '../translate';
 
 /** Shown in place of a view whose definition could not be loaded. */
-export function UnreadView({ error, retry }: { error?: unknown; retry(): void }) {
+export function FailedView({ error, retry }: { error?: unknown; retry(): void }) {
   const translate = useTranslate();
   const unheard = !useConnected() || error instanceof Unreachable;
   return (

@@ -12,7 +12,7 @@ interface Props {
 }
 
 /** Shown while options are loading, or with a button to try again when that failed. */
-export const UnreadOptions = observer(({ field, status, load_again }: Props) => {
+export const OptionsNotice = observer(({ field, status, load_again }: Props) => {
   const translate = useTranslate();
   const { colors } = useTokens();
   const is_offline = !!field.layout_screen?.connection.offline_mode;

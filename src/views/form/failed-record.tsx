@@ -5,7 +5,7 @@ import { useTranslate } from '../../shell/translate';
 import { ErrorState } from '../../ui';
 
 /** Shown in place of a form whose record could not be loaded. An empty form would create a new record. */
-export const UnreadRecord = observer(({ screen }: { screen: Screen }) => {
+export const FailedRecord = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const retry = () => in_background(screen.do_search());
   const { load_failure } = screen.data;
