@@ -221,7 +221,7 @@ export class Connection {
     const is_back = this.offline_mode && !offline;
     this.offline_mode = offline;
     if (!offline) this.server_search.stop();
-    if (is_back) this.recovery.tell();
+    if (is_back) this.recovery.recover();
   }
   @action setStatusGetter(getter: () => Promise<boolean>) {
     this.status_getter = getter;

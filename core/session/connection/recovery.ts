@@ -12,7 +12,7 @@ const most_at_once = 3;
 /** Milliseconds. A read that takes longer, perhaps on a dead connection, no longer holds up the next one. */
 const slow = 5000;
 
-/** Something that could not be read, and is to be read again. */
+/** Data that could not be read, and how to read it again. */
 export interface Missing {
   /** False once it is no longer needed, or was requested anew. It is then forgotten. */
   wanted(): boolean;
@@ -24,8 +24,8 @@ export interface Missing {
 const newest = new WeakMap<object, Map<string, Missing>>();
 
 /**
- * Something that `owner` reads again by itself. Call this for each request: a newer one with the same `what` replaces
- * the older.
+ * Data that `owner` loads by itself. Call this for each request, because a newer one with the same `what` replaces the
+ * older.
  */
 export function missing(owner: object, what: string, read: () => unknown): Missing {
   const own = made_once(newest, owner, () => new Map());
@@ -51,12 +51,12 @@ export function missing_in(
 export class Recovery {
   private readonly waiting = new Set<Missing>();
   /** When more than this many are waiting, those that are no longer needed are removed. */
-  private room = 50;
+  private tidy_at = 50;
   private readonly due = new Set<Missing>();
   private running = 0;
   private readonly listeners = new Set<Missing>();
   private failed_at = 0;
-  private told_at = 0;
+  private recovered_at = 0;
   private timer?: ReturnType<typeof setTimeout>;
   /** Milliseconds. It grows while some reads keep failing although the server answers others. */
   private pause = first_pause;
@@ -65,9 +65,9 @@ export class Recovery {
   read_later(missing: Missing) {
     this.note_failure();
     this.waiting.add(missing);
-    if (this.waiting.size < this.room) return;
+    if (this.waiting.size < this.tidy_at) return;
     for (const each of this.waiting) if (!each.wanted()) this.waiting.delete(each);
-    this.room = 50 + 2 * this.waiting.size;
+    this.tidy_at = 50 + 2 * this.waiting.size;
   }
 
   /** Calls `read` at each recovery, until the returned function is called. */
@@ -85,19 +85,19 @@ export class Recovery {
    */
   note_answer() {
     if (!this.failed_at || this.timer) return;
-    if (uptime() - this.told_at > 2 * longest_pause) this.pause = first_pause;
-    this.timer = setTimeout(() => this.tell(), this.pause);
+    if (uptime() - this.recovered_at > 2 * longest_pause) this.pause = first_pause;
+    this.timer = setTimeout(() => this.recover(), this.pause);
     this.pause = Math.min(longest_pause, this.pause * 2);
   }
-  tell() {
+  recover() {
     clearTimeout(this.timer);
     this.timer = undefined;
     this.failed_at = 0;
-    this.told_at = uptime();
+    this.recovered_at = uptime();
     for (const listener of this.listeners) this.due.add(listener);
     this.read_now();
   }
-  /** Also called when the user reloads or returns to a screen, because that is worth another attempt. */
+  /** Reads what is missing. Also called when the user reloads or returns to a screen, which is worth another attempt. */
   read_now() {
     for (const each of this.waiting) {
       if (each.wanted() && each.in_sight?.() === false) continue;

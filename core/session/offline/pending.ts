@@ -19,6 +19,7 @@ import {
 const lasting_from = -1e12;
 let last_id = Number.MIN_SAFE_INTEGER;
 
+/** True for the id of a record made offline, as long as the server has not given it another one. */
 export const is_lasting = (id: unknown): id is number => typeof id === 'number' && id < lasting_from;
 
 /** An id for a record made offline that no other record on any device has. Later ids are greater, as on the server. */
