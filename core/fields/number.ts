@@ -72,6 +72,9 @@ abstract class NumberField extends Field {
   }
 }
 
+/** The server may send a computed whole number as "7.0000". */
+const whole_text = (value: unknown) => String(value).replace(/\.0+$/, '');
+
 export class IntegerField extends NumberField {
   protected override read(text: string): number | undefined {
     const value = /^0x[\da-f]+$/i.test(text) ? Number(text) : read_number(text, true);
@@ -80,9 +83,17 @@ export class IntegerField extends NumberField {
   protected override plain(value: unknown): number | null {
     return is_number(value) && Number.isFinite(value) ? Math.trunc(value) : null;
   }
+  get_typed_value(record: Record): unknown {
+    const value = this.get_value(record);
+    return reads_as_number(value) ? whole_text(value) : value;
+  }
+  get_formatted_value(record: Record | false, value?: unknown): string | null {
+    const shown = this.shown_value(record, value);
+    if (shown === null) return null;
+    return this.hide_value ? masked : whole_text(shown);
+  }
   override get_string_value(record: Record, value?: unknown): string {
-    const shown = this.typed(record) ?? this.shown_value(record, value);
-    return this.with_prefix(record, shown === null ? '' : this.hide_value ? masked : String(shown));
+    return this.with_prefix(record, this.typed(record) ?? this.get_formatted_value(record, value) ?? '');
   }
 }
 

@@ -193,6 +193,7 @@ test.each([
   ['formula', 'float', 0, '0,00'],
   ['formula', 'boolean', false, ''],
   ['formula', 'integer', null, ''],
+  ['formula', 'integer', '7.0000', '7'],
   ['function_classmethod', 'float', 12345.5, '12.345,50'],
   ['function_classmethod', 'date', '2026-03-01', '01/03/2026'],
 ])('a %s of type %s shows %j as "%s"', (type, underlying_field_type, value, text) => {

@@ -37,7 +37,8 @@ export interface ButtonProps extends Pick<PressableProps, 'is_known'> {
   /** The button's work is running. It can still be pressed, unlike with `loading`. */
   busy?: boolean;
   disabled?: boolean;
-  icon?: ReactNode;
+  /** A function is given the colour of the title. */
+  icon?: ReactNode | ((color: string) => ReactNode);
   /** Replaces the default style of the title. */
   button_style?: StyleProp<TextStyle>;
   style?: StyleProp<ViewStyle>;
@@ -95,7 +96,13 @@ export function Button({
   const [background, color, border] = variants.get(variant) ?? variants.get('primary')!;
   const metric = sizes.get(size);
   const off = disabled || loading;
-  const lead = loading ? <ActivityIndicator size="small" color={color} /> : icon;
+  const lead = loading ? (
+    <ActivityIndicator size="small" color={color} />
+  ) : typeof icon === 'function' ? (
+    icon(color)
+  ) : (
+    icon
+  );
   return (
     <Pressable
       role="button"

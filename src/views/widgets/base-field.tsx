@@ -8,7 +8,7 @@ import {
   TextInput,
   type TextStyle,
 } from 'react-native';
-import type { FloatField } from '../../../core/fields/number';
+import type { FloatField, IntegerField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
@@ -59,7 +59,7 @@ export const BaseField = observer(
     const [has_keyboard, set_has_keyboard] = useState(false);
     const { focused } = field;
     const is_number = field.type in keyboards;
-    const number = field.type === 'float' && (field as FloatField);
+    const number = is_number && (field as FloatField | IntegerField);
     // A number is formatted as in lists, such as "12.345,50", until the user edits it. Invalid input stays as typed.
     const is_typed_in = has_keyboard || field.hide_value || (number && !number.validate(record));
     const shown = !number

@@ -85,6 +85,8 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             title={own_button.text || translate('Add')}
             label={own_button.text || add_label}
             variant={own_button.color || 'primary'}
+            // The hint of an empty list speaks of it.
+            icon={color => <Icon name="add" size={18} color={color} />}
             onPress={add}
           />
         ) : (
