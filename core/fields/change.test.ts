@@ -6,7 +6,7 @@ type Json = any;
 
 const later = () => new Promise(resolve => setTimeout(resolve, 5));
 
-test('after an edit the script runs, then the server is asked, then the embedding field is told', async () => {
+test('runs the on-change script before asking the server, and tells the embedding list last', async () => {
   const steps: string[] = [];
   const { record, screen, field, snacks } = sketch([{ name: 'it', type: 'char' }]);
   Object.assign(screen, {
@@ -26,7 +26,7 @@ test('after an edit the script runs, then the server is asked, then the embeddin
   ]);
 });
 
-test('a button runs its action, a method, a workflow or a callback', async () => {
+test('a button runs its action, method, workflow or callback', async () => {
   const ran: Json[] = [];
   const run = (name: string) => async (what: Json, records?: Json) => void ran.push([name, what, records]);
   const { record, field } = sketch(
@@ -54,7 +54,7 @@ test('a button runs its action, a method, a workflow or a callback', async () =>
   await expect(field<Button>('text id').execute(record)).rejects.toThrow('has no action');
 });
 
-test('a change script works through the record that it gets', async () => {
+test('an on-change script can read and write the record through its argument', async () => {
   const on_change = `
     const quantity = record.get_value('quantity');
     record.set_value('total', value * quantity);
@@ -69,13 +69,13 @@ test('a change script works through the record that it gets', async () => {
     { quantity: 3 },
   );
   field('price').custom_on_change({ value: 2.5, record });
-  // The engine is loaded with the first script.
+  // The first script takes longer, because it loads the engine.
   const shown = () => [record.get_value('total'), record.get_value('note')];
   await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']));
   expect(record._changed).toEqual({ total: true, note: true });
 });
 
-test('a script takes back nothing that was typed after the edit it answers to', async () => {
+test('an on-change script does not overwrite what the user typed after the edit that started it', async () => {
   const on_change = `
     const write = () => { record.set_value('state', 'done'); record.set_value('note', 'by script'); };
     if (value === 100) write();
@@ -102,7 +102,7 @@ test('a script takes back nothing that was typed after the edit it answers to', 
   }
 });
 
-test('a save waits for the script that an edit has started', async () => {
+test('a save waits for the on-change script of the last edit', async () => {
   const { record, field, screen } = sketch([
     { name: 'price', type: 'float' },
     { name: 'total', type: 'float' },
@@ -119,7 +119,7 @@ test('a save waits for the script that an edit has started', async () => {
   expect(sent).toEqual([{ 7: { id: 7, price: 2, total: 6 } }]);
 });
 
-test('a change script that can not be read is reported once and switched off', async () => {
+test('reports an on-change script with a syntax error once, and never runs it', async () => {
   const { record, field, snacks } = sketch([
     { name: 'it', type: 'char', description: 'Price', on_change: 'if (' },
   ]);

@@ -14,7 +14,7 @@ test.each([
   ['UTC', '31/03/2026 23:30'],
   ['America/Lima', '31/03/2026 18:30'],
   ['Pacific/Auckland', '01/04/2026 12:30'],
-])('in %s a date stays the same day and a date-time is shown in local time', (zone, moment_text) => {
+])('in %s, a date keeps its day and a date-time is shown in local time', (zone, moment_text) => {
   process.env.TZ = zone;
   const { record, field } = sketch(
     [
@@ -31,14 +31,14 @@ test.each([
   expect(at.format_value(at.get_value(record))).toBe('2026-03-31 23:30:00');
   expect([day.mask, at.mask]).toEqual(['99/99/9999', '99/99/9999 99:99']);
 
-  // A row that stands for a day of the calendar belongs to that day everywhere.
+  // A row grouped by day shows that day in every time zone.
   record.store({ _time_grain: { at: { name: 'Day' } } });
   expect(at.get_string_value(record)).toBe('31-03-2026');
   expect(at.get_value(record, 'day')!.date()).toBe(31);
 });
 
 test.each(['America/Lima', 'Pacific/Auckland'])(
-  'in %s the server styles a field by the day that it has stored',
+  'in %s, sends dates and times as stored when it asks the server for a field style',
   async zone => {
     process.env.TZ = zone;
     const values = { day: '2026-03-31', at: '2026-03-31 23:30:00', clock: '07:05:00' };
@@ -61,7 +61,7 @@ test.each(['America/Lima', 'Pacific/Auckland'])(
   },
 );
 
-test('a time that does not read is kept, and shown as nothing', () => {
+test('keeps an unreadable time in the record, and shows an empty text', () => {
   const { record, field } = sketch([{ name: 'it', type: 'time' }], { it: '7.05' });
   expect(field<TimeField>('it').get_value(record)).toBeNull();
   expect(field('it').get_string_value(record)).toBe('');
@@ -71,7 +71,7 @@ test('a time that does not read is kept, and shown as nothing', () => {
 test.each([
   ['America/Lima', '2026-03-31', ''],
   ['Pacific/Auckland', '2026-04-01', '2026-04-01'],
-])('in %s a date-time limits a date by the day that it has there', (zone, last_day, next_day) => {
+])('in %s, a date-time limits a date field by its local day', (zone, last_day, next_day) => {
   process.env.TZ = zone;
   const { record, field } = sketch([{ name: 'it', type: 'date', max_date: '{end}' }], {
     it: last_day,
@@ -98,16 +98,19 @@ test.each<[case_: string, limits: Json, value: string, left: string]>([
     '2020-01-01',
     '2020-01-01',
   ],
-])('a date %s', (_case, limits, value, left) => {
-  process.env.TZ = 'UTC';
-  const { record, field } = sketch([{ name: 'it', type: 'date', ...limits }], {
-    it: value,
-    end: '2026-05-05',
-  });
-  const it = field<DateField>('it');
-  const ask = () => (limits.min_date ? it.get_min_value(record) : it.get_max_value(record));
-  autorun(() => void ask())();
-  expect(record.get_value('it'), 'drawing the field changes nothing').toBe(value);
-  ask();
-  expect(record.get_value('it')).toBe(left);
-});
+])(
+  'a date beyond its limit is cleared, but never while the field is drawn: %s',
+  (_case, limits, value, left) => {
+    process.env.TZ = 'UTC';
+    const { record, field } = sketch([{ name: 'it', type: 'date', ...limits }], {
+      it: value,
+      end: '2026-05-05',
+    });
+    const it = field<DateField>('it');
+    const ask = () => (limits.min_date ? it.get_min_value(record) : it.get_max_value(record));
+    autorun(() => void ask())();
+    expect(record.get_value('it'), 'drawing the field changes nothing').toBe(value);
+    ask();
+    expect(record.get_value('it')).toBe(left);
+  },
+);

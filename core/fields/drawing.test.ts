@@ -21,7 +21,7 @@ test.each([
   ['a form with every kind of field', 81],
   ['a list of them', 80],
   ['a form with sections, lines and buttons', 21],
-])('drawing %s sends nothing and changes nothing', async (_case, view) => {
+])('drawing %s sends no request and changes no record', async (_case, view) => {
   const screen = await open_view(connection, view, { current_search: [['id', 'in', [1, 2]]] });
   const { records } = screen.data;
   const dispatch = vi.spyOn(connection, 'dispatch');
@@ -46,7 +46,7 @@ test.each([
   expect(problems).not.toHaveBeenCalled();
 });
 
-test('typing into a field draws no field that has nothing to do with it', async () => {
+test('typing into a field redraws only fields that depend on it', async () => {
   const screen = await open_view(
     connection,
     21,
@@ -77,7 +77,7 @@ test('typing into a field draws no field that has nothing to do with it', async 
   for (const stop of stops) stop();
 });
 
-test('typing into an order draws none of its lines, and saving it only the changed line', async () => {
+test('typing into an order redraws none of its lines, and a save redraws only the changed line', async () => {
   const group = new ScreenGroup(connection, true);
   const form = await open_view(connection, 21, { current_search: [['id', '=', 1]] }, {}, group);
   const order = () => form.active_record as Record;
@@ -88,7 +88,7 @@ test('typing into an order draws none of its lines, and saving it only the chang
 
   const drawn: string[] = [];
   const stops = new Map<Record, () => void>();
-  /** A card for each line, as in a list on the screen. */
+  /** Draws a card for each new line, as a list on the screen does. */
   const draw_new_rows = () => {
     for (const row of field.getRecords().filter(row => !stops.has(row)))
       stops.set(

@@ -17,7 +17,7 @@ type Json = any;
 
 const data_url = (text: string, type = 'text/plain') =>
   `data:${type};base64,${Buffer.from(text).toString('base64')}`;
-/** A file as the phone's pickers give it. */
+/** A file in the format of the phone's pickers. */
 const picked = (name: string, text = 'hello', type = 'text/plain') => ({
   name,
   type,
@@ -43,7 +43,7 @@ test.each([
   ['file', picked('notes.txt')],
   ['picture', picked('notes.txt')],
   ['file', base64],
-])('a %s is picked, saved, and read back', async (name, content) => {
+])('a picked %s can be saved, downloaded and removed', async (name, content) => {
   const field = form.get_field_by_name(name) as BinaryField;
   field.set_value(content, record);
   expect(await form.save_active_record()).toBeTruthy();
@@ -69,7 +69,7 @@ test.each([
 });
 
 test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(
-  'a form that goes as it is shown waits for the file that is still being read: %s',
+  'an action that sends the whole form waits for a file that is still being read: %s',
   async type => {
     const holder = (form.get_field_by_name('file') as BinaryField).get_value(record) as BinaryValue;
     holder.take(async () => {
@@ -78,7 +78,7 @@ test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(
     });
     const definition = { id: 901, name: 'import', type, key_fields: 'file', custom_method_op: 'POST' };
     const action = new Action({ ...definition, batch_records_field: form.fields[0]!.id } as Json, form);
-    // The one button of such a form is its "Save".
+    // The action is the form's only button, its "Save".
     Object.defineProperty(form, 'default_save_action', { value: action });
     const dispatch = vi.spyOn(connection, 'dispatch');
     await action.execute([record], false, true);
@@ -87,7 +87,7 @@ test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(
   },
 );
 
-test('a download that fails hands over nothing and says so', async () => {
+test('a failed download saves no file and tells the user', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const field = form.get_field_by_name('file') as BinaryField;
   field.set_value(picked('notes.txt'), record);
@@ -104,7 +104,7 @@ test('a download that fails hands over nothing and says so', async () => {
   expect(texts).not.toContain('Descarga Completa');
 });
 
-test('files that the server would refuse stay out', () => {
+test('refuses files of a type or size that the server does not allow', () => {
   const user_context = { allowed_file_types: ['image/png'], max_file_size: 5, max_file_size_mb: 2 };
   const { screen, record: row, field, snacks } = sketch([{ name: 'it', type: 'binary' }], { it: 'old.png' });
   Object.assign(screen.connection, { user_context });
@@ -112,12 +112,12 @@ test('files that the server would refuse stay out', () => {
   expect(field('it').set_value(picked('a.png', 'too long', 'image/png'), row)).toBe(false);
   expect(snacks).toEqual(['File type not allowed', 'Max file size is 2 MB']);
   expect(field<BinaryField>('it').get_value(row).available_value).toBe('old.png');
-  // Cameras say "jpg", servers "jpeg".
+  // Cameras say "image/jpg" where servers say "image/jpeg".
   Object.assign(user_context, { allowed_file_types: ['image/jpeg'] });
   expect(field<BinaryField>('it').validate_value(picked('a.jpg', 'x', 'image/jpg'))).toBe(true);
 });
 
-test('a file that went through the form of a row is still there when the list shows it', async () => {
+test('a file picked in the form of a row is still there in the list', async () => {
   const { record: row, field } = sketch([{ name: 'it', type: 'binary' }], { it: null });
   field('it').set_value(picked('a.txt'), row);
   await until(() => field('it').has_value(row), 'the file');
@@ -127,7 +127,7 @@ test('a file that went through the form of a row is still there when the list sh
   expect(listed.get_all_values().it).toEqual(sent);
 });
 
-test('a list of files takes what its rules allow; a failed upload leaves the others', async () => {
+test('accepts the files that the upload rules allow, and keeps the others when one upload fails', async () => {
   const answers: Json[] = [{ attachments: [{ id: 8, rec_name: 'a.pdf' }] }, { error: 'retry' }];
   const upload_rules = { accept: ['.PDF'], max_file_size: '0.00001', max_files: 3 };
   const {
@@ -165,7 +165,7 @@ test('a list of files takes what its rules allow; a failed upload leaves the oth
   expect(row.get_value('it')).toEqual([]);
 });
 
-test('many photos share a slow line a few at a time', async () => {
+test('uploads many photos a few at a time', async () => {
   let under_way = 0;
   let most = 0;
   const answer = async () => {
@@ -180,7 +180,7 @@ test('many photos share a slow line a few at a time', async () => {
   expect(most).toBeLessThan(6);
 });
 
-test('comments and files about a field are sent for saved records, and counted', async () => {
+test('adds comments and files to saved records only, and counts them', async () => {
   const field = form.get_field_by_name('name')!;
   const group = form.group as Json;
   group.note_capture_handler = { open: vi.fn() };
@@ -211,7 +211,7 @@ test('comments and files about a field are sent for saved records, and counted',
   expect(snack_texts(connection)).toContain('Save the record before adding attachments');
 });
 
-test('a comment or a file whose answer got lost is said to be there, maybe', async () => {
+test('says that a comment or file may have been stored when the response is lost', async () => {
   const field = form.get_field_by_name('name')!;
   const stored = () => server.world.db.all('note').length;
   const before = stored();
@@ -234,7 +234,7 @@ test.each([
   [{ drop: 'after' }, "Yes, that's it", 1],
   [{ drop: 'after' }, 'No, send it', 2],
 ] as const)(
-  'a lost comment is sent again where the record lacks it: %j, "%s"',
+  'after a lost response, sends a comment again only if the record lacks it: %j, "%s"',
   async (fault, choice, copies) => {
     const field = form.get_field_by_name('name')!;
     const add = async () => (await field.add_note(record, { body: 'Looks odd' })).ok;
@@ -257,7 +257,7 @@ async function choose(choice: string) {
   }
 }
 
-test('who closes the question whether a comment is there has sent nothing, and is asked again', async () => {
+test('closing the question about a lost comment sends nothing, and the next attempt asks again', async () => {
   const add = async () => (await form.get_field_by_name('name')!.add_note(record, { body: 'Rings' })).ok;
   const before = server.world.db.all('note').length;
   server.world.faults.add({ path: '/record/comments', drop: 'after', times: 1 });
@@ -272,7 +272,7 @@ test('who closes the question whether a comment is there has sent nothing, and i
   }
 });
 
-test('a lost photo is known from another one of its name, and shown where the server tells only names', async () => {
+test('tells a lost photo from another one with the same name, or shows it to the user and asks', async () => {
   const field = form.get_field_by_name('name')!;
   const { faults, db } = server.world;
   const add = async (content: string) => {
@@ -299,7 +299,7 @@ test('a lost photo is known from another one of its name, and shown where the se
 
 const a_photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
 
-test('a photo that arrived without an answer is not sent again later, whatever was tried in between', async () => {
+test('does not upload a photo twice when its response was lost, even after an attempt offline', async () => {
   const field = form.get_field_by_name('name')!;
   const { faults, db } = server.world;
   const photo = { name: 'a.png', type: 'image/png', data: data_url('png', 'image/png') } as Json;
@@ -317,12 +317,12 @@ test('a photo that arrived without an answer is not sent again later, whatever w
 });
 
 test.each([
-  ['without network', () => connection.setOfflineMode(true)],
+  ['while offline', () => connection.setOfflineMode(true)],
   [
-    'where the answer to an earlier try was lost',
+    'after an earlier response was lost',
     () => form.get_field_by_name('name')!.add_attachments(record, [a_photo]),
   ],
-])('who adds a photo and says itself that it waits gets no second message: %s', async (_case, prepare) => {
+])('shows no message of its own when the caller reports a lost photo: %s', async (_case, prepare) => {
   server.world.faults.add({ path: '/attachment/*', drop: 'after' });
   await prepare();
   const told = snack_texts(connection);
@@ -331,7 +331,7 @@ test.each([
   expect([answers, snack_texts(connection)]).toEqual([[{ error: 'retry' }], told]);
 });
 
-test('counts of a field come by its name on the server, or by its id', async () => {
+test('reads the counts of comments and files by field name, or by field id from older servers', async () => {
   const definitions = [{ id: 9, name: 'note_2', original_name: 'note', type: 'char', visible: true }];
   const { field, record: row, screen, requests } = sketch(definitions, {}, { record_metadata_enabled: true });
   const counts = () => [field('note_2').get_notes_count(row), field('note_2').get_attachments_count(row)];
@@ -339,14 +339,14 @@ test('counts of a field come by its name on the server, or by its id', async () 
   row.resources_count = { notes: { by_name: { note: 3, note_2: 7 } }, attachments: { fields: { 9: 2 } } };
   expect(counts()).toEqual([3, 2]);
 
-  // A view without comments and files asks for no counts and shows none.
+  // Without comments and files in the view, no counts are requested or shown.
   (screen as Json).record_metadata_enabled = false;
   expect(counts()).toEqual([0, 0]);
   expect(await new AttachmentsHandler(screen).resources_count(row.id)).toEqual({});
   expect(requests).toEqual([]);
 });
 
-test('files that the server has named by id alone stay when another is added or taken out', async () => {
+test('adding or removing a file keeps files that the server sent as ids only', async () => {
   const { record: row, field } = sketch([{ name: 'it', type: 'attachments' }], { it: [1, 2] }, {}, () => ({
     attachments: [{ id: 8, rec_name: 'new.pdf' }],
   }));

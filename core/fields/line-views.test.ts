@@ -13,14 +13,14 @@ import type { One2ManyField } from './one2many/one2many';
 
 with_server();
 
-// The items of a specimen: their view says much that could hide them, and their form asks more than the list shows.
+// The items of a specimen. Their form has more fields than their list, and tests add settings that could hide rows.
 const specimen_form = 81;
 const stored = (specimen: number) =>
   server.world.db.all('specimen.item').filter(row => row.specimen === specimen);
 
 const items_field = () =>
   server.world.designs.edit(specimen_form).fields.find(({ name }) => name === 'items')!;
-/** Changes the view of the list as another server would describe it. */
+/** Changes the definition of the embedded list, as another server might send it. */
 const describe_rows = (changes: Values) => Object.assign(items_field().display_view, changes);
 
 async function shown_rows(form: Screen, name: string): Promise<One2ManyField> {
@@ -36,7 +36,7 @@ async function open_specimen(id?: number) {
   return { form, items: await shown_rows(form, 'items') };
 }
 
-/** Opens the form of a row as a press on its card does, or that of a new one. */
+/** Opens the form of a row as a tap on its card does. Without a row, opens the form for a new one. */
 async function open_row(field: One2ManyField, row?: Record): Promise<Screen> {
   await (row ? field.list_screen!.open_record(row) : field.openFormView());
   const [form] = field.list_screen!.current_modals as [Screen];
@@ -53,13 +53,13 @@ test.each([
   ['starts empty', {}],
   ['comes in pages', { default_page_size: 1 }],
   ['is filtered', { smart_filters: [{ id: 1, name: 'None', domain: "[['id','=',0]]", default: true }] }],
-])('a record shows all of its rows where their view %s', async (_case, changes) => {
+])('shows all rows of a record although the view of the list %s', async (_case, changes) => {
   describe_rows(changes);
   const { items } = await open_specimen(1);
   expect(items.getRecords()).toHaveLength(stored(1).length);
 });
 
-test('a read-only list keeps its pages, and the server is not told that one page is all', async () => {
+test('a read-only list keeps its pages, and saves all rows, not just the visible page', async () => {
   describe_rows({ readonly: true, default_page_size: 1 });
   const { form, items } = await open_specimen(1);
   const all = stored(1).map(({ id }) => id);
@@ -67,13 +67,13 @@ test('a read-only list keeps its pages, and the server is not told that one page
   expect((form.active_record as Record).get_all_values().items).toEqual(all);
 });
 
-test('what the form of a row asks beyond the columns of its list shows there, and is saved', async () => {
+test('saves fields that the form of a row has and the list does not', async () => {
   const { form, items } = await open_specimen(1);
   const [first] = items.getRecords() as [Record];
   const row = await open_row(items, first);
   expect((row.active_record as Record).get_value('remark')).toBe('Remark 1');
   type(row, 'remark', 'Changed');
-  // A part is added to the item in its own list.
+  // Add a part to the item, in the item's own list.
   const parts = await shown_rows(row, 'parts');
   expect(parts.getRecords().map(part => part.get_value('name'))).toEqual(['Part 1']);
   const part = await open_row(parts);
@@ -81,7 +81,7 @@ test('what the form of a row asks beyond the columns of its list shows there, an
   expect(await save(part)).toBeTruthy();
   expect(await save(row)).toBeTruthy();
 
-  // It is all there when the form opens again before the record is saved.
+  // The form still shows everything when it is opened again before the record is saved.
   const again = await open_row(items, first);
   expect((again.active_record as Record).get_value('remark')).toBe('Changed');
   expect((await shown_rows(again, 'parts')).getRecords()).toHaveLength(2);
@@ -93,13 +93,13 @@ test('what the form of a row asks beyond the columns of its list shows there, an
   expect(of_first.map(({ name }) => name)).toEqual(['Part 1', 'A new part']);
 });
 
-test('a new record is saved with new rows, whose forms ask for the record', async () => {
+test('saves a new record together with new rows from a form that requires the record', async () => {
   const { form, items } = await open_specimen();
   type(form, 'name', 'New');
   const row = await open_row(items);
   type(row, 'name', 'First');
   type(row, 'remark', 'Typed');
-  // The server names another action for taking the row over: none stores it on its own.
+  // The form's save action must not store the row, although another action is named as the one that confirms it.
   const before = server.world.db.all('specimen.item').length;
   expect(await save(row)).toBeTruthy();
   expect([server.world.db.all('specimen.item').length, items.getRecords().length]).toEqual([before, 1]);
@@ -115,7 +115,7 @@ test.each<[what: string, list: Values, form: Values]>([
   ['their list', { readonly: true }, {}],
   ['their form', {}, { readonly: true }],
   ['a rule of their form', {}, { view_states: is('name', 'Item 1') }],
-])('rows that %s locks stay locked while their record is drawn', async (_what, list, of_form) => {
+])('rows stay read-only after a redraw when %s makes them read-only', async (_what, list, of_form) => {
   describe_rows(list);
   Object.assign(items_field().display_form_view, of_form);
   const { form, items } = await open_specimen(1);
@@ -125,7 +125,7 @@ test.each<[what: string, list: Values, form: Values]>([
   expect([row.readonly, items.list_screen!.readonly]).toEqual([true, !!list.readonly]);
 });
 
-test('a view says whether rows can be added and deleted; what was only just added can be taken back', async () => {
+test('the view decides whether stored rows can be deleted, but an unsaved row can always be removed', async () => {
   describe_rows({ allow_create: false, allow_delete: false });
   const { items } = await open_specimen(1);
   const added = items.addRecord({ values: { name: 'Proposed' } });
@@ -142,7 +142,7 @@ test('a list whose view creates no records has no button for a new one', async (
   expect([await offered(true), await offered(false)]).toEqual([true, false]);
 });
 
-test('parts that are saved by a button in the form of their item are not created again', async () => {
+test('does not create parts twice after a button in the form of their item has saved them', async () => {
   const { form, items } = await open_specimen(1);
   const row = await open_row(items, items.getRecords()[0]);
   const parts = await shown_rows(row, 'parts');
@@ -158,7 +158,7 @@ test('parts that are saved by a button in the form of their item are not created
   expect(server.world.db.all('specimen.part').filter(({ name }) => name === 'A new part')).toHaveLength(1);
 });
 
-test('the save button of a list stores a new row with its record', async () => {
+test('the save button of a list stores a new row together with its record', async () => {
   const { items } = await open_specimen(1);
   const count = stored(1).length;
   const row = items.addRecord({ values: { name: 'Added' } });
@@ -166,7 +166,7 @@ test('the save button of a list stores a new row with its record', async () => {
   expect(stored(1)).toHaveLength(count + 1);
 });
 
-test('a record is saved with the parts of an item whose form stands in the place of the list', async () => {
+test('saves the parts of an item once while its form is shown in place of the list', async () => {
   declare_environment('node');
   const { form, items } = await open_specimen(1);
   const row = items.openMemberForm(items.getRecords()[0]) as Screen;
@@ -185,7 +185,7 @@ test('a record is saved with the parts of an item whose form stands in the place
   }
 });
 
-test('a new row whose form asks more than its list shows is stored once when the answer to its save got lost', async () => {
+test('stores a new row only once when the response to its save is lost', async () => {
   const { form, items } = await open_specimen(1);
   const count = stored(1).length;
   const row = await open_row(items);
@@ -199,7 +199,7 @@ test('a new row whose form asks more than its list shows is stored once when the
   expect(stored(1)).toHaveLength(count + 1);
 });
 
-test('what the form of a row asks beyond the columns is saved after the form around it was set up anew', async () => {
+test('keeps unsaved values of a row that the list has no column for when the outer form is set up again', async () => {
   const { form, items } = await open_specimen(1);
   const [first] = items.getRecords() as [Record];
   for (const edited of [first, undefined]) {

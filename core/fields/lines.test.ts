@@ -16,7 +16,7 @@ const lines_of = (form: Screen) => form.get_field_by_name('lines') as One2ManyFi
 const quantities = (field: One2ManyField) => field.getRecords().map(row => row.get_value('quantity'));
 const stored = (sale: number) => server.world.db.all('sale.line').filter((line: any) => line.sale === sale);
 
-/** The list as the form's widget sets it up for the record that it shows. */
+/** Sets up the list of lines as the form's widget does. */
 async function shown_lines(form: Screen): Promise<One2ManyField> {
   const field = lines_of(form);
   field.initialize(form.active_record as Record);
@@ -33,7 +33,7 @@ async function new_sale(): Promise<Screen> {
   return form;
 }
 
-/** Fills in a line's form and confirms it, as its save button does. */
+/** Fills in the form of a new line and presses its save button. */
 async function add_line(field: One2ManyField, product: number, quantity: string) {
   const member = field.openFormView() as Screen;
   await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
@@ -48,7 +48,7 @@ async function add_line(field: One2ManyField, product: number, quantity: string)
   expect(field.list_screen!.current_modals).toEqual([]);
 }
 
-test('an order and its lines are created in one save, edited and saved again', async () => {
+test('creates an order with its lines in one save, then saves an edited line', async () => {
   const form = await new_sale();
   const field = await shown_lines(form);
   for (const [product, quantity] of [
@@ -76,14 +76,14 @@ test('an order and its lines are created in one save, edited and saved again', a
   expect(stored(id).map((line: any) => line.quantity)).toEqual([2, 30, 4]);
 });
 
-test('a slow line changes what follows from it, and nothing that was typed meanwhile', async () => {
+test('a late answer to a changed line does not overwrite what the user typed into the order meanwhile', async () => {
   const { sale, form, field } = await open_draft();
   const record = form.active_record as Record;
   const needs_answer = form.needs_server_on_change.bind(form);
   form.needs_server_on_change = name => name === 'lines' || needs_answer(name);
   const model = server.world.db.model('sale')!;
   const { on_change } = model;
-  // The salesperson follows from every change, and the lines propose a comment.
+  // Every change sets the salesperson, and a changed line also proposes a comment.
   model.on_change = (_values, changed) => ({
     salesperson: changed.includes('lines') ? 3 : 2,
     ...(changed.includes('lines') && { comment: 'proposed' }),
@@ -108,7 +108,7 @@ test('a slow line changes what follows from it, and nothing that was typed meanw
   }
 });
 
-test('who stays in a form while "Save" of the question still runs is not led out of it', async () => {
+test('pressing "Cancel" while "Save" is still running keeps the form open', async () => {
   const { field } = await open_draft();
   const { member, choose } = await open_line(field, field.getRecords()[0]);
   server.world.faults.add({ path: '/data/on_change', delay: 50, times: 1 });
@@ -124,7 +124,7 @@ test('who stays in a form while "Save" of the question still runs is not led out
 });
 
 test.each(['its "Save"', '"Save" of the question'])(
-  'a line that is given up while %s waits for an answer does not go into its list',
+  'does not add a discarded line to the list while %s waits for an answer',
   async how => {
     const { form, field } = await open_draft();
     const before = field.getRecords().length;
@@ -143,7 +143,7 @@ test.each(['its "Save"', '"Save" of the question'])(
   },
 );
 
-test('a line that is deleted takes its open form along', async () => {
+test('deleting a line closes its open form and leaves nothing to save', async () => {
   const { form, field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const { type } = await open_line(field, line);
@@ -152,7 +152,7 @@ test('a line that is deleted takes its open form along', async () => {
   expect([form.is_dirty, field.list_screen!.current_modals]).toEqual([false, []]);
 });
 
-test('a line whose form is left before the server has answered gets its price all the same', async () => {
+test('a line gets the price of its new product even if its form closes before the server answers', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
   const field = await shown_lines(form);
@@ -169,7 +169,7 @@ test('a line whose form is left before the server has answered gets its price al
   expect(server.world.db.get('sale.line', line!.id)).toMatchObject({ product: 15, price });
 });
 
-/** A draft with two lines or more, open for somebody. */
+/** Opens a draft order with at least two lines. */
 async function open_draft() {
   const sale = server.world.db
     .all('sale')
@@ -180,7 +180,7 @@ async function open_draft() {
 
 const price_of = (product: number): number => server.world.db.get('product', product)!.price;
 
-/** Opens a line's form, of a new line without one, and types into it as a person does. */
+/** Opens the form of a line, or of a new one, and returns functions that type into it like a user. */
 async function open_line(field: One2ManyField, line?: Record) {
   const member = field.openMemberForm(line) as Screen;
   await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
@@ -195,7 +195,7 @@ async function open_line(field: One2ManyField, line?: Record) {
   return { member, row, type, choose, save };
 }
 
-test('an agreed price is stored that was typed before the list price came', async () => {
+test('keeps the typed price when the product answer arrives late', async () => {
   const { sale, form, field } = await open_draft();
   server.world.faults.add({ path: '/data/on_change', delay: 60 });
   const { type, choose, save } = await open_line(field);
@@ -206,7 +206,7 @@ test('an agreed price is stored that was typed before the list price came', asyn
   expect(stored(sale.id).at(-1)).toMatchObject({ product: 2, price: 80.25 });
 });
 
-test('a line that is left by "Save" before the answer has the price of its last product', async () => {
+test('a line saved before the server answers gets the price of the product chosen last', async () => {
   const { sale, form, field } = await open_draft();
   server.world.faults.add({ path: '/data/on_change', delay: 60 });
   const add = await open_line(field);
@@ -220,7 +220,7 @@ test('a line that is left by "Save" before the answer has the price of its last 
   const [line] = field.getRecords().slice(-1);
   expect([line!.id < 0, line!.get_value('price')]).toEqual([true, price_of(2)]);
 
-  // Another product, and opened again at once.
+  // Choose another product, then open the line again at once.
   const again = await open_line(field, line);
   again.choose(3);
   field.flush_open_form();
@@ -231,7 +231,7 @@ test('a line that is left by "Save" before the answer has the price of its last 
   expect(stored(sale.id).at(-1)).toMatchObject({ product: 3, quantity: 9, price: price_of(3) });
 });
 
-test('a line does not go into its list at the price of another product', async () => {
+test('does not confirm a new line while the price of its product is unknown', async () => {
   const { field } = await open_draft();
   const before = field.getRecords().length;
   const { choose, save, row } = await open_line(field);
@@ -244,7 +244,7 @@ test('a line does not go into its list at the price of another product', async (
   expect(row.get_value('price')).toBe(price_of(2));
 });
 
-test('what was typed into a line and given up does not come back with a late answer', async () => {
+test('a late answer does not bring back the discarded edit of a line', async () => {
   const { field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const price = line.get_value('price');
@@ -260,8 +260,8 @@ test('what was typed into a line and given up does not come back with a late ans
 
 test.each([
   ['', false],
-  [' while its line asks once more', true],
-])('a product that was chosen in vain and given up%s asks for no price any more', async (_case, asks) => {
+  [' while the line sends another request', true],
+])('does not ask for the price of a discarded product%s', async (_case, asks) => {
   const { field } = await open_draft();
   await add_line(field, 1, '2');
   const line = field.getRecords().at(-1)!;
@@ -282,7 +282,7 @@ test.each([
   expect([line.get_value('product'), line.get_value('price')]).toEqual([1, 115]);
 });
 
-test('a line whose form is given up gets the price of the product that was chosen in the list before', async () => {
+test('a line gets the price of a product chosen in the list, even if its form is discarded meanwhile', async () => {
   const { field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const product = field.list_screen!.get_field_by_name('product')!;
@@ -300,7 +300,7 @@ test('a line whose form is given up gets the price of the product that was chose
   await until(() => line.get_value('price') === price, 'its price');
 });
 
-/** Presses "Discard & refresh", and goes on before the server has answered. */
+/** Presses "Discard & refresh" without waiting for the server. */
 async function discard(form: Screen) {
   await form.request_reload();
   const { dialog_queue } = connection.notifications;
@@ -308,7 +308,7 @@ async function discard(form: Screen) {
   await Promise.resolve();
 }
 
-test('what is typed while the discarded lines are read again stays, and nothing else is saved', async () => {
+test('keeps what is typed while discarded lines are being reloaded, and saves nothing else', async () => {
   const { sale, form, field } = await open_draft();
   const [first, second] = field.getRecords() as [Record, Record];
   const before = stored(sale.id).map((line: any) => line.quantity);
@@ -323,7 +323,7 @@ test('what is typed while the discarded lines are read again stays, and nothing 
   expect(stored(sale.id).map((line: any) => line.quantity)).toEqual([before[0], 8, ...before.slice(2)]);
 });
 
-test('a new line waits for its defaults before it is checked', async () => {
+test('a new line waits for its default values before it is checked', async () => {
   const { field } = await open_draft();
   const before = field.getRecords().length;
   server.world.faults.add({ path: '/view/default_values', delay: 60 });
@@ -336,7 +336,7 @@ test('a new line waits for its defaults before it is checked', async () => {
   expect(field.getRecords()[before]!.get_value('quantity')).toBe(1);
 });
 
-test('what is given up while a save takes it along is changed back', async () => {
+test('an edit that is discarded during a save is undone by the next save', async () => {
   const { sale, form, field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const quantity = line.get_value('quantity');
@@ -353,7 +353,7 @@ test('what is given up while a save takes it along is changed back', async () =>
   expect(stored(sale.id)[0]!.quantity).toBe(quantity);
 });
 
-test('a save that waits leaves out the line that is opened meanwhile, until its own "Save"', async () => {
+test('a save that is already waiting leaves out a line that is opened and edited meanwhile', async () => {
   const { sale, form, field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const { quantity } = stored(sale.id)[0]!;
@@ -368,7 +368,7 @@ test('a save that waits leaves out the line that is opened meanwhile, until its 
   expect(form.is_dirty).toBe(true);
   expect(await saving).toBeTruthy();
   expect(stored(sale.id)[0]!.quantity).toBe(quantity);
-  // Still to be saved, or to be given up.
+  // The edit of the line is still open: the user can save or discard it.
   expect(form.is_dirty).toBe(true);
   member._on_modal_close!();
   field.return_to_list();
@@ -379,7 +379,7 @@ test('a save that waits leaves out the line that is opened meanwhile, until its 
   ]);
 });
 
-test('a button that waits for a save leaves out the line that is opened meanwhile', async () => {
+test('a button that waits for a save leaves out a line that is opened and edited meanwhile', async () => {
   const { sale, form, field } = await open_draft();
   const { quantity } = stored(sale.id)[0]!;
   const record = form.active_record as Record;
@@ -400,7 +400,7 @@ test('a button that waits for a save leaves out the line that is opened meanwhil
   ]);
 });
 
-test('what is given up in a line goes also when the list was read again meanwhile', async () => {
+test('discarding the edits of a line also works after the list was reloaded', async () => {
   const { form, field } = await open_draft();
   const record = form.active_record as Record;
   const quantity = field.getRecords()[0]!.get_value('quantity');
@@ -416,7 +416,7 @@ test('what is given up in a line goes also when the list was read again meanwhil
 });
 
 test.each(['in the list', 'in its form', 'before the form showed another order'])(
-  'a line that was edited %s takes nothing away from what a colleague has changed',
+  'saving a line edited %s keeps the changes that a colleague has made',
   async where => {
     const { sale, form, field } = await open_draft();
     const [first, second] = field.getRecords() as [Record, Record];
@@ -448,7 +448,7 @@ test.each(['in the list', 'in its form', 'before the form showed another order']
   },
 );
 
-test('rows that the server proposes show in the list, and only what they change is saved', async () => {
+test('shows rows that the server proposes, and saves only the values that they change', async () => {
   const { sale, form, field } = await open_draft();
   const record = form.active_record as Record;
   const [first, second] = field.getRecords() as [Record, Record];
@@ -476,7 +476,7 @@ test('rows that the server proposes show in the list, and only what they change 
 });
 
 test.each(['in the list', 'in its form'])(
-  'a line that is deleted %s is gone, counted, and told to its order',
+  'deleting a line %s removes it, updates the count and informs the order',
   async where => {
     const { form, field } = await open_draft();
     const told: string[][] = [];
@@ -498,7 +498,7 @@ test.each(['in the list', 'in its form'])(
   },
 );
 
-test('a stored line goes at once, which is said before; then there is nothing to save', async () => {
+test('deleting a stored line asks first, happens at once and leaves nothing to save', async () => {
   const { sale, form, field } = await open_draft();
   const [first, second] = field.getRecords() as [Record, Record];
   const list = field.list_screen!;
@@ -515,7 +515,7 @@ test('a stored line goes at once, which is said before; then there is nothing to
   ]);
   await until(() => (form.active_record as Record).get_value('total') !== total, 'the new total');
 
-  // A line that was added and taken away again leaves nothing to save either; an edited one does.
+  // Adding a line and deleting it again leaves nothing to save. An edited line does.
   const remove = (row: Record) => (list.delete_action as Action).execute([row], false, true);
   await remove(field.addRecord({ values: { quantity: 1 } }));
   expect(has_edits(form)).toBe(false);
@@ -524,7 +524,7 @@ test('a stored line goes at once, which is said before; then there is nothing to
   expect(has_edits(form)).toBe(true);
 });
 
-test('a method that is run from the form of a new line saves the line with its order', async () => {
+test('running a method from the form of a new line saves the line together with its order', async () => {
   const { sale, form, field } = await open_draft();
   const before = stored(sale.id).length;
   const member = field.openMemberForm() as Screen;
@@ -539,7 +539,7 @@ test('a method that is run from the form of a new line saves the line with its o
   expect([created.quantity, row.id, form.is_dirty]).toEqual([6, created.id, false]);
 });
 
-test('"Save" pressed twice on a new line while the server answers its edit adds the line once', async () => {
+test('pressing "Save" twice on a new line adds it only once', async () => {
   const { form, field } = await open_draft();
   const before = field.getRecords().length;
   const member = field.openMemberForm() as Screen;
@@ -554,7 +554,7 @@ test('"Save" pressed twice on a new line while the server answers its edit adds 
   expect([field.getRecords().length, form.is_dirty]).toEqual([before + 1, true]);
 });
 
-test('what the server has against a line stands in its form', async () => {
+test("shows the server's error for a line in the form of that line", async () => {
   const { form, field } = await open_draft();
   const [first] = field.getRecords();
   field.list_screen!.get_field_by_name('quantity')!.set_value('-1', first!);
@@ -564,7 +564,7 @@ test('what the server has against a line stands in its form', async () => {
   expect((member.active_record as Record)._errors).toEqual({ quantity: 'At least 1' });
 });
 
-test('a line that a colleague has deleted leaves the list, and the others can be saved', async () => {
+test('removes a line that a colleague has deleted, so that the others can be saved', async () => {
   const { sale, form, field } = await open_draft();
   const [first, second] = field.getRecords() as [Record, Record];
   field.list_screen!.get_field_by_name('quantity')!.set_value('77', second);
@@ -579,7 +579,7 @@ test('a line that a colleague has deleted leaves the list, and the others can be
   expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);
 });
 
-test('the lines of two new orders in a row stay apart', async () => {
+test('a second new order does not show the lines of the first one', async () => {
   const first = await new_sale();
   const field = await shown_lines(first);
   await add_line(field, 1, '5');
@@ -590,13 +590,13 @@ test('the lines of two new orders in a row stay apart', async () => {
   first.set_active_record(other);
   expect(other.id).toBe(one.id);
   expect(Object.keys(other.get_changed_childs_records())).toEqual([]);
-  // The form draws its fields for the other record, which has the same id.
+  // Drawing the form binds the list to the new order, although both orders have the same id.
   field.get_state_attrs(other);
   await until(() => field.is_bound_to(other), 'the list of the other order');
   expect(quantities(field)).toEqual([]);
 });
 
-test('on a dashboard the next order begins without the lines of the one before', async () => {
+test('on a dashboard, the next order starts without the lines of the former one', async () => {
   const form = await new_sale();
   form.set_context({ board_tile: true });
   const made: number[] = [];
@@ -613,12 +613,12 @@ test('on a dashboard the next order begins without the lines of the one before',
   expect(made.map(id => stored(id).map((line: any) => line.quantity))).toEqual([[3], [4]]);
 });
 
-test('a line whose form is left without saving it is as before, though the order was asked for changes', async () => {
+test('closing the form of a line without saving restores the line, even after an on-change request', async () => {
   const form = await new_sale();
   const field = await shown_lines(form);
   await add_line(field, 1, '5');
   const [line] = field.getRecords();
-  // As its close button does.
+  // Does what the form's close button does.
   const leave = (member: Screen) => {
     member._on_modal_close?.();
     member.group.removeScreen(member.view.custom_id || member.id);
@@ -638,7 +638,7 @@ test('a line whose form is left without saving it is as before, though the order
   expect(stored((form.active_record as Record).id).map((each: any) => each.quantity)).toEqual([5]);
 });
 
-test('unsaved lines wait for their order while the form shows another one', async () => {
+test('keeps unsaved lines while the form shows another order', async () => {
   const form = await new_sale();
   const field = await shown_lines(form);
   await add_line(field, 1, '5');
@@ -654,7 +654,7 @@ test('unsaved lines wait for their order while the form shows another one', asyn
   expect(stored((form.active_record as Record).id).map((line: any) => line.quantity)).toEqual([5]);
 });
 
-test('an order whose view of the lines is not known does not take those of the former order', async () => {
+test('an order whose list of lines has no view yet does not take the lines of the former order', async () => {
   const form = await new_sale();
   const { attributes } = lines_of(form);
   const by_record = createField(
@@ -674,7 +674,7 @@ test('an order whose view of the lines is not known does not take those of the f
   expect(one.get_value('lines')).toMatchObject([{ quantity: 5 }]);
 });
 
-test('lines whose view the server failed to describe come once it answers', async () => {
+test('loads the lines after the server first failed to describe their view', async () => {
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
   const { attributes } = lines_of(form);
   const field = createField(
@@ -690,7 +690,7 @@ test('lines whose view the server failed to describe come once it answers', asyn
   await until(() => field.getRecords().length, 'the lines');
 });
 
-test('a line is edited in the place of the list, and stepping goes from one to the next', async () => {
+test('edits a line in place of the list, and steps from one line to the next', async () => {
   const sale = server.world.db
     .all('sale')
     .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
@@ -704,13 +704,13 @@ test('a line is edited in the place of the list, and stepping goes from one to t
   field.flush_open_form();
   expect([form.is_dirty, first!._changed]).toEqual([false, {}]);
 
-  // Saving the order takes along what is still open in the form.
+  // Saving the order includes what was typed into the open form.
   member.get_field_by_name('quantity')!.set_value('77', member.active_record as Record);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(server.world.db.get('sale.line', first!.id)!.quantity).toBe(77);
   expect(stored(sale.id)).toHaveLength(field.getRecords().length);
 
-  // The list has been read again since; the form goes on with the same line.
+  // After the list was reloaded, the form still edits the same line.
   await field.reload(form.active_record as Record);
   member.get_field_by_name('quantity')!.set_value('78', member.active_record as Record);
   await form.save_active_record({ with_childs: true });
@@ -722,7 +722,7 @@ test('a line is edited in the place of the list, and stepping goes from one to t
   expect(field.active_screen).toBe(field.list_screen);
 });
 
-test('the form of a line steps to the next one, and keeps or drops what was typed', async () => {
+test('stepping from an edited line to the next one asks whether to save or discard', async () => {
   const sale = server.world.db
     .all('sale')
     .find(({ id, state }) => state === 'draft' && stored(id).length > 2)!;
@@ -750,7 +750,7 @@ test('the form of a line steps to the next one, and keeps or drops what was type
   expect(field.list_screen!.current_modals).toEqual([member]);
 });
 
-test('a line that is added while the others could not be read is not taken for the whole order', async () => {
+test("the order's total is not computed from a new line alone while the other lines failed to load", async () => {
   const sale = server.world.db
     .all('sale')
     .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
@@ -769,7 +769,7 @@ test('a line that is added while the others could not be read is not taken for t
   expect(total()).toBeGreaterThan(Number(before));
 });
 
-test('a line that is confirmed while a list that had failed reads itself stays in it', async () => {
+test('a line confirmed while the list is loading again stays in the list', async () => {
   const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', id]] });
   const count = stored(id).length;
@@ -791,7 +791,7 @@ test('a line that is confirmed while a list that had failed reads itself stays i
   expect(stored(id)).toHaveLength(count + 1);
 });
 
-test('lines that are not on the device come once there is a network', async () => {
+test('loads lines that are not on the device when the connection is back', async () => {
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
   connection.setOfflineMode(true);
   const field = lines_of(form);
@@ -801,8 +801,8 @@ test('lines that are not on the device come once there is a network', async () =
   await until(() => field.getRecords().length, 'the lines');
 });
 
-test.each(['of the lines in sight', 'of lines that are not on the device'])(
-  'without network a press on "New line" %s says why nothing opens',
+test.each(['the lines are shown', 'the lines are not on the device'])(
+  'pressing "New line" while offline explains why no form opens: %s',
   async place => {
     const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
     const field = place.includes('not') ? lines_of(form) : await shown_lines(form);
@@ -814,7 +814,7 @@ test.each(['of the lines in sight', 'of lines that are not on the device'])(
   },
 );
 
-test('without network a press on a line whose form is another view says why nothing opens', async () => {
+test('opening a line while the server is unreachable explains why no form opens', async () => {
   const field = await shown_lines(
     await open_view(connection, sale_form, { current_search: [['id', '=', 2]] }),
   );
@@ -825,7 +825,7 @@ test('without network a press on a line whose form is another view says why noth
   await until(() => snack_texts(connection).join().includes("Can't reach the server"), 'the notice');
 });
 
-test('a new line that is deleted while a save of its order still waits does not stay on the server', async () => {
+test('a new line that is deleted while a save is waiting does not stay on the server', async () => {
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', 2]] });
   const field = await shown_lines(form);
   const order = form.active_record as Record;

@@ -16,7 +16,7 @@ type Json = any;
 const option = (id: number, rec_name = `Row ${id}`) => ({ id, rec_name });
 const later = () => new Promise(resolve => setTimeout(resolve, 5));
 
-test('a missing companion is read after the draw, once, and is no edit', async () => {
+test('loads a missing companion once, after the draw, without marking the record as edited', async () => {
   const { record, requests, field } = sketch(
     [{ name: 'party', type: 'many2one' }],
     { party: 5 },
@@ -34,7 +34,7 @@ test('a missing companion is read after the draw, once, and is no edit', async (
   stop();
 });
 
-test('a companion that can not be read is not asked for again with each draw', async () => {
+test('does not request a companion again on every draw after a failure', async () => {
   const { screen, record, requests, field } = sketch(
     [{ name: 'party', type: 'many2one' }],
     { party: 5 },
@@ -49,7 +49,7 @@ test('a companion that can not be read is not asked for again with each draw', a
     await later();
   }
   expect(requests).toHaveLength(1);
-  // A reload and a new connection are worth another try.
+  // A new connection is a reason to try again, and so is another value.
   recovery.read_now();
   await later();
   expect(requests).toHaveLength(2);
@@ -60,7 +60,7 @@ test('a companion that can not be read is not asked for again with each draw', a
   expect(requests).toHaveLength(2);
 });
 
-test('the answer for a target that is no longer chosen is dropped', async () => {
+test('ignores the answer for a linked record that is no longer chosen', async () => {
   const waiting: ((rows: Json) => void)[] = [];
   const { record, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
     return new Promise(done => waiting.push(done));
@@ -73,7 +73,7 @@ test('the answer for a target that is no longer chosen is dropped', async () => 
   expect(party.get_string_value(record)).toBe('Chosen');
 });
 
-test('a target that a script or the server has taken out is no longer shown', async () => {
+test('stops showing a linked record that a script or the server has removed', async () => {
   const companions = { 'party.': option(5), 'tags.': [option(1), option(2)] };
   const { record, requests, field } = sketch(
     [
@@ -96,7 +96,7 @@ test('a target that a script or the server has taken out is no longer shown', as
   expect(shown()).toEqual([null, '']);
 });
 
-test('a record that takes the place of another gets its own companion', async () => {
+test('loads the companion for the reloaded record too, while that of the former one is on its way', async () => {
   const waiting: ((rows: Json) => void)[] = [];
   const { record, screen, field } = sketch([{ name: 'party', type: 'many2one' }], { party: 5 }, {}, () => {
     return new Promise(done => waiting.push(done));
@@ -111,7 +111,7 @@ test('a record that takes the place of another gets its own companion', async ()
   expect(field('party').get_string_value(reloaded)).toBe('Row 5');
 });
 
-test('options are narrowed by other values, each target is offered once', async () => {
+test('filters the options by other values of the record, and offers each target once', async () => {
   const rows = [
     { id: 1, party: 3, name: 'Ana', color: 'red', style: '{"fontWeight": "bold", "color": "blue"}' },
     { id: 2, party: 3, name: 'Ana again' },
@@ -156,7 +156,7 @@ test('options are narrowed by other values, each target is offered once', async 
   expect([record.get_value('contact'), contact.get_string_value(record)]).toEqual([3, 'Ana']);
 });
 
-test('several targets are kept as ids with their names beside them', async () => {
+test('stores several links as ids, with the names as companion', async () => {
   const { record, requests, field } = sketch(
     [{ name: 'tags', type: 'multi_link' }],
     {},
@@ -174,7 +174,7 @@ test('several targets are kept as ids with their names beside them', async () =>
   expect(tags.get_domain(record)).toEqual({ current_search: [['id', 'in', []]], empty: true });
 });
 
-test('references to records of several models', async () => {
+test('reads, stores and searches references to records of several models', async () => {
   const { record, field } = sketch(
     [{ name: 'about', type: 'multi_reference' }],
     { about: "['party,1', 'sale,2']" },
@@ -193,11 +193,11 @@ test('references to records of several models', async () => {
   expect(about.get_domain(record)).toEqual({ custom_filter: [['OR', pair('party', 1), pair('sale', 2)]] });
   about.set_value([{ model: 'party', id: 1, rec_name: 'Ana' }, 'party,1', { id: 3 }], record);
   expect([record.get_value('about'), about.get_string_value(record)]).toEqual([['party,1'], 'Ana']);
-  // A pasted name must not take the references away.
+  // Pasting a name must not remove the references.
   expect(await about.read_text('Row 5')).toBeUndefined();
 });
 
-test('the records offered are those of the model that the record refers to', async () => {
+test('offers the records of the model that the reference names', async () => {
   const { record, field } = sketch([{ name: 'about', type: 'reference' }], {}, {}, path => [
     option(path.includes('party') ? 4 : 7),
   ]);
@@ -209,7 +209,7 @@ test('the records offered are those of the model that the record refers to', asy
   expect(await about.getRecords(record)).toEqual([option(4)]);
 });
 
-test('models and records that can not be read leave the list as it was, and are asked for again', async () => {
+test('a failed request keeps the known models, but not the records of another model', async () => {
   let answer: Json = () => [{ id: 'party', rec_name: 'Party' }];
   const { record, field, requests } = sketch([{ name: 'about', type: 'reference' }], {}, {}, () => answer());
   const about = field<ReferenceField>('about');
@@ -220,7 +220,7 @@ test('models and records that can not be read leave the list as it was, and are 
   await about.loadRecords(record, 'party');
   answer = () => false;
   await about.loadRecords(record, 'sale');
-  // Those of another model would be taken for its own.
+  // Records of the former model must not be offered.
   expect(about.available_records).toEqual([]);
   expect(requests).toHaveLength(4);
 });
@@ -234,7 +234,7 @@ test('copying a link without a target copies nothing, not the word "null"', asyn
   expect(writeText).toHaveBeenCalledWith('');
 });
 
-test('a reference takes a model first, then a record', async () => {
+test('a reference takes a model first, then one of its records', async () => {
   const { record, field } = sketch([{ name: 'about', type: 'reference' }], {}, {}, path =>
     path === '/data/available_models' ? [{ id: 'party', rec_name: 'Party' }] : [option(4, 'Ana')],
   );
@@ -254,7 +254,7 @@ test('a reference takes a model first, then a record', async () => {
 
 with_server();
 
-test('the contacts offered are those of the chosen customer', async () => {
+test('offers the contacts of the chosen customer', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 3]] });
   const record = form.active_record as Record;
   const contact = form.get_field_by_name('contact') as Many2OneField;
@@ -269,7 +269,7 @@ test('the contacts offered are those of the chosen customer', async () => {
   expect(await offered()).toEqual([]);
 });
 
-test('a customer that was entered a moment ago is offered once the options are asked for anew', async () => {
+test('offers a customer that was created a moment ago when the options are requested anew', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const party = form.get_field_by_name('party') as Many2OneField;
   const offered = async (anew?: boolean) =>
@@ -280,7 +280,7 @@ test('a customer that was entered a moment ago is offered once the options are a
   expect(await offered()).toContain('Brand new');
 });
 
-test('known options stay on offer when they can not be asked for anew', async () => {
+test('still offers the known options when a new request fails', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const party = form.get_field_by_name('party') as Many2OneField;
   const record = form.active_record as Record;
@@ -290,7 +290,7 @@ test('known options stay on offer when they can not be asked for anew', async ()
   expect(await party.getOptions(record)).toEqual(known);
 });
 
-test('a target is edited in a dialog, and its new name shows', async () => {
+test('editing a linked record in a dialog updates its name in the form', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const record = form.active_record as Record;
   record.store({ state: 'draft' });
@@ -305,7 +305,7 @@ test('a target is edited in a dialog, and its new name shows', async () => {
   expect(record._changed).toEqual({});
 });
 
-test('what is picked reaches the record that a save has put in the place of the former one', async () => {
+test('a picked record is written into the order even if a save has replaced the record object', async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const record = form.active_record as Record;
   const party = form.get_field_by_name('party') as Many2OneField;
@@ -323,7 +323,7 @@ test.each([
   ['party', 5, [[6], [5]]],
   ['tags', [1, 2], [[2, 1]]],
   ['tags', [1, 2], [[1], [2, 1]]],
-] as const)('only another choice is an edit: %s, %j, then %j', (name, linked, choices) => {
+] as const)('only a different choice counts as an edit: %s, %j, then %j', (name, linked, choices) => {
   const { record, field } = sketch(
     [
       { name: 'party', type: 'many2one' },
@@ -339,7 +339,7 @@ test.each([
   expect(record._changed).toEqual(choices.length === 1 ? {} : { [name]: true });
 });
 
-test('a picker whose rows can not be read stays open, and says so itself', async () => {
+test("a picker whose rows can't be loaded stays open and shows the failure", async () => {
   const form: Screen = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   const party = form.get_field_by_name('party') as Many2OneField;
   party.selection_view = connection.routes.find(({ name }) => name === 'Parties')!.id;

@@ -20,7 +20,7 @@ beforeEach(async () => {
   record = form.active_record as Record;
 });
 
-/** The field as it would be with other words in its definition. */
+/** Replaces a field by one with a changed definition. */
 function redefined<T = Field>(name: string, changes: Json): T {
   const field = createField({ ...form.get_field_by_name(name)!.attributes, ...changes }, form);
   form.fields = form.fields.map(other => (other.name === name ? field : other));
@@ -28,7 +28,7 @@ function redefined<T = Field>(name: string, changes: Json): T {
 }
 const ids = (screen: Json) => screen.data.records.map((row: Record) => row.id);
 
-test('targets are picked from a list, shown as one, and taken out again', async () => {
+test('links can be added with a picker, shown as a list and removed', async () => {
   record.store({ tags: [1, 2], 'tags.': undefined });
   const tags = redefined<MultiLinkField>('tags', {
     selection_view: 10,
@@ -53,7 +53,7 @@ test('targets are picked from a list, shown as one, and taken out again', async 
   expect(record._changed).toEqual({ tags: true });
 });
 
-test('the rows of a record open in a full screen of their own', async () => {
+test('opens the rows of a record in a full screen, and reloads the record afterwards', async () => {
   const items = form.get_field_by_name('items') as One2ManyField;
   items.initialize(record);
   await until(() => items.list_screen?.fields.length, 'the fields of the rows');
@@ -64,13 +64,13 @@ test('the rows of a record open in a full screen of their own', async () => {
   expect(screen.fullscreen_context.rec_name).toBe('Specimen 1');
   expect(screen.get_field_by_name('specimen').default_value).toBe('{_screen_context.specimen}');
 
-  // The record shows what has become of its rows.
+  // Closing the screen reloads the record, because its rows may have changed.
   const reload = vi.spyOn(form, 'reload_after_workflow');
   screen.back_to_list();
   expect([form.current_modals, reload.mock.calls.length]).toEqual([[], 1]);
 });
 
-test('a list of rows presents its view as the field says, and holds what a row may hold', async () => {
+test("an embedded list chooses its type by the field, and drops values that its rows can't hold", async () => {
   const items = (o2m_mode: string) => redefined<One2ManyField>('items', { o2m_mode });
   const shown_as = (mode: string, type: string) => items(mode).presentation_type_for({ type } as Json);
   expect(shown_as('spreadsheet', 'list')).toBe('spreadsheet');
@@ -87,7 +87,7 @@ test('a list of rows presents its view as the field says, and holds what a row m
   expect(field.cleanValues(given, true)).toEqual({ name: 'Bolt', total: 5, 'total.': { a: 1 } });
 });
 
-test('a view that edits the values of a record gives back what was edited, and nothing else', async () => {
+test('editing values in another view changes only the edited values of the record', async () => {
   const file = form.get_field_by_name('file') as BinaryField;
   const stored = { file: 'notes.txt', day: '2026-03-01', whole: 3 };
   record.store(stored);
@@ -104,7 +104,7 @@ test('a view that edits the values of a record gives back what was edited, and n
   const edited = () => popup.active_record as Record;
   expect([edited().get_value('whole'), popup.has_pending_changes()]).toEqual([3, false]);
   popup.get_field_by_name('whole')!.set_value(4, edited());
-  // A colleague's work arrives meanwhile.
+  // Meanwhile, a colleague's change arrives.
   record.store({ day: '2026-04-01' });
   await popup.default_save_action!.execute([edited()]);
   expect([form.current_modals, record._changed]).toEqual([[], { whole: true }]);
@@ -123,7 +123,7 @@ test('a view that edits the values of a record gives back what was edited, and n
   });
 });
 
-test('a notebook shows the fields of one page, and moves them between pages', () => {
+test('a notebook shows the fields of the active page, and can move them to another page', () => {
   const pages = form.get_field_by_name('pages') as NotebookField;
   const shown = () => pages.visible_fields.map(({ name }) => name);
   expect(shown()).toEqual(['note_one']);
@@ -134,7 +134,7 @@ test('a notebook shows the fields of one page, and moves them between pages', ()
   expect(pages.page_member_names(pages.pages[1])).toEqual(new Set(['note_two', 'note_one']));
 });
 
-test('a field is offered the other pages of its notebook, not the one where it lies', () => {
+test('offers to move a field to the other pages of its notebook only', () => {
   const page = (id: string, names: string[]) => ({
     id,
     label: id,
@@ -150,7 +150,7 @@ test('a field is offered the other pages of its notebook, not the one where it l
   expect(offered.map(({ label }) => label)).toEqual(['Second']);
 });
 
-test('the designer saves attributes, and offers the containers that a field can move to', async () => {
+test('the designer saves attributes, and offers the containers that a field can be moved to', async () => {
   const fields = [
     { id: 1, name: 'group', type: 'group', description: 'Address' },
     { id: 2, name: 'inner', type: 'divider', parent_widget: 1 },

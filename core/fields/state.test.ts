@@ -10,7 +10,7 @@ const is = (name: string, value: Json) =>
 const legacy = (state: string, value: Json) => JSON.stringify({ [state]: [['{kind}', '=', value]] });
 
 test.each<[case_: string, definition: Json, values: Json, flags: string]>([
-  ['nothing said', {}, {}, ''],
+  ['no rules', {}, {}, ''],
   ['hidden', { visible: false }, {}, 'invisible'],
   [
     'read-only on a read-only record',
@@ -18,7 +18,7 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
     { record_status: { _readonly: true } },
     'readonly',
   ],
-  ['an expression wins over the definition', { readonly: true, readonly_if: is('kind', 'x') }, {}, ''],
+  ['an expression overrides the definition', { readonly: true, readonly_if: is('kind', 'x') }, {}, ''],
   ['required by an expression', { required_if: is('kind', 'a') }, {}, 'required'],
   [
     'hidden by an expression',
@@ -26,26 +26,51 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
     {},
     'invisible',
   ],
-  ['an expression that can not be read', { required: true, required_if: '{"__class__": ' }, {}, 'required'],
-  ['older rules', { states: legacy('readonly', 'a') }, {}, 'readonly'],
+  ['an invalid expression is ignored', { required: true, required_if: '{"__class__": ' }, {}, 'required'],
+  ['read-only by a rule in the older format', { states: legacy('readonly', 'a') }, {}, 'readonly'],
   ['in a folded section', { parent_widget: 'folded' }, {}, 'invisible'],
-  ['in a section that nobody could unfold', { parent_widget: 'without an arrow' }, {}, ''],
-  ['a formula, whatever a rule says', { type: 'formula', readonly_if: is('kind', 'x') }, {}, 'readonly'],
-  ['a look-up, whatever a rule says', { type: 'lookup', states: legacy('readonly', 'x') }, {}, 'readonly'],
-  ['in a read-only section', { parent_widget: 'locked' }, {}, 'readonly'],
-  ['with rules of its own there', { parent_widget: 'locked', readonly_if: is('kind', 'x') }, {}, ''],
-  ['with older rules of its own there', { parent_widget: 'locked', states: legacy('readonly', 'x') }, {}, ''],
-  ['inside itself', { parent_widget: 'it' }, {}, ''],
-  ["not in the record's list", {}, { record_context: '{"visible_fields": ["kind"]}' }, 'invisible'],
+  ['in a section without an arrow to unfold it', { parent_widget: 'without an arrow' }, {}, ''],
   [
-    'in a folded section, though listed',
+    'a formula, despite a rule that makes it editable',
+    { type: 'formula', readonly_if: is('kind', 'x') },
+    {},
+    'readonly',
+  ],
+  [
+    'a look-up, despite a rule that makes it editable',
+    { type: 'lookup', states: legacy('readonly', 'x') },
+    {},
+    'readonly',
+  ],
+  ['in a read-only section', { parent_widget: 'locked' }, {}, 'readonly'],
+  [
+    'in a read-only section, with a rule of its own',
+    { parent_widget: 'locked', readonly_if: is('kind', 'x') },
+    {},
+    '',
+  ],
+  [
+    'in a read-only section, with an older rule of its own',
+    { parent_widget: 'locked', states: legacy('readonly', 'x') },
+    {},
+    '',
+  ],
+  ['a field that names itself as its section', { parent_widget: 'it' }, {}, ''],
+  [
+    'not listed as visible by the record',
+    {},
+    { record_context: '{"visible_fields": ["kind"]}' },
+    'invisible',
+  ],
+  [
+    'in a folded section, though the record lists it as visible',
     { parent_widget: 'folded' },
     { record_context: '{"visible_fields": ["it"]}' },
     'invisible',
   ],
-  ["in the record's read-only list", {}, { record_context: '{"readonly_fields": ["it"]}' }, 'readonly'],
-  ['hidden on a phone only', { mobile_settings: { visible: false } }, {}, 'invisible'],
-])('state of a field: %s', (_case, definition, values, flags) => {
+  ['listed as read-only by the record', {}, { record_context: '{"readonly_fields": ["it"]}' }, 'readonly'],
+  ['hidden by its settings for phones', { mobile_settings: { visible: false } }, {}, 'invisible'],
+])('the state of a field: %s', (_case, definition, values, flags) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { record, field } = sketch(
     [
@@ -62,7 +87,7 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   expect(Object.entries(state).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags ? [flags] : []);
 });
 
-test('a field that an expression requires is asked for, though it was never drawn', () => {
+test('a required field blocks the save even if it was never drawn', () => {
   const { record, field, snacks } = sketch([
     { name: 'kind', type: 'char' },
     { name: 'it', type: 'char', required_if: is('kind', 'a') },
@@ -85,16 +110,16 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
   ['hidden by a rule', { invisible_if: is('kind', 'a') }, false],
   ['hidden by an older rule', { states: legacy('invisible', 'a') }, false],
   ['in a hidden section', { parent_widget: 'hidden' }, false],
-  ["not in the record's list", {}, false, { record_context: '{"visible_fields": ["kind"]}' }],
+  ['not listed as visible by the record', {}, false, { record_context: '{"visible_fields": ["kind"]}' }],
   ['read-only', { readonly: true }, false],
   ['read-only by a rule', { readonly_if: is('kind', 'a') }, false],
-  ['worked out by the server', { type: 'formula' }, false],
-  ['without a value', { type: 'group' }, false],
+  ['computed by the server', { type: 'formula' }, false],
+  ['a section', { type: 'group' }, false],
   ['a list that takes no new rows', { type: 'one2many' }, false],
   ['a list', { type: 'one2many', display_view: { id: 8 }, display_form_view: { id: 9 } }, true],
-  ['that the app can only show', { type: 'time' }, false],
+  ['a type that the app can only display', { type: 'time' }, false],
 ])(
-  'a required field keeps a record from being saved if people can fill it in: %s',
+  'an empty required field blocks the save only if users can fill it in: %s',
   (_, definition, is_asked_for, values) => {
     const { record } = sketch(
       [
@@ -113,7 +138,7 @@ test.each<[case_: string, definition: Json, is_asked_for: boolean, values?: Json
   },
 );
 
-test('a new record can be saved offline without the defaults that only the server knows', () => {
+test('while offline, a new record can be saved without defaults that only the server can compute', () => {
   const { record, screen } = sketch(
     [
       { name: 'code', type: 'char', required: true, default_value: '{next_code}' },
@@ -127,7 +152,7 @@ test('a new record can be saved offline without the defaults that only the serve
   expect(missing()).toEqual(['name']);
 });
 
-test('a condition on a file asks whether there is one, drawn or not', () => {
+test('a condition on a file checks whether there is one, before and after the field is drawn', () => {
   const { record, field } = sketch(
     [
       { name: 'file', type: 'binary' },
@@ -142,7 +167,7 @@ test('a condition on a file asks whether there is one, drawn or not', () => {
   expect(states()).toEqual([true, true]);
 });
 
-test('later layers of a style win', () => {
+test("a field's own style and the record's style for it override the predefined one", () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const predefined_style = { color: 'red', fontWeight: 'bold' };
   const { record, field } = sketch(
@@ -158,7 +183,7 @@ test('later layers of a style win', () => {
   expect(field('row').get_style(record)).toEqual({ color: 'green', fontWeight: 'bold' });
 });
 
-test('a section tells how much of it is filled in, those inside it included', () => {
+test('a section shows which share of its fields is filled in, including those of inner sections', () => {
   const { record, screen, field } = sketch(
     [
       { id: 'outer', name: 'outer', type: 'divider', description: 'Of {a} {b}', completion_percentage: true },
@@ -181,7 +206,7 @@ test('a section tells how much of it is filled in, those inside it included', ()
 test.each([
   ['without a layout', undefined],
   ['in a filter bar, whose fields the layout lacks', { set_focused_element() {} }],
-])('one field of a screen has the focus: %s', (_case, view_layout) => {
+])('only one field of a screen has the focus: %s', (_case, view_layout) => {
   const definitions = [
     { name: 'a', type: 'char' },
     { name: 'b', type: 'char' },

@@ -59,14 +59,14 @@ test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Reco
   else expect(shown()).toMatch(text);
 });
 
-test('the fields of a record alone come with it', async () => {
+test('adds the extra fields that the server describes for a single record', async () => {
   const screen = await open();
   const field = screen.get_field_by_name('extra') as DynamicOne2Many;
   await until(() => field.childs.length === 1, 'one field for the first record');
   expect(screen.fields).toContain(field.childs[0]);
 });
 
-test('a save takes the files along that are still on their way', async () => {
+test('a save waits for files that are still uploading', async () => {
   const screen = await open();
   const record = screen.active_record as Record;
   const files = screen.get_field_by_name('files') as AttachmentsField;
@@ -78,12 +78,12 @@ test('a save takes the files along that are still on their way', async () => {
   const [{ id }] = await upload;
   expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
 
-  // It is the record's own now: only the next save may part them.
+  // The file belongs to the saved record now, so only the next save may remove it.
   files.remove_file(screen.active_record as Record, id);
   expect(server.world.requests.filter(({ method }) => method === 'DELETE')).toEqual([]);
 });
 
-test('a file that arrives after the save joins the record that was saved', async () => {
+test('a file that finishes uploading after a save is added to the saved record', async () => {
   const screen = await open();
   const record = screen.active_record as Record;
   const files = screen.get_field_by_name('files') as AttachmentsField;
@@ -103,7 +103,7 @@ test('a file that arrives after the save joins the record that was saved', async
   await until(() => server.world.requests.some(({ method }) => method === 'DELETE'), 'the file to go');
 });
 
-test('the next save waits for a file that was added while the one before was on its way', async () => {
+test('the next save waits for a file that was added during the former one', async () => {
   const screen = await open();
   const record = screen.active_record as Record;
   const files = screen.get_field_by_name('files') as AttachmentsField;
@@ -124,7 +124,7 @@ test.each([
   ['stored', {}],
   ['refused', { status: 400 }],
 ])(
-  'a file that was given up on its way, and is %s, has no place in the record that is opened again',
+  'a file whose record was discarded during the upload is not added when the record is opened again: %s',
   async (_how, fault) => {
     const screen = await open();
     server.world.faults.add({ path: '/attachment/field_upload', ...fault, times: 1 });

@@ -67,7 +67,7 @@ test.each<[type: string, value: Json, has: boolean]>([
   ['binary', null, false],
   ['reference', 'sale,null', false],
   ['reference', 'sale,3', true],
-])('a required %s holding %j is filled in: %s', (type, value, has) => {
+])('a required %s holding %j counts as filled in: %s', (type, value, has) => {
   const { record, field } = sketch(
     [{ name: 'it', type, filename_field: 'nowhere', selection_options: [{ value: 0, label: 'None' }] }],
     { it: value },
@@ -75,7 +75,7 @@ test.each<[type: string, value: Json, has: boolean]>([
   expect(field('it').has_value(record)).toBe(has);
 });
 
-test('options come as a list, as JSON or as lines', () => {
+test('reads selection options from a list, JSON or lines of text', () => {
   expect(normalizeSelectionOptions(options)).toBe(options);
   expect(normalizeSelectionOptions('a:First\n\nb:Second:blue:more')).toEqual([
     { value: 'a', label: 'First' },
@@ -102,11 +102,11 @@ test.each([
   ['-', undefined],
   ['0.500', 0.5],
   ['1e999', undefined],
-])('the typed number "%s" is read as %s', (typed, fraction, whole = fraction) => {
+])('reads the typed number "%s" as %s', (typed, fraction, whole = fraction) => {
   expect([read_number(typed, false), read_number(typed, true)]).toEqual([fraction, whole]);
 });
 
-test('a number that cannot be read stays as it was typed, is marked, and is not saved', async () => {
+test('keeps text that is no number, marks it as an error and does not save it', async () => {
   const { record, field, requests, snacks } = sketch(
     [{ name: 'price', type: 'float', description: 'Price' }],
     { price: 5 },
@@ -128,7 +128,7 @@ test.each([
   ['1.234,5', 1234.5, '1234,50'],
   ['5.495', 'Write 5495 or 5,495', '5.495'],
   ['1e999', "This number can't be read", '1e999'],
-])('a price typed as "%s" is read as %s, whatever was there before', (typed, read, shown) => {
+])('reads a price typed as "%s" as %s, whatever the former price was', (typed, read, shown) => {
   for (const former of [5.9, 5.123, null]) {
     const { record, field } = sketch([{ name: 'price', type: 'float', decimals: 2 }], { price: former });
     const price = field<FloatField>('price');
@@ -136,17 +136,17 @@ test.each([
     expect(record._errors.price ?? record.get_value('price')).toBe(read);
     expect([record.validate(), price.get_typed_value(record)]).toEqual([typeof read === 'number', shown]);
   }
-  // What the server writes as a text is a number.
+  // The same text is a valid number if it comes from the server.
   const { record, field } = sketch([{ name: 'price', type: 'float' }], { price: '5.495' });
   expect([record.validate(), field<FloatField>('price').get_typed_value(record)]).toEqual([true, '5,495']);
 });
 
-test('an unknown type is refused as it was written', () => {
+test('refuses an unknown field type and names it', () => {
   expect(() => createField({ id: 1, name: 'it', type: 'Char' })).toThrow('Unsupported Field Type: Char');
   expect(() => createField({ id: 1, name: 'it', type: 'constructor' })).toThrow('Unsupported Field Type');
 });
 
-test('a label of its own shows the whole description, the field a part of it', () => {
+test('a separate label shows the whole description, the field a shortened one', () => {
   const { screen, field, record } = sketch(
     [{ name: 'it', type: 'char', description: 'Customer', external_label: true, required_if: true }],
     { it: 'Ana' },
@@ -165,7 +165,7 @@ test('a label of its own shows the whole description, the field a part of it', (
   expect([label.description, field('it').description]).toEqual(['Client', 'Client...']);
 });
 
-test('a computed field shows its value as the type below it, masked when it is secret', () => {
+test('a computed field is formatted as its underlying type, and masked if it is secret', () => {
   const definition = { type: 'formula', underlying_field_type: 'float', formula_dependencies: 'a; b,,c' };
   const { record, field } = sketch(
     [
@@ -201,7 +201,7 @@ test.each([
   expect(field('it').get_string_value(record)).toBe(text);
 });
 
-test('a look-up reads what its root field has read, else what the server sent for it', () => {
+test('a look-up shows the value read with the linked record, or the one that the server sent', () => {
   const { record, field } = sketch(
     [
       { name: 'party', type: 'many2one', read_fields: 'city' },
