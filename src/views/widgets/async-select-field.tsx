@@ -39,7 +39,7 @@ export const AsyncSelectField = observer(
     const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
     const chosen = linked(field, record, options);
-    // Keep linked records that the server no longer offers in the list: "OK" would unlink them unnoticed.
+    // Keep linked records in the list even if the server no longer offers them: "OK" would unlink them unnoticed.
     const others = multi
       ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
       : [];
