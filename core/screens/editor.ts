@@ -5,7 +5,7 @@ import { screen_services } from './services';
 import type { SubScreen } from './sub-screen';
 import type { ViewDefinition } from './types';
 
-/** The design mode of a screen or, chained to it, of a part of one. Only browser hosts have it. */
+/** Creates the design mode of a screen, or of a part of one. Only browser hosts have it. */
 export function make_editor(
   screen: Screen | SubScreen,
   { view_edition_access }: ViewDefinition,

@@ -10,7 +10,7 @@ import { translated } from '../session/translated';
 import { new_uuid } from '../session/uuid';
 import type { Filters } from './filters';
 
-/** What a column's definition says of its records, and of its place among them. */
+/** Attributes of a field that its filter must not take over, because they only make sense on a record. */
 const not_of_filters = {
   visible: true,
   mobile_settings: undefined,
@@ -34,17 +34,20 @@ const not_of_filters = {
 
 export const getDefaultOperator = (type: string): string => type_of(type).first_operator ?? 'ilike';
 
-/** For rows in which people choose several values. */
+/** Types of filter rows in which the user can choose several values. */
 const several_types = ['multi_selection', 'multi_link'];
 export const takes_several = ({ type }: Field): boolean => several_types.includes(type);
 
-/** Searches and views say one value where a row holds a list, and write numbers and flags as texts, too. */
+/**
+ * Converts a value from a search or a view to the form that the row's field needs. There, a list may be a single value,
+ * and numbers and flags may be texts.
+ */
 function held_value(field: Field, value: unknown): unknown {
   if (takes_several(field)) {
     const list = read_json(value);
     return Array.isArray(list) ? list : [field.type === 'multi_link' ? as_number(value) : value];
   }
-  // "1.250" is the server's 1.25, and not a person's.
+  // Here "1.250" comes from the server and means 1.25. Typed text is read differently.
   if (field.type === 'integer' || field.type === 'float') return as_number(value);
   const flag = field.type === 'selection' ? read_flag(String(value)) : undefined;
   return flag === undefined ? value : String(Number(flag));
@@ -67,16 +70,16 @@ interface FilterOptions {
   filter_id?: number;
   key?: string | null;
   default_value?: unknown;
-  /** The value is a part of the field's text, whatever the field holds. */
+  /** Searches for a part of the text, whatever the type of the field. */
   as_text?: boolean;
 }
 
-/** One row of the filter bar. Its value stands in the bar's record, under the row's id. */
+/** One row of the filter bar. The bar's `record` stores its value under the row's id. */
 export class Filter {
   static readonly script_members = 'all';
 
   readonly id = new_uuid();
-  /** A field of its own, which edits the searched value. */
+  /** The field in which the user edits the searched value. */
   @observableRef accessor field: Field | '' = '';
   @observable accessor field_name = '';
   @observableRef accessor operator: SelectionOption | '';
@@ -134,7 +137,7 @@ export class Filter {
   is_visible(): boolean {
     return true;
   }
-  /** What a message calls this row. */
+  /** The name of this row in messages. */
   get label(): string {
     return this.description || (this.field && this.field.description) || this.field_name;
   }
@@ -142,12 +145,12 @@ export class Filter {
     return !!this.field && this.field.has_value(this.filter_group.record);
   }
 
-  /** Takes what a search or the view says. */
+  /** Sets a value from a search or from the view's definition. */
   set_value(value: unknown): void {
     if (this.field) this.field.set_value(held_value(this.field, value), this.filter_group.record);
   }
 
-  /** Long texts, and whatever else can't be compared, are searched for by a part of their text. */
+  /** The type of the input. Long texts, and types that can't be compared, are searched by a part of their text. */
   getFieldType(field: Field): string {
     const { searched_as, operators } = type_of(field.filter_type);
     return field.char_search || !operators ? 'char' : searched_as || field.filter_type;
@@ -174,17 +177,17 @@ export class Filter {
     this.field_name = field.name;
   }
   @action setField(field: Field): void {
-    // Not as the former field writes "nothing": an empty text or list is something to a number.
+    // Use null, not the former field's empty value: a number field would take an empty text or list for a value.
     this.filter_group.record.set_values({ [this.id]: null, [`${this.id}.`]: null });
     this.createFilterField(field);
-    // What is typed for a relation is a part of its name, not a list of records.
+    // A relation may be searched by text. Then the operator must compare a part of its name, not ids.
     this.operator = getOperator(getDefaultOperator(field.char_search ? 'char' : field.filter_type));
   }
   @action setOperator(operator: SelectionOption): void {
     this.operator = operator;
   }
 
-  // Design mode, in the browser host.
+  // Design mode, in the browser host only.
   open_context_menu(target: unknown): void {
     const menu = this.filter_group.screen.group.context_menu_handler;
     if (menu) menu.open(this, target, undefined, this.description);

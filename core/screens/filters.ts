@@ -14,10 +14,10 @@ import { search_here } from './screen/search';
 import { SubScreen } from './sub-screen';
 import type { LayoutDefinition } from './types';
 
-/** Types whose value is typed letter by letter. */
+/** Types whose value the user types character by character. */
 const TYPED = ['char', 'text', 'float', 'integer'];
 
-/** A part of the search in force. Its row may have been edited since. */
+/** A clause of the current search and the row that shows it. The user may have edited the row since. */
 export interface SentFilter {
   readonly row: Filter;
   readonly clause: Clause;
@@ -25,20 +25,20 @@ export interface SentFilter {
   readonly value: unknown;
 }
 
-/** The filter bar of a screen. Every search rebuilds its rows from the search in force. */
+/** The filter bar of a screen. Its rows are rebuilt from the current search after each search. */
 export class Filters {
   static readonly script_members = 'all';
 
   @observableRef accessor screen: Screen;
   @observableRef accessor active_filters: readonly Filter[] = [];
-  /** What the rows have searched for. */
+  /** The clauses of the current search that have a row. */
   @observableRef accessor sent: readonly SentFilter[] = [];
-  /** Holds the values of all rows; replaced with each rebuild. */
+  /** Stores the values of all rows. Replaced whenever the rows are rebuilt. */
   @observableRef accessor record: Record;
   readonly sub_screen: SubScreen;
   readonly standalone_layout = true;
   readonly has_default_values: boolean;
-  /** What the rows said when they were built, and for which search. */
+  /** The rows as they were last built and the search that they showed. Used to detect edits. */
   private built?: { search: string; rows: readonly Filter[]; said: string };
   quick_filter_timeout: ReturnType<typeof setTimeout> | false = false;
 
@@ -99,7 +99,7 @@ export class Filters {
     });
   }
 
-  /** What the rows would search for. */
+  /** The search that the rows describe now. */
   private get clauses(): Clause[] {
     return this.active_filters
       .filter(row => row.has_value)
@@ -107,7 +107,10 @@ export class Filters {
         return [field_name, (operator && operator.value) as string, this.record.get_value(id)];
       });
   }
-  /** Somebody is editing the rows, and the same search runs again for another reason, such as a new grouping. */
+  /**
+   * Whether the user has edited the rows since they were built for this search. If it runs again for another reason,
+   * such as a new grouping, the edits must stay.
+   */
   private is_being_edited(search: Domain): boolean {
     const { built, active_filters } = this;
     if (built?.search !== JSON.stringify(search)) return false;
@@ -115,8 +118,8 @@ export class Filters {
   }
 
   /**
-   * Shows the search in force. A clause that no row can show stays in force without one. Without a search the rows
-   * propose what the view suggests, unless that has had its turn.
+   * Shows the current search in the rows. A clause that no row can show stays in the search. Without a search, the rows
+   * get the default values of the view, unless `with_suggestions` is false.
    */
   @action setInitialFilters(with_suggestions = true): void {
     const search = this.screen.current_search;
@@ -146,7 +149,7 @@ export class Filters {
     if (!search.length && with_suggestions) {
       for (const row of rows) if (is_suggested(row)) row.set_value(row.default_value);
     }
-    // Last: a value set on a row that is already shown counts as typed, and would search again.
+    // Show the rows last. A value set on a visible row would count as typed and start another search.
     this.active_filters = rows;
     this.sent = [...sent].map(([row, clause]) => {
       return { row, clause, label: row.label, value: this.record.get_value(row.id) };
@@ -154,23 +157,29 @@ export class Filters {
     this.built = { search: JSON.stringify(search), rows, said: JSON.stringify(this.clauses) };
   }
 
-  /** The searched value as people read it. Once it has been edited, nothing: what is typed narrows nothing yet. */
+  /**
+   * The searched value as text. Empty after the user has edited the row, because the new value is not part of the
+   * search yet.
+   */
   sent_text({ row, value }: SentFilter): string {
     const is_edited = !row.field || this.record.get_value(row.id) !== value;
     return (!is_edited && row.field && row.field.get_string_value(this.record)) || '';
   }
-  /** Takes one part of the search away, and sends nothing that is typed beside it. */
+  /** Removes one clause and searches again. Other edits in the rows are not sent. */
   remove_sent({ clause }: SentFilter): void {
     const { screen } = this;
-    // A list that comes back as it was left has a copy of its search.
+    // Compare the text of clauses, because a restored list has copies of them.
     const gone = JSON.stringify(clause);
     const rest = screen.current_search.filter(part => JSON.stringify(part) !== gone);
-    // An "OR" alone says nothing.
+    // Remove an "OR" that has no clauses left.
     const current_search = rest.some(Array.isArray) ? rest : [];
     in_background(search_here(screen, { ...screen.search_state, current_search }));
   }
 
-  /** Answers false while a required row is empty, or what a row says can't be read: without it everything would show. */
+  /**
+   * Searches for the values in the rows. Returns false if a required row is empty or a value can't be read, because the
+   * search would then find too much.
+   */
   search(through_url = true): boolean {
     if (!this.check_rows()) return false;
     this.built = undefined;
@@ -189,7 +198,7 @@ export class Filters {
     screen.navigate(screen.connection.createUrl(state));
   }
 
-  /** The rows' fields are named by ids, so the message is made here, with names that people know. */
+  /** Reports missing and unreadable values by the labels of their rows. The fields themselves are named by ids. */
   private check_rows(): boolean {
     const { active_filters, record, screen } = this;
     const missing = active_filters.filter(row => row.required && row.field && !row.has_value);
@@ -215,7 +224,7 @@ export class Filters {
   on_record_change(record: Record, names: string[]): void {
     this.apply_quick_filters(record, names);
   }
-  /** In a browser a quick filter searches by itself; a typed one waits for the end of the word. */
+  /** In a browser, changing a quick filter starts a search. While the user types, the search waits for a pause. */
   apply_quick_filters(_record: Record, [name]: string[]): void {
     if (environment() === 'native') return;
     const row = this.quick_filters.find(({ id }) => id === name);
@@ -237,7 +246,7 @@ export class Filters {
     this.record.discard_field_edit(row.id, undefined);
   }
   @action clean(): void {
-    // What it would search for goes too.
+    // Cancel the search that a quick filter has planned.
     if (this.quick_filter_timeout) clearTimeout(this.quick_filter_timeout);
     this.quick_filter_timeout = false;
     this.active_filters = [];
@@ -249,11 +258,13 @@ export class Filters {
   }
 }
 
-/** Compares with a part of a text: of a relation, its name. Numbers stay numbers, with the ways to compare them. */
+/**
+ * Whether to search for a part of the text, which is the name in case of a relation. Numbers keep their own operators.
+ */
 const is_text_search = (operator: string, value: unknown) =>
   operator === 'ilike' && typeof value !== 'number';
 
-/** A row of several choices says "one of them" where the search says "this one". */
+/** A row in which several values can be chosen needs "in" where the search says "=". */
 function row_operator({ field }: Filter, operator: string, value?: unknown): SelectionOption | '' {
   const several = field && takes_several(field) && !Array.isArray(value);
   return find_operator((several && one_of.get(operator)) || operator) || '';
@@ -263,6 +274,6 @@ const one_of = new Map([
   ['!=', 'not in'],
 ]);
 
-/** Zero is a value to search for. */
+/** 0 counts as a default value. */
 const is_suggested = ({ default_value }: { default_value?: unknown }) =>
   default_value === 0 || !!default_value;

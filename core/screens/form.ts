@@ -2,11 +2,11 @@ import { computed } from 'mobx';
 import type { Field } from '../fields/field/field';
 import { Screen } from './screen/screen';
 
-/** One record at a time. */
+/** A form, which shows one record at a time. */
 export class FormScreen extends Screen {
   override single_record = true;
 
-  /** What the form's own grid lays out: containers and floating places hold the rest. */
+  /** The fields on the form's own grid. Containers and floating areas show the others. */
   @computed override get visible_fields(): Field[] {
     return this.fields.filter(field => field.visible && !field.is_grouped && !field.floating_position);
   }

@@ -7,7 +7,7 @@ import type { ScreenLayout } from './layout';
 import type { SubScreen } from './sub-screen';
 import type { LayoutItem, Layouts } from './types';
 
-/** Below everything else; the grid moves it up. */
+/** Places an element below all others. The grid then moves it up. */
 const LAST_ROW = 9999;
 
 function map_lists(
@@ -24,7 +24,7 @@ export function with_element(layouts: Layouts, name: string, w: number, h: numbe
   );
 }
 
-/** Without a new name the element goes. */
+/** Renames an element. Without a new name, removes it. */
 export function with_renamed(layouts: Layouts, name: string, new_name: string | false | undefined): Layouts {
   return map_lists(layouts, items =>
     new_name
@@ -33,7 +33,9 @@ export function with_renamed(layouts: Layouts, name: string, new_name: string | 
   );
 }
 
-/** Gives every breakpoint a list; those that nobody edited follow the default one, in one column. */
+/**
+ * Gives each breakpoint a layout. Those without one of their own inherit the default layout, arranged in one column.
+ */
 export function complete_breakpoints(layout: ScreenLayout) {
   const { current_breakpoint, breakpoints, cols } = layout;
   const inherited = (layout.inherited_breakpoints || []).filter(name => name !== current_breakpoint);
@@ -49,7 +51,7 @@ export function complete_breakpoints(layout: ScreenLayout) {
   return { new_layouts: layouts, inherited_breakpoints: inherited };
 }
 
-/** Adds the elements that the target lacks at the current breakpoint. */
+/** Adds the elements that `target` lacks at the current breakpoint. */
 export function merge_breakpoint(layout: ScreenLayout, target: Layouts): Layouts {
   const own = layout.layouts[layout.current_breakpoint];
   const items = target[layout.current_breakpoint];
@@ -60,7 +62,7 @@ export function merge_breakpoint(layout: ScreenLayout, target: Layouts): Layouts
   return target;
 }
 
-/** Answers false when the server didn't take the layout: the changes wait on. */
+/** Returns false if the server refuses the layout. The changes then stay unsaved. */
 export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
   const { screen } = layout;
   layout.complete_layout_breakpoints();
@@ -77,7 +79,7 @@ export async function save_view_layout(layout: ScreenLayout): Promise<boolean> {
     ? await layout.save_layout(text, nested)
     : await write_design(screen, '/view_handler/save_view_layout', body);
   if (answer === false || refusal_of(answer)) return false;
-  // What was moved meanwhile waits for the next save.
+  // Elements may have been moved during the request. Those changes wait for the next save.
   const is_current = layout.layouts === sent;
   if (!layout.save_layout && is_current) apply_answer(layout, answer, false);
   for (const { parent_object, view_layout } of parts) {
@@ -95,7 +97,10 @@ interface SavedLayout {
 }
 const is_saved = object_with<SavedLayout>({ main_layout: optional(object_with({})) });
 
-/** A copied layout is a change still to be saved; what answers a save is saved. */
+/**
+ * Applies a layout that the server has sent. A copied layout still has to be saved (`is_change`), the answer to a save
+ * does not.
+ */
 export function apply_answer(layout: ScreenLayout, answer: unknown, is_change = true): void {
   if (!is_saved(answer)) return;
   const layouts = answer.main_layout?.layouts;

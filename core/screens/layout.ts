@@ -18,7 +18,7 @@ export const ui_defaults = {
     default_colspan: 12,
     margin: [10, 10] as [number, number],
   },
-  /** Height and width of a new element, for the design tools. */
+  /** Initial size of new elements in the designer. */
   field_default_meassures: {
     default: { h: 1, w: 2 },
     multi_link: { h: 1, w: 4 },
@@ -35,25 +35,25 @@ export const ui_defaults = {
   },
 };
 
-/** What a layout places: a field, a filter row or a board widget. */
+/** Something that a layout places on the grid: a field, a filter row or a tile of a dashboard. */
 export interface LayoutElement {
   original_name: string;
   default_height?: number;
   collapsed?: boolean;
   focusable?: boolean;
   set_focus?(focused: boolean): void;
-  /** A section has a grid of its own. */
+  /** Sections have a grid of their own. */
   sub_screen?: { view_layout: ScreenLayout; visible_fields: readonly LayoutElement[] };
   must_be_filled_in?(record: Record): boolean;
 }
 
-/** A section that has no place on the grid would hide the fields in it. */
+/** Whether the element is a required field, or a section that contains one. */
 const holds_required = (element: LayoutElement, record: Record): boolean =>
   element.sub_screen
     ? element.sub_screen.visible_fields.some(member => holds_required(member, record))
     : !!element.must_be_filled_in?.(record);
 
-/** What a layout asks of its owner: a screen, or a part of one. */
+/** What a layout needs from its owner, which is a screen or a part of one. */
 interface LayoutHost {
   id?: ViewId;
   type?: string;
@@ -65,33 +65,33 @@ interface LayoutHost {
   single_breakpoint?: boolean;
   visible_fields: readonly LayoutElement[];
   currently_visible_fields: readonly LayoutElement[];
-  /** The tiles of a board. */
+  /** The tiles of a dashboard. */
   widgets?: readonly LayoutElement[];
   top_floating_fields?: readonly LayoutElement[];
   sub_screens?: { [id: string]: SubScreen };
-  /** Set for a part of a screen: the layout that rules its columns and margins. */
+  /** For a part of a screen: the layout of the whole screen, which sets the columns and margins. */
   main_view_layout?: ScreenLayout;
   main_screen?: Screen;
 }
 
 type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => Promise<unknown>;
 
-/** Places the elements of a screen, or of a part of one, on a grid of columns for each breakpoint. */
+/** Places the elements of a screen, or of a part of one, on a grid. Each breakpoint has its own arrangement. */
 export class ScreenLayout {
   static readonly script_members = 'all';
 
-  /** Names the kind of thing in design mode: a part's id may be a view's, too. */
+  /** Identifies the type of object in design mode, because a part of a screen can have the same id as a view. */
   get design_kind(): string {
     return this.screen.main_screen ? 'PartLayout' : 'ScreenLayout';
   }
-  /** Absent without a stored layout: the default follows the fields. */
+  /** Undefined if the server has no layout. The default layout then lists the fields in order. */
   @observableRef private accessor stored: Layouts | undefined;
   @observableRef accessor breakpoints: { [breakpoint: string]: number };
   @observableRef accessor cols: { [breakpoint: string]: number };
   @observableRef accessor margin: [number, number];
   @observableRef accessor inherited_breakpoints: string[] | undefined;
   @observable accessor allow_overlap: boolean;
-  /** Design changes wait to be saved. */
+  /** True if the designer has unsaved changes. */
   @observable accessor changed = false;
   @observable accessor focused_element: string | undefined = '';
   changes_initialized = false;
@@ -109,7 +109,8 @@ export class ScreenLayout {
     const parent = screen.main_view_layout;
     this.stored = given.layouts;
     this.breakpoints = screen.single_breakpoint ? { default: 0 } : defaults.breakpoints;
-    // On twelve columns a list that was made for a phone's two would be a sixth as wide as the screen.
+    // Use the layout's own number of columns. With the default twelve, a list made for two columns would fill a sixth
+    // of the width.
     this.cols = (parent ? parent.cols : given.cols) || defaults.cols;
     this.margin = (parent ? parent.margin : given.margin) || defaults.margin;
     this.inherited_breakpoints = given.inherited_breakpoints;
@@ -162,14 +163,14 @@ export class ScreenLayout {
     return Object.keys(this.breakpoints).map(name => ({ label: name, value: name }));
   }
 
-  /** What the grid draws: the visible elements of the current breakpoint. */
+  /** The visible elements at the current breakpoint, as drawn by the grid. */
   @computed get current_layout(): { layouts: Layouts } {
     const clone = this.definition_clone;
     const { type, currently_visible_fields, top_floating_fields, active_record } = this.screen;
     if ((this.editor && this.editor.design_mode) || type === 'report_editor') return clone;
 
     const { layouts } = clone;
-    // An empty list would draw an empty screen, so it counts as missing.
+    // Ignore empty arrangements, because they would draw an empty screen.
     for (const [name, items] of Object.entries(layouts)) if (!items.length) delete layouts[name];
     if (type === 'board') return clone;
 
@@ -194,7 +195,7 @@ export class ScreenLayout {
     return clone;
   }
 
-  // Focus moves through the elements as they stand on the grid, and through each section on its way.
+  // The focus moves through the elements in their order on the grid, including those inside sections.
   get ordered_element_names(): string[] {
     const { layouts } = this.current_layout;
     const items = layouts[this.current_breakpoint] ?? layouts['default'] ?? [];
@@ -216,7 +217,7 @@ export class ScreenLayout {
     return at < 0 ? undefined : names[at + 1];
   }
   @action set_focused_element(name: string | undefined): void {
-    // The element's own focus handler calls back here.
+    // Ends the recursion: the element's own focus handler calls this method again.
     if (String(this.focused_element ?? '') === String(name ?? '')) return;
     const elements = this.all_elements;
     const element = (wanted: string | undefined) =>
@@ -267,7 +268,7 @@ export class ScreenLayout {
   @action replace_layout(items: LayoutItem[]): void {
     this.stored = { ...this.layouts, [this.current_breakpoint]: items };
   }
-  /** The change waits with the editor of the whole screen until the designer saves. */
+  /** Unsaved changes are collected by the editor of the whole screen until the designer saves. */
   @action set_changed(changed: boolean): void {
     this.changed = changed;
     if (!changed) return;

@@ -13,12 +13,12 @@ import { is_form_definition, is_form_or_none } from '../session/stand-alone-form
 import type { Screen } from './screen/screen';
 import type { Navigate, ViewDefinition } from './types';
 
-/** A view that the server shares with anybody who knows its address: no sign-in, no routes. */
+/** A view that anybody can open by its address, without signing in. */
 export class PublicScreen {
   readonly custom_views: CustomViewRegistry | false;
   @observableRef accessor screen: Screen | false = false;
   @observableRef accessor error: string | false = false;
-  /** Set it before the definition has arrived. */
+  /** Must be set before the view's definition arrives. */
   readonly?: boolean;
 
   constructor(
@@ -40,7 +40,7 @@ export class PublicScreen {
     await this.ensureCustomPackage(answer.view);
     this.setScreen(answer.view, answer.fields, answer.actions, widgets);
   }
-  /** Without its bundle the view is shown as a plain list or form. */
+  /** Loads the code of a custom view. If that fails, the view is shown as a plain list or form. */
   async ensureCustomPackage({ type, custom_package, id }: ViewDefinition): Promise<void> {
     if (type !== 'custom' || !custom_package || !this.custom_views) return;
     try {

@@ -4,7 +4,7 @@ import type { SpreadsheetScreen } from './spreadsheet';
 
 export type RowDrag = Pick<SpreadsheetScreen, 'current_row_map' | 'switching_row'>;
 
-/** The row whose place the dragged one takes, by how far the pointer has moved. */
+/** The row that the dragged row would replace, and the direction of the drag. */
 export function drag_target(
   screen: SpreadsheetScreen,
   position: number,
@@ -22,7 +22,7 @@ export function drag_target(
   return down ? [Math.max(...passed), 'down'] : [Math.min(...passed), 'up'];
 }
 
-/** Rows of a one-to-many list are saved with the record that holds them; others at once. */
+/** Stores the new position of a row. In a one-to-many list, the row is saved later with its record. */
 export function keep_position(
   screen: SpreadsheetScreen,
   record: Record,

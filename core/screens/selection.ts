@@ -1,7 +1,7 @@
 import type { Record } from '../records/record/record';
 import type { SpreadsheetScreen } from './spreadsheet';
 
-/** A tap, a click or a key: by record id, else by position. */
+/** A tap, click or key press on a row, which is given by its record's id or else by its position. */
 export interface SelectionGesture {
   id?: number;
   index?: number;
@@ -9,7 +9,7 @@ export interface SelectionGesture {
   range?: boolean;
 }
 
-/** The selection after the gesture; nothing when it meets no record. */
+/** The new selection after a gesture. Undefined if there is no record at that place. */
 export function after_gesture(
   screen: SpreadsheetScreen,
   { id = 0, index = 0, toogle = false, range = false }: SelectionGesture,
@@ -17,7 +17,7 @@ export function after_gesture(
   const { data, selected_records: selection } = screen;
   const record = id ? data.get_record_by_id(id) : data.get_record_by_index(index);
   if (!record) return undefined;
-  // By id: turning a page makes the records anew.
+  // Compare ids, because loading a page creates new record objects.
   const selected = screen.is_selected(record.id);
   if (screen.single_selection) return selected ? [] : [record];
   if (toogle) return selected && selection.length === 1 ? [] : [record];

@@ -8,7 +8,7 @@ import type { Screen } from './screen/screen';
 import type { SubScreen } from './sub-screen';
 import type { ViewPermissions } from './types';
 
-/** Classes of later folders that screens make. `core/index.ts` fills them in. */
+/** Functions of later folders that screens need. `core/index.ts` sets them, because this folder can't import them. */
 export const screen_services: {
   make_room_manager?: (screen: Screen, anchor: ChatAnchor) => ChatRoomManager;
   make_agent_manager?: (
@@ -16,7 +16,7 @@ export const screen_services: {
     connection: Connection,
     options: StandaloneOptions,
   ) => StandaloneAgentManager;
-  /** For a part of a screen, `main_editor` is the screen's own. */
+  /** For a part of a screen, `main_editor` is the editor of the whole screen. */
   make_editor?: (
     screen: Screen | SubScreen,
     permissions: ViewPermissions | undefined,

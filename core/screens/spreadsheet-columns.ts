@@ -4,7 +4,7 @@ import { Failure } from '../session/failures';
 import { is_selector } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 
-/** Column position to its width, or to a function of the available width. */
+/** For each column position: the width, or a function that computes it from the available width. */
 export type ColumnsMap = { [position: string]: number | ((available: number) => number) };
 
 export interface ColumnsChange {
@@ -13,7 +13,7 @@ export interface ColumnsChange {
   order_change: boolean;
 }
 
-/** Room that the grid takes beside its columns. */
+/** Space in pixels that the grid needs besides its columns. */
 const GRID_MARGIN = 20;
 
 function in_pixels(value: ColumnsMap[string], width: number): number {
@@ -62,7 +62,7 @@ export async function save_layout(screen: SpreadsheetScreen): Promise<unknown> {
   return answer ?? true;
 }
 
-/** Positions count the selection column; hidden fields keep their places. */
+/** Positions include the selection column. Hidden fields keep their places. */
 export function move(screen: SpreadsheetScreen, from: number, to: number): void {
   if (from === to) return;
   const shown = screen.visible_fields.filter(field => !is_selector(field));
@@ -72,7 +72,7 @@ export function move(screen: SpreadsheetScreen, from: number, to: number): void 
   screen.fields = in_order(screen.fields, shown);
 }
 
-/** The fields with some of them in a new order; the others keep their places. */
+/** Puts the given fields into a new order. All others keep their places. */
 export function in_order(fields: readonly Field[], ordered: readonly Field[]): Field[] {
   const places = new Set(ordered);
   const next = ordered.values();

@@ -19,11 +19,11 @@ import { after_gesture, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
 
-/** A list of records, alone or embedded in a relation field. */
+/** A list of records, either on its own or embedded in a field. */
 export class SpreadsheetScreen extends Screen {
   @observableRef private accessor selection: readonly Record[] = [];
   @observable private accessor presentation: string | undefined;
-  /** For pickers of a single relation. */
+  /** True if the user may select only one record, as in the picker of a many2one field. */
   single_selection = false;
   @observable accessor row_height = 40;
   @observableRef accessor current_row_map: { [position: number]: { top: number } } | false = false;
@@ -32,7 +32,7 @@ export class SpreadsheetScreen extends Screen {
   @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
   @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
-  /** Where a drag has begun: a list that is read again meanwhile has other records in these places. */
+  /** The record at the start of a drag. If the list is loaded again meanwhile, its position may hold another record. */
   private dragged: Record | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
 
@@ -63,8 +63,8 @@ export class SpreadsheetScreen extends Screen {
   }
 
   /**
-   * Starts the search and resolves at once; the records' `loading` tells the rest. Without a state the list is
-   * read again as people left it, with its filters and on its page. An embedded one gets its search from its field.
+   * Starts the search without waiting for it. `data.loading` tells when it ends. Without a state, reads the list again
+   * with its current filters and page. An embedded list gets its search from its field.
    */
   override async do_search(
     given?: MaybeSearch,
@@ -88,7 +88,7 @@ export class SpreadsheetScreen extends Screen {
     this.set_selected_record([]);
   }
 
-  /** Each page has the filter of the field that embeds the list. */
+  /** Adds the filter of the field that embeds the list, so that it applies to each page. */
   override get_search_args(): SearchArgs {
     const args = super.get_search_args();
     return this.field_filter ? { ...args, custom_filter: this.field_filter } : args;
@@ -112,7 +112,7 @@ export class SpreadsheetScreen extends Screen {
   get group_by_options(): { value: string; label: string }[] {
     return this.group_by_fields.map(({ name, description }) => ({ value: name, label: description }));
   }
-  /** In the browser host the grids begin with the selection column. */
+  /** In the browser host, grids start with the selection column. */
   @computed override get visible_fields(): Field[] {
     const visible = this.fields.filter(field => field.visible);
     const cards = this.list_type === 'card_list';
@@ -131,7 +131,7 @@ export class SpreadsheetScreen extends Screen {
       this.set_view_layout(undefined);
     }
   }
-  /** Cards are laid out for phones, also where the view has a layout for desks alone. */
+  /** Cards are shown on phones, but the view may only have a layout for large screens. So complete it. */
   @action override set_view_layout(layout: ScreenLayout | undefined): void {
     if (this.list_type === 'card_list') layout?.complete_layout_breakpoints();
     super.set_view_layout(layout);
@@ -143,7 +143,7 @@ export class SpreadsheetScreen extends Screen {
   }
 
   // Selection.
-  /** A page that was turned or read again has made its records anew: those on it stand for the chosen ones. */
+  /** Loading a page again creates new record objects, so replace the selected ones by those. */
   @computed override get selected_records(): readonly Record[] {
     if (!this.selection.length) return this.selection;
     const shown = new Map(this.data.records.map(record => [record.id, record]));
@@ -232,7 +232,7 @@ export class SpreadsheetScreen extends Screen {
     return keep_position(this, record, position);
   }
 
-  // Cells, in the grids of browser hosts. Positions of columns count the selection column.
+  // Cells of the grids in browser hosts. Column positions include the selection column.
   copy_to_clipboard(records: readonly Record[] | false = false, fields: readonly Field[] | false = false) {
     return fill.copy(this, records, fields);
   }
@@ -285,7 +285,7 @@ export class SpreadsheetScreen extends Screen {
     if (this.fill_drag && this.is_dragged(this.fill_drag.source_row)) fill.end_drag(this);
     else this.cancel_fill_drag();
   }
-  /** For a `Cell`; calendars offer something else for an event. */
+  /** Calendars override this with a menu for events. */
   get_context_menu_options(item?: fill.Cell | PlainEvent | SlotInfo | null): ContextMenuOption[] {
     return item && 'rowIndex' in item ? fill.cell_menu(this, item) : [];
   }

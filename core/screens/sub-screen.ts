@@ -8,21 +8,21 @@ import { type LayoutElement, ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
 import type { LayoutDefinition, ViewId } from './types';
 
-/** A part of a screen with a grid of its own: a group, a notebook or the filter bar. */
+/** A part of a screen with a grid of its own: a section, a notebook or the filter bar. */
 export interface LayoutPart {
   id?: ViewId;
   visible_fields: readonly (LayoutElement & { is_visible(record: Record): boolean })[];
   save_layout(layout: string): unknown;
-  /** Saved apart from the layout of the screen. */
+  /** True if its layout is saved separately from the screen's layout. */
   standalone_layout?: boolean;
 }
 
-/** Stands in for the screen where a layout lays out only a part of it. */
+/** Acts as the screen for a layout that covers only a part of it. */
 export class SubScreen {
   static readonly script_members = 'all';
 
   readonly sub_screen = true;
-  /** Chained to the one of the screen: what is added here lies in this part. */
+  /** Linked to the editor of the whole screen. Fields that it adds belong to this part. */
   readonly editor: ScreenEditor | false;
   @observableRef accessor parent_object: LayoutPart;
   @observableRef accessor view_layout: ScreenLayout;

@@ -8,14 +8,14 @@ import { signed_in } from '../session/testing';
 import type { Screen } from './screen/screen';
 import type { MaybeSearch, ViewDefinition, ViewId } from './types';
 
-/** Of the test file that called `with_server`. */
+/** The development server of the test file that has called `with_server`. */
 export let server: DevServer;
-/** Ana's, unless the test file names somebody else; new for each test. */
+/** The session of the current test. The user is Ana, unless the test file names another one. */
 export let connection: Connection;
 
 /**
- * Gives a test file a development server. Each test begins with the seeded data and a new session. Rita gets her answers
- * as other servers give them.
+ * Starts a development server for a test file. Each test begins with the initial data and a new session. For Rita, the
+ * server answers in the formats of other servers.
  */
 export function with_server(email?: `${'ana' | 'rita'}@example.com`) {
   beforeAll(async () => {
@@ -35,12 +35,12 @@ export async function until(done: () => unknown, what = 'what the test waits for
   }
 }
 
-/** Nothing is being loaded, and what loads brought has been taken over. */
+/** Waits until the screen has finished loading. */
 export async function settled(screen: Screen): Promise<void> {
   await until(() => screen.initialized && !screen.data.loading, `view ${screen.id} to settle`);
 }
 
-/** Opens a view as the app does: through a group, with its fields, actions and first records loaded. */
+/** Opens a view like the app does, and waits for its fields, actions and first records. */
 export async function open_view<T extends Screen = Screen>(
   connection: Connection,
   view_id: ViewId,
@@ -69,14 +69,17 @@ export async function open_view<T extends Screen = Screen>(
   };
   await until(() => ready && with_actions, `view ${view_id} to open`);
   await settled(screen);
-  // The count comes last. A test that disturbs the next request means a later one.
+  // Wait for the count too. It is the last request, and must not be taken for the first one of the test.
   await until(() => screen.data.count || !screen.data.show_records_count || !screen.data.records.length);
   return screen as T;
 }
 
-/** The server does the next request of this kind at once; its answer stays on the way until the test calls it. */
+/**
+ * Holds back the response to the next request for `path`. The server handles the request at once, but the app gets the
+ * response only when the test calls `arrive`.
+ */
 export function hold_answer(path: string) {
-  // A late request of this session must not change the next one.
+  // Keep this session, because `connection` belongs to the next test if a request is late.
   const own = connection;
   const dispatch = own.dispatch.bind(own);
   let arrive = () => {};

@@ -12,7 +12,7 @@ export type ViewId = number | string;
 export type Direction = 'ASC' | 'DESC';
 export type Order = [field: string, direction: Direction][];
 
-/** The server's description of a view. A route is a shortened one. */
+/** The server's description of a view. A route contains only a part of it. */
 export interface ViewDefinition extends RecordGroupOptions {
   id: ViewId;
   type: string;
@@ -20,7 +20,7 @@ export interface ViewDefinition extends RecordGroupOptions {
   key?: string;
   model?: string;
   title?: string;
-  /** Registration key within a screen group, set by the client on a copy. */
+  /** Id under which a screen group stores the screen. The app sets it on a copy of the definition. */
   custom_id?: string | false;
   custom_package?: CustomPackage | null;
   multi_model_view?: boolean;
@@ -30,7 +30,7 @@ export interface ViewDefinition extends RecordGroupOptions {
   readonly?: boolean;
   allow_create?: boolean;
   allow_delete?: boolean;
-  /** A condition on the active record: where it holds, the view is read-only. */
+  /** A condition on the active record. If it is true, the view is read-only. */
   view_states?: string;
   data_origin?: 'standard' | 'computed' | 'custom_table' | 'model_mixin' | 'none';
   data_source_type?: string;
@@ -54,7 +54,7 @@ export interface ViewDefinition extends RecordGroupOptions {
   smart_sort_options?: SmartSortOption[];
   start_empty?: boolean;
 
-  // Looks.
+  // Appearance.
   list_type?: string;
   use_view_layout?: boolean;
   view_layout?: LayoutDefinition;
@@ -66,7 +66,7 @@ export interface ViewDefinition extends RecordGroupOptions {
   mobile_record_header_image?: string;
 
   // Routes.
-  /** Only a part of the definition: the whole one is read when the view opens. */
+  /** Set if this is only a part of the definition. The rest is loaded when the view opens. */
   __manifest?: boolean;
   icon?: number | string;
   path?: string;
@@ -118,7 +118,7 @@ export interface ViewPermissions {
   new_field?: boolean;
 }
 
-/** A form for what several views have in common. */
+/** A form for attributes that several views share. */
 export interface SharedViewAttributes {
   view: ViewDefinition;
   record_id?: ViewId;
@@ -148,7 +148,7 @@ export interface CustomPackage {
   [key: string]: unknown;
 }
 
-/** Carried in route parameters and in screen addresses. */
+/** Part of the address of a screen, or of a route's parameters. */
 export interface SearchState {
   current_search?: Domain;
   action_id?: ViewId | false;
@@ -158,7 +158,7 @@ export interface SearchState {
   custom_filter?: FilterDomain;
   custom_filter_name?: string;
   search_text?: string;
-  // What a link opens beside the records.
+  // Things that a link opens besides the records.
   chat_session?: string | null;
   chat_message?: string | null;
   human_input_token?: string;
@@ -167,7 +167,7 @@ export interface SearchState {
   [key: string]: unknown;
 }
 
-/** A domain, or the text of one, as the server sent it. */
+/** A search domain, or its text as sent by the server. */
 export type FilterDomain = Domain | string;
 
 export interface SmartFilter {
@@ -179,7 +179,7 @@ export interface SmartFilter {
   style?: GivenStyle;
 }
 
-/** The query of one data request, before paging and options are merged in. */
+/** The query of a data request, without paging and other options. */
 export interface SearchArgs {
   view_id: ViewId;
   search: Domain;
@@ -196,7 +196,7 @@ export interface SearchArgs {
   [key: string]: unknown;
 }
 
-/** Options of one search. Every member also reaches the request. */
+/** Options of a search. All of them are also sent to the server. */
 export interface SearchOptions {
   _skip_restore?: boolean;
   _keep_page?: boolean;
@@ -225,7 +225,7 @@ export interface ViewGroupInfo {
 }
 
 export interface LayoutItem {
-  /** The element's `original_name`. */
+  /** The `original_name` of the element. */
   i: string;
   x: number;
   y: number;
@@ -267,7 +267,7 @@ export interface SmartSortOption {
   field: { rec_name: string };
 }
 
-/** What a relation field answers to the list that it embeds. */
+/** The search that a field gives to its embedded list. */
 export interface FieldDomain {
   current_search?: Domain;
   custom_filter?: Domain;
@@ -284,10 +284,10 @@ export interface RecordPlacement {
   to_end?: boolean;
 }
 
-/** Steps through a result set: the group's navigation session, or one of an embedded list. */
+/** Steps through a list of records: either the navigation session of a view group, or the rows of an embedded list. */
 export interface FlipSession {
   count: number;
-  /** Where the shown record stands, or the one that is on its way. */
+  /** Position of the record that is shown or loading. */
   index: number;
   has_next(): boolean;
   has_prev(): boolean;
@@ -298,9 +298,9 @@ export interface FlipSession {
 
 export type FlipDirection = 'next' | 'prev';
 
-/** Opens a view in the host: an address in the browser, a route with its parameters on the phone. */
+/** Opens a view. Browser hosts get an address, the phone gets a route with parameters. */
 export type Navigate = ((target: string, parameters?: SearchState) => unknown) | false;
-/** Takes a file of the server, or one that has an address of its own. */
+/** Receives a downloaded file, or the URL of one. */
 export type FileHandler = ((file: DownloadedFile | false, url?: string, name?: string) => unknown) | false;
 export type ScreenCallback = ((screen: Screen) => unknown) | false;
 export type DataCallback = ((record: Record) => unknown) | false;
@@ -308,7 +308,7 @@ export type LoadCallback = ((screen: Screen, records: readonly Record[]) => unkn
 /** Callers without a search pass an empty list or false. */
 export type MaybeSearch = SearchState | [] | false | null | undefined;
 
-/** What surrounds a screen and its data requests: a tile of a board, or the record that it was opened from. */
+/** Where a screen is shown, such as a tile of a dashboard or a dialog over a record. It is sent with data requests. */
 export interface ScreenContext {
   start_empty?: boolean;
   board_widget_id?: ViewId;
@@ -316,25 +316,25 @@ export interface ScreenContext {
   board_widget_domain?: FilterDomain | false;
   [name: string]: unknown;
 }
-/** By action id: what the view that it opens is called. */
+/** Titles of the views that actions open, by action id. */
 export interface ActionTitles {
   title?: string;
   [action_id: string]: string | { title?: string } | undefined;
 }
-/** Client callbacks by the name of the server action that they replace. */
+/** Functions that replace server actions, by the name of the action. */
 export type ActionsMap = { [action_name: string]: (records: Record[], screen: Screen) => unknown };
 
-/** How a dialog stands over the screen. */
+/** Position and style of a dialog. */
 export interface ModalAttributes {
   position?: unknown;
   custom_style?: Style;
 }
-/** For hosts: styles and class names by the part of the screen that they dress. */
+/** Styles and class names for the parts of a screen, read by the hosts. */
 export interface StyleModifiers {
   styles: { [part: string]: Style | string };
   classnames: { [part: string]: string };
 }
-/** A button that a field puts over the list that it embeds. */
+/** A button that a field adds to the header of its embedded list. */
 export interface HeaderControl {
   key: string;
   icon: string;

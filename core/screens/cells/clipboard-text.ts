@@ -1,8 +1,8 @@
-/** A cell in quotes may hold anything; its own quotes are doubled. One that only begins with a quote is plain text. */
+/** A quoted cell may contain anything, with its quotes doubled. A cell that only starts with a quote is plain text. */
 const cell = /"((?:[^"]|"")*)"(?=[\t\r\n]|$)|[^\t\r\n]*/y;
 const line_break = /\r\n|\n\r|\n|\r/y;
 
-/** The cells of a text that a spreadsheet has put on the clipboard, without the empty lines at its end. */
+/** Splits text copied from a spreadsheet into cells. Empty lines at the end are dropped. */
 export function read_cells(text: string): string[][] {
   const lines: string[][] = [[]];
   let at = 0;

@@ -38,7 +38,7 @@ export interface FillDrag {
   current_row: number;
 }
 
-/** Answers the records that it has changed. Nothing is saved yet. */
+/** Copies a value to other rows without saving them. Returns the changed records. */
 export function fill_column(
   screen: SpreadsheetScreen,
   field: Field | undefined,
@@ -70,7 +70,7 @@ function fill(
     record =>
       record !== source && may_change(record, field) && !(mode === 'empty' && field.has_value(record)),
   );
-  // Whoever draws all rows does it once.
+  // Components that draw all rows redraw only once.
   runInAction(() => {
     for (const record of changed) {
       if (field instanceof BinaryField) field.copy_file(source, record);
@@ -81,7 +81,7 @@ function fill(
   return changed;
 }
 
-/** The chosen rows, or all on one side; the nearest first. */
+/** The selected rows if the source is one of them, otherwise all rows above or below it, nearest first. */
 export function fill_targets(
   screen: SpreadsheetScreen,
   source_row: number,
@@ -103,7 +103,7 @@ export function ask_and_fill(
   source_row: number,
   direction: FillDirection,
 ): void {
-  // The records, not their places: the list may be sorted before the person has answered.
+  // Remember the records, not their positions: the list may be sorted before the user answers.
   const { records } = screen.data;
   const source = records[source_row];
   const targets = screen.get_fill_targets({ source_row, direction }).flatMap(row => records[row] ?? []);
@@ -131,7 +131,7 @@ export function ask_and_fill(
   );
 }
 
-/** Rows of a record are saved with it; others one after another, each on its own. */
+/** Saves changed rows one after another. Does nothing in an embedded list, whose rows are saved with their record. */
 export async function persist(screen: SpreadsheetScreen, records: readonly Record[]): Promise<void> {
   const changed = screen.auto_save ? records.filter(has_changes) : [];
   if (!changed.length) return;
@@ -191,7 +191,7 @@ export async function copy(
     await navigator.clipboard.writeText(rows.map(record => record.get_string_value(columns)).join('\r\n'));
     screen.notifications.addSnack({ message: 'Copied to clipboard', persistant: false });
   } catch {
-    // Browsers let a page write there only after a click, and only where people allow it.
+    // Browsers allow copying only after a click, and only if the user has not blocked it.
     const message = translated(screen.locale, 'The browser did not allow copying.');
     screen.notifications.addSnack({ message, level: 'error' });
   }

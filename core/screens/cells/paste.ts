@@ -8,12 +8,12 @@ import { is_selector } from '../screen/derived';
 import type { SpreadsheetScreen } from '../spreadsheet';
 import { is_blank } from './clipboard-text';
 
-/** How many cells a message names. */
+/** The message lists at most this many cells. */
 const named_faults = 5;
 
 /**
- * Writes texts into a block of cells. Each field reads its own; what it can't read stays as it was and is named.
- * An empty text leaves its cell alone.
+ * Writes text into a block of cells. Each field converts its own text. Cells that can't be converted keep their value
+ * and are reported. Empty text leaves a cell as it is.
  */
 export async function paste(
   screen: SpreadsheetScreen,
@@ -25,13 +25,13 @@ export async function paste(
   const columns = screen.visible_fields;
   const written: [Field, Record][] = [];
   const unread: string[] = [];
-  // All rows before the first wait: by its end the list may have been sorted.
+  // Find all records before the first wait, because the list may be sorted meanwhile.
   const rows = lines.flatMap((cells, offset) => {
     const record = cells.every(is_blank) ? undefined : row_at(screen, start_row + offset);
     return record ? { cells, record } : [];
   });
   for (const { cells, record } of rows) {
-    // In their order: the options of a relation may depend on the cell before it.
+    // Go from left to right, because the options of a relation may depend on an earlier cell.
     for (const [index, text] of cells.entries()) {
       const field = columns[start_column + index];
       if (!field || is_selector(field) || is_blank(text)) continue;
@@ -52,12 +52,12 @@ export async function paste(
   await screen.persist_filled_records([...touched.values()]);
 }
 
-/** The record of a row; a new one below the last where the list takes new ones. */
+/** The record in this row. Below the last row, adds a new record if the list allows it. */
 function row_at({ data, allow_create }: SpreadsheetScreen, row: number): Record | undefined {
   return data.get_record_by_index(row) ?? (allow_create ? data.addRecord() : undefined);
 }
 
-/** Options that can't be read now leave the cell as it was, like a text that means none of them. */
+/** If the options of a relation can't be loaded, treat the text as unreadable. The cell then keeps its value. */
 const read = async (field: Field, text: string, record: Record): Promise<unknown> => {
   try {
     return await field.read_text(text, record);

@@ -12,11 +12,11 @@ import type { ViewId } from '../types';
 import { DerivedScreen } from './derived';
 import type { Screen } from './screen';
 
-/** Workflows that run on a screen's records, and agents that work on them. */
+/** The part of a screen that deals with workflows and agents working on its records. */
 export abstract class ScreenWithBackgroundWork extends DerivedScreen {
-  /** Ids of the steps that a poll of this screen follows. */
+  /** Ids of the workflow steps that this screen is polling. */
   readonly _workflow_watched = new Set<WorkflowWait['id']>();
-  /** Shows an agent's session beside its record. */
+  /** Shows the session of an agent beside the record it works on. */
   abstract show_session_in_knowledge(
     session: AgentSessionRecord,
     target: { view_id: ViewId; record_id: RecordId },
@@ -70,8 +70,8 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     return waits.load_busy(this.self, record_ids);
   }
   /**
-   * Finds the steps that began elsewhere, or before the application was started again. False where nobody can tell, or
-   * no workflow runs.
+   * Finds workflow steps that other users or earlier sessions have started. Returns false if no workflow runs here, or
+   * if the request failed.
    */
   async find_background_steps(): Promise<boolean> {
     const has_workflows = this.workflow || this.actions.some(({ type }) => type === 'workflow');
@@ -83,7 +83,7 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
   @action note_workflow_settled(wait: WorkflowWait): void {
     sessions.note_settled(this.self, wait);
   }
-  /** Opens the form of a step that waits for a person. */
+  /** Opens the form of a workflow step that needs input from the user. */
   open_human_input(step: HumanInputStep, subject?: human_input.StepSubject): Promise<Screen | false> {
     return human_input.open_human_input_modal(this.self, step, subject);
   }

@@ -6,8 +6,8 @@ import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from './screen';
 
 /**
- * The records with unsaved edits of a screen that is about to be built anew. Its fields go, and their lists with them:
- * edited rows wait in the values of their record.
+ * Returns the records with unsaved edits before the screen is set up again. The embedded lists are discarded then, so
+ * their edited rows are stored in the values of their record.
  */
 export function edited_records(screen: Screen): Record[] {
   const { active_record, data } = screen;
@@ -27,32 +27,32 @@ export function edited_records(screen: Screen): Record[] {
   return edited;
 }
 
-/** A search that takes no edit away, also where it leaves edited rows out. */
+/** Runs a search without losing unsaved edits, even if it doesn't find the edited records. */
 export async function keeping_edits(screen: Screen, search: () => unknown): Promise<void> {
   const { records, loads } = screen.data;
   const searched = search();
   if (loads.latest) loads.latest.keeps_edits = true;
   await searched;
   await screen.running_search;
-  // Rows of a list have stayed. A form shows one record at a time.
+  // A list has kept its edited rows. A form shows only one record, so its edits must be put back.
   if (!screen.single_record) return;
-  // Saved meanwhile, they are others, with what is still to be saved.
+  // A save may have replaced the records during the search. Put back the latest ones if they still have changes.
   for (const record of latest_records(records).filter(has_changes)) put_back(screen, record);
 }
 
-/** What was carried over a new set-up comes back once the rows are there, or can't be read. */
+/** Puts the unsaved edits back after the screen was set up again, even if its records couldn't be loaded. */
 export async function return_edits(screen: Screen): Promise<void> {
   if (!screen.carried_edits.length) return;
   const { data } = screen;
   await Promise.resolve(screen.running_search).catch(() => {});
-  // Another set-up has begun, which brings them back.
+  // The screen is being set up once more, and will put the edits back afterwards.
   if (screen.data !== data) return;
   const edited = latest_records(screen.carried_edits).filter(is_record_dirty);
   screen.carried_edits = [];
   for (const record of edited) put_back(screen, record);
 }
 
-/** Gives an edited record its place back, or its edits to the record that has been read in its stead. */
+/** Puts an edited record back into the screen. If the record was loaded again, only its edits are copied. */
 function put_back(screen: Screen, edited: Record): void {
   const { data, single_record } = screen;
   if (data.records.includes(edited)) return;
@@ -60,7 +60,7 @@ function put_back(screen: Screen, edited: Record): void {
   if (stored) {
     stored.adopt_edits(edited);
   } else if (single_record) {
-    // The record that is being filled in, or one that can't be read just now.
+    // This is a new record, or one that could not be loaded again.
     runInAction(() => {
       data.clearRecords();
       data.addRecord({ existing_record: edited });

@@ -11,7 +11,7 @@ import type { SearchState, ViewId } from '../types';
 import { open_right_panel } from './panels';
 import type { Screen } from './screen';
 
-/** What a message tells the agents that it mentions. */
+/** Describes the current screen to agents that are mentioned in a message. */
 export interface LiveContext {
   active_view: Screen['id'];
   model: string;
@@ -20,7 +20,7 @@ export interface LiveContext {
   active_ids?: number[];
 }
 
-/** What a conversation with an agent or in a room leaves for the record's timeline. */
+/** Text from a conversation that the user adds to the timeline of the record. */
 export interface TimelineDraft {
   text: string;
   source: unknown;
@@ -32,7 +32,7 @@ function anchor_key({ kind = 'record', record_id, view_id }: ChatAnchor): string
   return kind === 'view' ? `view:${view_id}` : 'standalone';
 }
 
-/** One manager for each anchor, for as long as the screen lives. */
+/** Returns the chat room for an anchor. Each one is created once and lives as long as the screen. */
 export function get_chat_room(screen: Screen, anchor: ChatAnchor): ChatRoomManager {
   const key = anchor_key(anchor);
   let room = screen.chat_rooms.get(key);
@@ -78,7 +78,7 @@ export function get_chat_scope_anchor(screen: Screen): ChatAnchor {
   return { kind, model, view_id, domain: screen.current_search };
 }
 
-/** Marks the loaded records that have something new to read. */
+/** Marks the records that have unread messages. */
 export async function refresh_chat_unread(screen: Screen): Promise<void> {
   const loaded = () => screen.loaded_records.filter(({ id }) => known_to_server(id));
   const ids = loaded().map(({ id }) => id);
@@ -99,7 +99,7 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   }
 }
 
-/** The record that a search asks for by its id; 0 when there is none. */
+/** The id of the record that a search asks for, or 0. */
 export function searched_record({ current_search }: SearchState): number {
   const clause = (current_search ?? []).find(
     part => Array.isArray(part) && part[0] === 'id' && part[1] === '=',
@@ -122,7 +122,7 @@ export async function open_chat_deeplink(screen: Screen, state: SearchState): Pr
   runInAction(() => open_right_panel(screen, 'chat'));
 }
 
-/** Opens the conversation about the one record in focus, with a way back to the record. */
+/** Opens the conversation about the current record, with a button that leads back to the record. */
 export async function open_record_chat(
   screen: Screen,
   room: ViewId | null = null,
@@ -141,7 +141,7 @@ export async function open_record_chat(
   return true;
 }
 
-/** Keeps a message as a draft for the record's timeline, which takes it and clears it. */
+/** Keeps the text of a message as a draft, which the record's timeline then picks up. */
 export function save_to_timeline(screen: Screen, text: string | undefined, source: unknown): boolean {
   const kept = String(text ?? '').trim();
   if (!kept) return false;

@@ -12,7 +12,7 @@ import * as chat from './chat';
 import * as knowledge from './knowledge';
 import * as panels from './panels';
 
-/** What a screen lends to conversations: rooms about its records, and agents beside them. */
+/** The part of a screen that deals with chat rooms and agents. */
 export abstract class ScreenWithConversations extends ScreenWithBackgroundWork {
   readonly chat_rooms = new Map<string, ChatRoomManager>();
   readonly unread_loads = latest_only();
@@ -65,7 +65,7 @@ export abstract class ScreenWithConversations extends ScreenWithBackgroundWork {
   }
 
   // Agents.
-  /** The agent of this view, for its prompt. Each call makes a new one, whose session starts at once. */
+  /** Creates an agent for the view's prompt and starts its session. Each call creates a new one. */
   get_agent_manager(): ScreenAgentManager {
     const manager = screen_services.make_screen_agent_manager!(this.self);
     manager.session_ready = manager.start_session();

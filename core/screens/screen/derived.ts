@@ -16,7 +16,7 @@ import * as navigation from './navigation-state';
 import type { Screen } from './screen';
 import { ScreenState } from './state';
 
-/** View types that are never reloaded from their header. */
+/** View types whose header has no reload button. */
 const NOT_RELOADABLE = new Set([
   'report_editor',
   'workflow_editor',
@@ -35,13 +35,13 @@ const NOT_RELOADABLE = new Set([
   'dev_workspace',
 ]);
 
-/** The selection column stands before the fields in the browser host's grids. */
+/** In the browser host, the fields of a grid start with this entry, which stands for the selection column. */
 export const SELECTOR = 'selector';
 export const is_selector = (field: unknown) => field === SELECTOR;
 
-/** What follows from a screen's state. Reading it changes nothing. */
+/** Values that are derived from the state of a screen. Reading them must not change anything. */
 export abstract class DerivedScreen extends ScreenState {
-  /** List screens keep a selection and a presentation. */
+  /** Only list screens have a selection and a presentation. */
   get selected_records(): readonly Record[] | undefined {
     return undefined;
   }
@@ -64,7 +64,9 @@ export abstract class DerivedScreen extends ScreenState {
   get root_screen(): Screen {
     return this.parent ? this.parent.root_screen : this.self;
   }
-  /** Only dialogs are: groups keep the screens of routes that were left. */
+  /**
+   * Whether this dialog is still open. Undefined for other screens, because groups keep them after the user has left.
+   */
   get is_open(): boolean | undefined {
     return this.modal ? [...this.group.screens.values()].includes(this.self) : undefined;
   }
@@ -129,7 +131,7 @@ export abstract class DerivedScreen extends ScreenState {
   get mobile_record_image_header_field(): Field | undefined {
     return this.fields.find(field => field.name === this.mobile_record_header_image);
   }
-  /** Lower-cased names whose change the server wants to hear of. */
+  /** Lower-case names of the fields whose change must be sent to the server. */
   get on_change_trigger_fields(): Set<string> {
     const names = new Set<string>();
     for (const field of this.fields) {
@@ -197,16 +199,16 @@ export abstract class DerivedScreen extends ScreenState {
   get is_dirty(): boolean {
     return this.has_pending_changes() || this.loaded_records.some(has_changes);
   }
-  /** Whether an editor keeps unsaved work beside its records. */
+  /** Whether the screen has unsaved work outside its records. Editors override this. */
   get has_drafts(): boolean {
     return false;
   }
-  /** A new form that nobody has typed into. */
+  /** True for a new form in which the user has not typed anything. */
   get shows_only_defaults(): boolean {
     const record = this.single_record && this.active_record;
     return !!record && !record.work.edits.position && !has_changed_rows(record);
   }
-  /** Screens that are shown inside this one, with records of their own. */
+  /** Screens inside this one that have records of their own, such as the tiles of a dashboard. */
   get tiles(): ScreenGroup | undefined {
     return undefined;
   }
@@ -219,7 +221,7 @@ export abstract class DerivedScreen extends ScreenState {
     return this.editor && this.editor.design_mode ? edition_mode_agent : operation_mode_agent;
   }
 
-  // Where the records lie: a board has a group for each of its columns.
+  // A board overrides these, because it has a group of records for each column.
   get loaded_records(): readonly Record[] {
     return this.data.records;
   }
@@ -227,7 +229,7 @@ export abstract class DerivedScreen extends ScreenState {
     return this.data;
   }
 
-  // Records that a command concerns.
+  // The records that a command applies to.
   get metadata_records(): Record[] {
     if (this.selected_records?.length) return this.selected_records.filter(({ id }) => known_to_server(id));
     return this.active_record && known_to_server(this.active_record.id) ? [this.active_record] : [];
@@ -284,11 +286,11 @@ export abstract class DerivedScreen extends ScreenState {
     const { current_search, action_params, action_id, order, group_by } = this;
     return { current_search, action_params, action_id, order, group_by };
   }
-  /** A detached copy, free to be changed. */
+  /** A copy that callers may change. */
   get editable_search_state(): SearchState {
     return plain_copy(this.search_state);
   }
-  /** Field name to searched value; the action's parameters win. */
+  /** Searched values by field name. Parameters of the action override those of the search. */
   get search_context(): { [name: string]: unknown } {
     return domain_to_object([...this.current_search, ...this.action_params]);
   }
@@ -335,7 +337,7 @@ export abstract class DerivedScreen extends ScreenState {
       this.line_form_field
     );
   }
-  /** Of a list of lines: the field that opens them in a form of its own. */
+  /** For a list of lines: the field that opens a line in its form. */
   get line_form_field(): One2ManyField | false {
     const field = this.field_instance;
     return !!field && is_one2many(field) && !!field.view_form && field;
@@ -348,7 +350,7 @@ export abstract class DerivedScreen extends ScreenState {
   }
 }
 
-/** The selection column is no field. */
+/** The entry of the selection column is not a field. */
 function is_shown(field: Field, record: Record): boolean {
   return is_selector(field) || field.is_visible(record);
 }

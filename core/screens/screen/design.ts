@@ -17,14 +17,14 @@ export interface ContainerTarget {
   page_id?: string;
 }
 
-/** The layout that places a field: its container's, or the screen's own. */
+/** The layout that contains a field: that of its section or notebook, otherwise the screen's. */
 function layout_of(screen: Screen, field: Field): ScreenLayout | undefined {
   const around = field.parent_widget;
   const has_grid = around instanceof GroupField || around instanceof NotebookField;
   return has_grid ? around.sub_screen?.view_layout : screen.view_layout;
 }
 
-/** Shows a new field: below everything else, at its size. */
+/** Adds a new field below all others. */
 export function place_field(screen: Screen, field: Field, size: { w: number; h: number }): void {
   if (screen.use_view_layout) put_into(screen, field, undefined, size);
 }
@@ -36,7 +36,7 @@ function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: nu
     layout_of(screen, field)?.add_element(name, size);
     return;
   }
-  // Pages are stored with the next save of the layout when they name a field that isn't stored.
+  // If the field is not stored yet, its notebook page is stored with the next save of the layout.
   const is_new = Number(field.id) < 0;
   into.add_field_member(name, page_id, !is_new);
   if (is_new) screen.view_layout?.set_changed(true);
@@ -90,7 +90,7 @@ export function move_field_to_container(
   const former = place_of(field);
   const moved = move_here(screen, field, target);
   if (Number(field.id) < 0) {
-    // It is stored with its place.
+    // A new field is stored together with its place.
     if (moved.edition_record) moved.edition_record.set_value('parent_widget', parent_widget_id);
     return moved;
   }
@@ -124,7 +124,7 @@ function move_here(
   return new_field;
 }
 
-/** Back to the saved definition; a field that was never saved goes. */
+/** Restores the saved definition of a field. A field that was never saved is removed. */
 export function reset_field(
   screen: Screen,
   given: Field | undefined | false,
@@ -140,7 +140,7 @@ export function reset_field(
   if (screen.active_record) in_background(screen.active_record.reset_state_attrs(new_field));
 }
 
-/** Each attribute goes through the screen's own setter where it has one. */
+/** Changes attributes of the view on the server. With `apply`, also calls the screen's setters for them. */
 export async function update_view_attributes(
   screen: Screen,
   attributes: object,
@@ -187,7 +187,7 @@ export function swap_smart_filters(screen: Screen, from: number, to: number): vo
   screen.smart_filters = filters;
 }
 
-/** Answers false when the order still waits to be saved. */
+/** Returns false if the server didn't store the order. */
 export async function save_smart_filter_order(
   screen: Screen,
   orders: { [id: string]: number },

@@ -1,24 +1,24 @@
 import type { Screen } from './screen';
 
-/** One lock doesn't open another. The rows' fields follow at once. */
+/** A screen is read-only while it has any lock. Removing one lock keeps the others. */
 export function set_lock(screen: Screen, by: 'rule' | 'holder', is_locked: boolean): void {
   if (is_locked) screen.locks.add(by);
   else screen.locks.delete(by);
   const readonly = screen.locks.size > 0;
-  // Each new active record sets the flag again: walking all rows each time would make a selection slow.
+  // This runs for each new active record. Updating all rows every time would make selecting slow.
   if (screen.readonly === readonly) return;
   screen.readonly = readonly;
   forget_field_states(screen);
 }
 
-/** Some fields show on phones only, or everywhere else. */
+/** The breakpoint decides which fields are visible, because some show only on phones. */
 export function set_current_breakpoint(screen: Screen, name: string): void {
   if (screen.current_breakpoint === name) return;
   screen.current_breakpoint = name;
   forget_field_states(screen);
 }
 
-/** The rows keep how their fields stand: it is worked out anew when it is next asked for. */
+/** Records remember whether their fields are hidden or read-only. Clears that, so that it is computed again. */
 function forget_field_states(screen: Screen): void {
   for (const record of screen.loaded_records) record.set_state_attrs();
 }
@@ -29,7 +29,7 @@ export function get_widget(screen: Screen, type: string, name: string, definitio
   return (definition ? registry.get_definition?.(type, name) : registry.get?.(type, name)) ?? false;
 }
 
-/** Callers that ask at the same time share one request; a failed one is asked again. */
+/** Returns a cached value, or creates it. Simultaneous callers share one request, and failures are not cached. */
 export async function get_from_cache(screen: Screen, key: string, factory: () => unknown): Promise<unknown> {
   const cache = screen.local_cache;
   const kept = cache.get(key) || cache.set(key, factory());

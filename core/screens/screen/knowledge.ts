@@ -14,16 +14,16 @@ import { activate_loaded, searched_record } from './chat';
 import { open_right_panel } from './panels';
 import type { Screen } from './screen';
 
-/** An agent at work on a free task. */
+/** An agent that works on a task in the knowledge panel. */
 export interface KnowledgeAgent {
   manager: StandaloneAgentManager;
   agent_name: string;
   task: string;
-  /** Where the panel goes back to. */
+  /** What the panel shows after the agent is closed. */
   back_mode: 'dossier' | 'docs';
 }
 
-/** How far a step of a workflow is that an agent runs. */
+/** The progress of a workflow step that an agent runs. */
 interface WorkflowNotice {
   wait_id: WorkflowWait['id'] | null;
   session_uuid: string;
@@ -33,7 +33,7 @@ interface WorkflowNotice {
   message?: string;
 }
 
-/** The agent beside the one record in focus. */
+/** The agent for the current record. */
 export interface RecordAgent {
   manager: StandaloneAgentManager;
   agent_key?: string;
@@ -42,7 +42,7 @@ export interface RecordAgent {
   view_id: ViewId;
   record_id: number;
   notice?: string | null;
-  /** Set when a step of a workflow runs the session. */
+  /** Set if the agent runs a workflow step. */
   workflow?: WorkflowNotice;
 }
 
@@ -56,7 +56,7 @@ const busy_notice = 'The agent is still working on the previous request. Try aga
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
   const answer = await ask(screen.connection, '/ai/agents', { key }, are_agents);
-  // Whoever is there by now has asked for nothing.
+  // The user has signed out, so don't show messages to the next one.
   if (is_session_over(screen)) return null;
   const agent = !(answer instanceof Failure) && answer.agents.find(each => each.key === key);
   if (!agent) screen.notifications.addSnack({ message: translated(screen.locale, missing), level: 'error' });
@@ -67,7 +67,7 @@ function make_manager(screen: Screen, agent: AgentDefinition, options: Standalon
   return screen_services.make_agent_manager!(agent, screen.connection, options);
 }
 
-/** The mode that the panel is left in when an agent takes its place. */
+/** What the panel will show again when the agent is closed. */
 function mode_to_return_to(screen: Screen): KnowledgeAgent['back_mode'] {
   const { knowledge_open, knowledge_mode: mode, knowledge_agent: former } = screen;
   if (knowledge_open && mode !== 'agent') return mode;
@@ -97,7 +97,7 @@ export async function start_knowledge_agent(
   return true;
 }
 
-/** Back to where the agent was entered from; its work may have changed what is written there. */
+/** Returns to what the panel showed before. The agent may have changed the documents, so they are read again. */
 export function restore_from_agent_mode(screen: Screen) {
   screen.knowledge_mode = screen.knowledge_agent?.back_mode || screen.default_knowledge_mode;
   screen.knowledge_docs_rev++;
@@ -110,7 +110,7 @@ export function end_knowledge_agent(screen: Screen) {
   screen.knowledge_agent = null;
 }
 
-/** The record agent is shown in place of the one before, and its session starts. */
+/** Shows the agent of a record instead of the former one. */
 async function show(screen: Screen, agent: RecordAgent): Promise<void> {
   runInAction(() => {
     if (screen.knowledge_record_agent?.manager !== agent.manager)
@@ -157,7 +157,7 @@ export function set_notice(screen: Screen, notice: string | null) {
     screen.knowledge_record_agent = { ...agent, notice };
 }
 
-/** Nothing is queued: an agent that is still at work says so. */
+/** Sends a task to the agent of the record. If the agent is still busy, shows a notice and returns "busy". */
 export async function send_to_record_agent(
   screen: Screen,
   given: string,
@@ -187,7 +187,7 @@ export function close_record_agent(screen: Screen) {
   screen.knowledge_record_agent = null;
 }
 
-/** The session in which an agent runs a step of a workflow. */
+/** Shows the session in which an agent runs a workflow step. */
 export function show_workflow_session(
   screen: Screen,
   session: AgentSessionRecord,
@@ -211,7 +211,7 @@ export function show_workflow_session(
   in_background(manager.start_session());
 }
 
-/** Whether the record in focus has a dossier. Calls in quick succession lead to one request. */
+/** Checks whether the current record has a dossier. Quick successive calls send only one request. */
 export function refresh_dossier_flag(screen: Screen, delay: number) {
   clearTimeout(screen.dossier_timer);
   screen.dossier_timer = setTimeout(() => in_background(load_dossier_flag(screen)), delay);

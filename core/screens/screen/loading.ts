@@ -16,7 +16,7 @@ import type { Screen } from './screen';
 const are_definitions = description(list_of(object_with<ActionDefinition>({})));
 const are_reports = description(list_of(object_with({})));
 
-/** Answers false for a screen that has no actions. */
+/** Loads the view's actions. Returns false if the screen has none, or keeps the former ones after a failure. */
 export async function load_actions(screen: Screen, use_cache: boolean): Promise<unknown> {
   if (!screen.initialize_actions) return false;
   const args = { view_id: screen.id, environment: environment() };
@@ -25,23 +25,26 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
   const again = missing_in(screen, 'actions', () => load_actions(screen, false));
   const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached, again });
   screen.actions_failed = found instanceof Failure;
-  // Without an answer the actions of an earlier load stay usable.
+  // After a failure, keep the actions that were loaded before.
   if (screen.actions_failed && screen.actions.length) return false;
   runInAction(() => {
     screen.createActions(found instanceof Failure ? [] : found);
     if (screen.on_load_actions) screen.on_load_actions(screen);
     screen.create_view_group_actions();
   });
-  // The rows may have come first, when nobody knew yet that workflows run on them.
+  // If the records arrived before the actions, nothing was known about workflows then. So look for running steps now.
   if (!screen.workflow) screen.find_background_steps();
 }
 
-/** Without its actions a screen can't save: a reload is the moment to ask for them again. */
+/** Without its actions, a screen can't save. So try to load them again when the user reloads. */
 export function retry_actions(screen: Screen): void {
   if (screen.actions_failed) in_background(screen.loadActions(false));
 }
 
-/** Nobody can save, delete or begin anything there. Links within a group are made here, and say nothing. */
+/**
+ * True if the user can't save, create or delete, because the actions failed to load. Links between the views of a group
+ * don't count, since the app creates them itself.
+ */
 export const lacks_actions = ({ actions_failed, actions }: Screen): boolean =>
   actions_failed && actions.every(({ group_action }) => group_action);
 
@@ -54,7 +57,10 @@ export function create_actions(screen: Screen, definitions: readonly ActionDefin
   }
 }
 
-/** A link to an empty form of the same model. It stays, as the screen opens records by it, too. */
+/**
+ * Whether the action opens an empty form for a new record. Such actions are only hidden, because the screen also needs
+ * them to open records.
+ */
 function begins_record(action: Action): boolean {
   const { screen, type, target_view, key_fields } = action;
   if (type !== 'link' || !target_view || key_fields || action.default || action.visible_on_select)
@@ -71,7 +77,7 @@ export async function load_reports(screen: Screen): Promise<void> {
   if (!(reports instanceof Failure)) screen.reports = reports;
 }
 
-/** Hands the file to the host; answers false when there is none. */
+/** Creates a report and passes the file to the host. Returns false if there is none. */
 export async function get_report(
   screen: Screen,
   report_id: ViewId,

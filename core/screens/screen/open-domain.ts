@@ -2,8 +2,8 @@ import { read_json } from '../../expr/common/json';
 import type { Domain } from '../../expr/types';
 
 /**
- * Fills a template such as [['party', '=', {party}]]. Its own quotes become double ones first; the values go
- * in as JSON afterwards, so that an apostrophe in a name stays one and no value can add a clause.
+ * Fills a template such as [['party', '=', {party}]] with values of a record. Values are inserted as JSON after the
+ * template's quotes were converted. So a value can contain apostrophes, but can't add clauses to the search.
  */
 export function fill_domain(template: string, value_of: (name: string) => unknown): Domain {
   const text = template

@@ -9,20 +9,20 @@ const are_rows = list_of(row_with<StoredRow>({}));
 export type KnowledgeMode = 'dossier' | 'docs' | 'agent';
 
 export interface MetadataOptions {
-  /** Limits the panel to what belongs to one field. */
+  /** Shows only the comments and attachments of this field. */
   field?: Pick<MetadataScope, 'id'>;
   related_field?: number | string;
   /** Opens the form for a new comment or attachment. */
   create?: boolean;
 }
 
-/** Tabs that fields call by another name. */
+/** Other names that fields use for some tabs. */
 const TABS = new Map([
   ['notes', 'comments'],
   ['log', 'activity'],
 ]);
 
-/** The chat and the knowledge panel share one place. */
+/** The chat and the knowledge panel take the same place, so opening one closes the other. */
 export function open_right_panel(screen: Screen, which: 'chat' | 'knowledge' | false): void {
   screen.chat_open = which === 'chat';
   screen.knowledge_open = which === 'knowledge';
@@ -77,7 +77,7 @@ export function open_metadata(
   screen.open_knowledge('dossier');
 }
 
-/** Rejects when nothing could be read: only the server knows that there is nothing. */
+/** Rejects if the request fails, so that a failure doesn't look like an empty list. */
 async function load_list(screen: Screen, path: string, args: RequestArgs = {}): Promise<StoredRow[]> {
   const rows = await ask_or_reject(screen.connection, path, args, are_rows, { insist: true });
   if (!rows) throw new Error(`${path} could not be read`);

@@ -14,7 +14,7 @@ export interface ReadOptions {
   offset?: number;
 }
 
-/** Rows of any model, outside the screen's own records. */
+/** Reads records of any model, independently of the screen's own records. */
 export async function search_read(
   screen: Screen,
   model: string,

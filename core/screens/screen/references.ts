@@ -15,7 +15,7 @@ import type { Screen } from './screen';
 const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
 const is_target = object_with<ReferenceTarget>({ mode: is_text });
 
-/** How records of a model are opened, as the server says. A lost answer rejects. */
+/** Asks the server how records of a model are opened. Rejects if the response is lost. */
 export async function fetchReferenceTarget(
   connection: Connection,
   model: string | null | undefined,
@@ -30,7 +30,7 @@ export async function fetchReferenceTarget(
   return nowhere;
 }
 
-/** Opens one record in a dialog over the screen. */
+/** Opens a record in a dialog. */
 export function openReferenceModal(
   screen: Screen,
   records: readonly Record[] | null | undefined,
@@ -42,14 +42,14 @@ export function openReferenceModal(
   return execute_with(screen._modal_action(view_id), records ?? [], extra);
 }
 
-/** Opens one record in the server's own client. */
+/** Opens a record in the server's own web client. */
 export const openSaoReference = (
   screen: Screen,
   model: string | null,
   id: unknown,
 ): Promise<string | false> => open_server_link(screen, '/data/reference_go_sao', { model, id });
 
-/** Asks once for each model; after a failure the next caller asks again. */
+/** How records of a model are opened. The answer is cached, failures are not. */
 export function resolve_reference_target(screen: Screen, model?: string | null): Promise<ReferenceTarget> {
   if (!model) return Promise.resolve(nowhere);
   const { reference_targets: known } = screen;

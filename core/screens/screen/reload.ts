@@ -18,7 +18,7 @@ import { edited_records, keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 
-/** Reloads what the screen shows. Values that a person has changed stay, unless they are to be discarded. */
+/** Reads the screen's data again. Unsaved edits are kept, unless `discard` is set. */
 export async function reload_data(screen: Screen, discard = false): Promise<void> {
   const record = screen.active_record;
   if (discard) await screen.discard_changes();
@@ -38,7 +38,7 @@ async function reload_record(record: Record): Promise<void> {
   if (saved_somewhere(record.id)) await record.reload_values({ keep_changes: true });
 }
 
-/** Gives up what has been typed into the record and its lists so far, once both can be read: what is typed now stays. */
+/** Discards the edits of the record and its lists, and reads both again. Anything typed from now on is kept. */
 async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   if (!saved_somewhere(record.id)) {
     note_discarded(record.screen);
@@ -48,14 +48,14 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   const forms = new Map(data.o2m_fields.map(field => [field, field.open_screens.slice(1)]));
   const reading = record.reload_values();
   const lists = data.o2m_fields.map(async field => {
-    // Rows that wait in the record's value go with it.
+    // If unsaved rows are stored in the record's value, wait until reading the record has removed them.
     if (local_rows(record.get_value(field.name)).length) await reading;
     if (!known_to_server(record.id)) return;
     await field.reload(record);
     await field.list_screen?.running_search;
   });
   const all = Promise.all([reading, ...lists]);
-  // Until then a save would store what was given up.
+  // Saves must wait for these reads, or they would store the discarded edits.
   record.note_coming(
     'late',
     all.then(
@@ -68,14 +68,16 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   in_background(all);
 }
 
-/** A new record that was begun without a connection gets its defaults; what has been typed stays. */
+/**
+ * A record that was created offline may lack its default values. Requests them again and keeps what the user has typed.
+ */
 function ask_defaults_again({ active_record: record }: Screen) {
   if (record && !saved_somewhere(record.id) && record.work.lacks_defaults) void fill_new_record(record);
 }
 
 /**
- * The session had ended, and its person is back: what was being read then is read, and steps that went on meanwhile are
- * followed. They may have ended, or ask a question.
+ * Called when the user signs in again after the session had ended. Repeats interrupted reads, and checks the workflow
+ * steps that went on meanwhile.
  */
 export async function resume(screen: Screen): Promise<void> {
   retry_actions(screen);
@@ -89,11 +91,14 @@ export async function resume(screen: Screen): Promise<void> {
   );
   screen.find_background_steps();
   if (screen.data.load_failure) await search_again(screen, screen.search_state);
-  // The lists of a record are read with it, and what nobody has searched yet stays empty.
+  // An embedded list is read with its record, and a list without a search so far stays empty.
   else if (screen.running_search && !screen.field_instance) await read_beside(screen);
 }
 
-/** A record that was created in a form has no search that leads to it, and the form would start another. */
+/**
+ * A record that was created in a form is not found by the form's search, which would start another new record. Returns
+ * a search by its id instead.
+ */
 export function search_of_created(screen: Screen): SearchState | undefined {
   const { active_record: record } = screen;
   if (!screen.single_record || is_searched(screen) || !record || !saved_somewhere(record.id))
@@ -102,8 +107,8 @@ export function search_of_created(screen: Screen): SearchState | undefined {
 }
 
 /**
- * Searches again because something else has changed. Nobody asked for it, so it takes no edit away and closes no group:
- * a form that is being filled in keeps its record, and a list its edited rows.
+ * Repeats a search because other data has changed. The user didn't ask for it, so unsaved edits stay and groups stay
+ * open.
  */
 async function search_again(
   screen: Screen,
@@ -119,7 +124,7 @@ async function search_again(
   await (discard ? search() : keeping_edits(screen, search));
 }
 
-/** A reload that a person asked for. Lists tell of their own failures. */
+/** A reload that the user has asked for. Only forms report a failure here, lists show it themselves. */
 async function refresh(screen: Screen, discard = false): Promise<void> {
   try {
     await (discard ? reload_data(screen, true) : screen.reload_data());
@@ -128,7 +133,7 @@ async function refresh(screen: Screen, discard = false): Promise<void> {
   }
 }
 
-/** Reloads at once, or first asks what to do with unsaved changes. */
+/** Reloads the screen. If there are unsaved changes, first asks what to do with them. */
 export async function request_reload(screen: Screen): Promise<void> {
   if (!has_edits(screen)) {
     await refresh(screen);
@@ -147,14 +152,14 @@ export async function request_reload(screen: Screen): Promise<void> {
   );
 }
 
-/** Reads the view's definition again and sets the screen up from it. Unsaved edits stay, unless they are discarded. */
+/** Reads the view's definition again and sets up the screen from it. Keeps unsaved edits, unless `discard` is set. */
 export async function reinitialize(screen: Screen, bypass_cache: boolean, discard: boolean): Promise<void> {
   const read = await screen.loadDefinition();
   if (!read) return;
-  // The name under which its group keeps the screen is not the server's.
+  // Keep the id under which the group stores the screen, because the server doesn't know it.
   const { custom_id } = screen.view;
   const definition = custom_id ? { ...read, custom_id } : read;
-  // Compared with the view's own type: a screen may present its view as another one.
+  // Use the view's own type here, because the screen may present the view as another type.
   if (definition.type === screen.view.type) {
     screen.carried_edits = discard ? [] : [...screen.carried_edits, ...edited_records(screen)];
     screen.setup(definition, search_of_created(screen) ?? screen.search_state, {}, false, true, bypass_cache);
@@ -163,7 +168,7 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
   }
 }
 
-/** Starts to reload the lists that belong to the active record. Lists with unsaved rows stay as they are. */
+/** Reads the lists of the active record again, without waiting for them. Lists with unsaved rows are left alone. */
 export async function reload_field_childs(screen: Screen, skip: Field | false = false): Promise<void> {
   const record = screen.active_record;
   if (!record || !known_to_server(record.id)) return;
@@ -175,7 +180,7 @@ export async function reload_field_childs(screen: Screen, skip: Field | false = 
   reload_related(screen, skip);
 }
 
-/** Views that show what a field of the record links to. */
+/** Reads the lists that show linked records. */
 function reload_related(screen: Screen, skip: Field | false = false) {
   const record = screen.active_record;
   if (!record || !known_to_server(record.id)) return;
@@ -191,7 +196,10 @@ export function reinitialize_field_childs(screen: Screen): void {
   if (record) for (const field of screen.fields) if (is_one2many(field)) field.initialize(record, true);
 }
 
-/** After work that is done: a read that fails takes nothing of it back, and is made up for once the server answers. */
+/**
+ * Reads data again after some work was done. If that fails, the work still counts as successful, and the read is
+ * repeated later.
+ */
 async function read_on(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
   await reading.catch(() => {});
   await screen.reload_field_childs(skip);
@@ -211,8 +219,8 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
 }
 
 /**
- * A search gives up what is ticked at once, but nobody has asked for this one. Only rows that have left the list with it
- * are no longer chosen: the next action would take them along unseen.
+ * Reads a list again without the user asking for it, so the selection must stay. Only rows that are no longer in the
+ * list are deselected, or the next action would affect rows that the user can't see.
  */
 async function read_beside(screen: Screen) {
   const list: RecordGroupHost = screen;
@@ -232,8 +240,8 @@ async function read_beside(screen: Screen) {
 }
 
 /**
- * A record was saved here. What else is in sight and shows its model reads again: the list under a dialog, the other
- * tiles of a dashboard. People enter again what they don't find there.
+ * After a save, reads other visible screens with the same model again: the list under a dialog, and the other tiles of
+ * a dashboard. Otherwise users think that the new record is missing, and enter it again.
  */
 export function reload_beside(screen: Screen): void {
   const seen = new Set([screen]);
@@ -241,11 +249,11 @@ export function reload_beside(screen: Screen): void {
     const { parent: around } = inner;
     if (!around) return;
     const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
-    // What nobody has searched yet stays empty.
+    // Skip screens without a search so far: they stay empty.
     for (const other of shown)
       if (other !== inner && other.model === screen.model && other.running_search)
         in_background(read_beside(other));
-    // A script may have put a screen over itself: then it comes to its end all the same.
+    // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
   }
 }

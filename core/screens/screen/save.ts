@@ -6,7 +6,7 @@ import { succeeded } from '../../session/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
 
-/** Changes of the active record, its embedded lists included, and of what the screen edits beside it. */
+/** Whether the active record, its embedded lists or the drafts of an editor have unsaved changes. */
 export function has_pending_changes({ active_record, has_drafts }: Screen): boolean {
   return has_drafts || (!!active_record && is_record_dirty(active_record));
 }
@@ -20,7 +20,7 @@ export async function save_active_record(
   return screen.default_save_action ? save_with_screen(screen, [record]) : refuse_without_action(screen);
 }
 
-/** A row's form writes into the list that holds the row. The button of a dialog would close it. */
+/** Saves the record and leaves its form open. The form of a row writes into its list instead of the server. */
 async function keep_edits(screen: Screen): Promise<unknown> {
   const { active_record: record, field_instance, save_in_place } = screen;
   if (record && save_in_place && screen.default_save_action)
@@ -39,7 +39,7 @@ export async function save_before_reload(screen: Screen): Promise<boolean> {
   return succeeded(await save_with_screen(screen, changed));
 }
 
-/** An action on embedded rows needs them on the server, and they are saved with the record that holds them. */
+/** An action on embedded rows needs them on the server. They are saved with their record. */
 export async function save_parent_before_action({ field_instance, parent }: Screen): Promise<boolean> {
   if (!field_instance || !parent || !parent.active_record || !parent.has_pending_changes()) return true;
   const save = parent.default_save_action;

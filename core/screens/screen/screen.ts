@@ -51,16 +51,16 @@ import * as set_up from './set-up';
 import * as view_group from './view-group';
 
 /**
- * The controller of one view: its fields, actions, records, search and presentation.
- * The factory calls `start()` once after construction.
+ * The controller of one view, with its fields, actions, records, search and presentation. `add_screen` creates it and
+ * calls `start` once.
  */
 export class Screen extends ScreenWithConversations {
-  /** Names the kind of thing in design mode. */
+  /** Identifies the type of object in design mode. */
   readonly design_kind: string = 'Screen';
   /** View types that show one record. */
   static readonly SINGLE_RECORD_TYPES = SINGLE_RECORD_TYPES;
 
-  /** Sends the first requests and returns before any of them answers. */
+  /** Sends the first requests, without waiting for the responses. */
   start(): void {
     set_up.create_companions(this);
     this.setup(this.first_view, this.first_search, this.action_titles);
@@ -86,7 +86,7 @@ export class Screen extends ScreenWithConversations {
   ): Promise<void> {
     return set_up.initialize(this, state, layout, again, bypass_cache);
   }
-  /** Opens the search of a link in a screen that is kept, as a new one would. */
+  /** Opens a link in this existing screen, with the same result as in a new one. */
   follow(state: MaybeSearch, starts_empty = !!this.start_empty): Promise<void> {
     return set_up.follow(this, state, starts_empty);
   }
@@ -110,7 +110,7 @@ export class Screen extends ScreenWithConversations {
   @action set_active_record(record: Record | false): void {
     set_up.set_active_record(this, record);
   }
-  /** Locks the form, or opens it, as the view's rule says of the record. */
+  /** Makes the form read-only if the view's rule says so for this record. */
   @action apply_view_states(record: Record): void {
     set_up.apply_view_states(this, record);
   }
@@ -169,7 +169,7 @@ export class Screen extends ScreenWithConversations {
   }
 
   // Reloading.
-  /** For screens that people edit more in than records. */
+  /** Overridden by editors, which have unsaved work outside their records. */
   async discard_changes(): Promise<void> {}
   reload_data(): Promise<void> {
     return reload.reload_data(this);
@@ -180,7 +180,7 @@ export class Screen extends ScreenWithConversations {
   request_reload(): Promise<void> {
     return reload.request_reload(this);
   }
-  /** `discard` is for design mode, whose reset gives up the edits as well. */
+  /** `discard` also discards unsaved edits of records, for the reset of design mode. */
   reinitialize(options: { bypassFieldsCache?: boolean; discard?: boolean } = {}): Promise<void> {
     return reload.reinitialize(this, !!options.bypassFieldsCache, !!options.discard);
   }
@@ -294,7 +294,7 @@ export class Screen extends ScreenWithConversations {
   get_report(report_id: ViewId, records: readonly Record[] | false = false): Promise<unknown> {
     return loading.get_report(this, report_id, records);
   }
-  /** Calls a method of the model on the server; answers the records that came back. */
+  /** Calls a method of the model on the server, and returns the records in its response. */
   run_method(method: string, records: Record | readonly Record[]): Promise<readonly Record[] | false> {
     return run_method(this, method, Array.isArray(records) ? records : [records as Record]);
   }
@@ -312,7 +312,7 @@ export class Screen extends ScreenWithConversations {
   get_search_args(): SearchArgs {
     return search.get_search_args(this);
   }
-  /** Answers what the load answers: rows, or false when the server refused. */
+  /** Returns the loaded rows, or false if the server refused the search. */
   do_search(state?: MaybeSearch, _unused?: unknown, options: SearchOptions = {}): Promise<unknown> {
     this.running_search = search.do_search(this, state, options);
     return this.running_search;

@@ -21,7 +21,7 @@ import { keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
 
-/** The server gets each kind of filter apart: nothing is joined here. */
+/** The server expects each kind of filter separately, so don't combine them. */
 export function get_search_args(screen: Screen): SearchArgs {
   const { base_domain, base_domain_search, active_tab_domain, active_smart_filter } = screen;
   const custom_filter =
@@ -59,12 +59,12 @@ export async function do_search(
   const answer = await (options._preserve_groups && grouped
     ? screen.data.reloadPreservingGroups(false, to_first_page, options)
     : screen.data.loadData(false, to_first_page, options));
-  // Else the former record is still shown, and a step may lead on from where it stood.
+  // After a failure the form still shows the former record, and the next step must start there.
   if (answer) locate_in_session(screen);
   return answer;
 }
 
-/** Without a state the former search is repeated. */
+/** Without a state, the former search is repeated. */
 export function begin_search(screen: Screen, state: SearchState | undefined): void {
   retry_actions(screen);
   runInAction(() => {
@@ -83,8 +83,8 @@ const narrowing = [
 ] as const;
 
 /**
- * The way back to a list shows it as it was left. A search of its own wins over that, and the list that was left
- * is gone with it.
+ * When the user returns to a list, it is restored as it was. If the link has a search of its own, that search is used,
+ * and the saved state is dropped.
  */
 function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions) {
   const info = screen.view_group_info;
@@ -92,7 +92,7 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
   const session = screen.connection.getNavigationSession(info.id);
   if (!session || !session.should_restore(screen.id)) return undefined;
   const state = given_search(given) ?? {};
-  // The menu's own entry names no action. It shows everything again where a link had narrowed the list.
+  // A menu entry names no action. If a link had narrowed the list, the entry must show all records again.
   const is_narrowed = !!session.list_snapshot?.search_state.action_params?.length;
   const is_menu = !!given && !('action_id' in state);
   const is_way_back =
@@ -102,7 +102,7 @@ function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions
   return undefined;
 }
 
-/** An address can't tell the id of a related record from its name. */
+/** In an address, all ids are texts. Converts those of related records back to numbers. */
 function with_relations({ fields }: Screen, domain: Domain): Domain {
   const relations = new Set(fields.filter(({ type }) => type === 'many2one').map(({ name }) => name));
   return domain.map(item => (relations.has(searched_field(item) ?? '') ? with_ids(item as Clause) : item));
@@ -128,7 +128,7 @@ function put_grouping_first(screen: Screen): void {
   if (fields.some((field: Field, i) => field !== screen.fields[i])) screen.fields = fields;
 }
 
-/** "Next" and "previous" count from the record that the form shows, and "back" leads to where it was opened. */
+/** Tells the navigation session which record the form shows, for "next", "previous" and "back". */
 function locate_in_session(screen: Screen): void {
   const { active_record: record, view_group_info: info } = screen;
   if (!screen.single_record || !record || screen.is_childed || !info || !info.linked_navigation) return;
@@ -137,16 +137,16 @@ function locate_in_session(screen: Screen): void {
 
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {
   const state = given_search(given) ?? {};
-  // A list in a record has no chips: rows would be missing without a sign.
+  // An embedded list doesn't show active filters, so rows would be missing without a visible reason.
   if (state.current_search?.length || state.custom_filter || screen.field_instance) return false;
   return screen.smart_filters.find(filter => filter.default) || false;
 }
 
-/** The one kind of filter hides the other: a tab stays only where the smart filter is taken away. */
+/** Applies a smart filter, which replaces the filter of the active tab. Without a filter, the tab stays active. */
 export function apply_smart_filter(screen: Screen, filter: SmartFilter | false | null | undefined): void {
   screen.active_smart_filter = filter || false;
   if (filter) screen.active_tab_domain = false;
-  // An agent may apply it while the person types.
+  // Keep unsaved edits, because an agent may apply the filter while the user is typing.
   in_background(keeping_edits(screen, () => search_here(screen, screen.search_state)));
 }
 
@@ -156,7 +156,7 @@ export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | n
   in_background(search_here(screen, screen.search_state));
 }
 
-/** A search that a person starts in the list itself, from its first page on. */
+/** A search that the user starts in the list. It begins on the first page. */
 export function search_here(screen: Screen, state: SearchState): Promise<unknown> {
   return screen.do_search(state, false, { _skip_restore: true });
 }
@@ -187,14 +187,14 @@ export async function set_group_by(
   if (run) start_search(screen, { ...screen.search_state, group_by: [...new Set(names)] }, through_url);
 }
 
-/** The browser host searches by opening the address of the search. */
+/** In a browser host, a search opens its own address. */
 function start_search(screen: Screen, state: SearchState, through_url: boolean): void {
   const searched = { ...state, search: state.current_search };
   if (through_url && screen.navigate) screen.navigate(screen.connection.createUrl(searched));
   else in_background(search_here(screen, searched));
 }
 
-/** Moves a saved record in the order that people keep by hand. */
+/** Moves a saved record within a manually sorted list. */
 export async function reorder_record(
   screen: Screen,
   record: Record | false | undefined,

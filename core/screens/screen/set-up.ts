@@ -42,7 +42,7 @@ import type { Screen } from './screen';
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
 const are_members = description(object_with<{ [field_id: string]: unknown }>({}));
 
-/** What a screen owns from the start, before its view is read. */
+/** Creates the objects that a screen needs before its view is loaded. */
 export function create_companions(screen: Screen): void {
   const { group, connection } = screen;
   begin_in_session(screen);
@@ -65,7 +65,7 @@ export function setup(
   copy_view(screen, view);
   screen.title = titles?.title || view.title || '';
   screen.type = type || screen.presentation_type || view.type;
-  // A copy: the caller's state may be a route's parameters.
+  // Copy the state, because it may belong to the parameters of a route.
   const state: SearchState = { ...given_search(given) };
   state.group_by ??= screen.group_by;
   screen.search_text = state.search_text || '';
@@ -93,7 +93,8 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
   screen.data_origin = view.data_origin;
   screen.mobile_record_title = view.mobile_record_title;
   screen.mobile_record_header_image = view.mobile_record_header_image;
-  // Nobody can search in a form, a page or a calendar, so they would stay empty. The tiles of a board are searched by it.
+  // Ignore `start_empty` where the user can't search, as in a form or a calendar. They would stay empty for ever. A
+  // dashboard searches its own tiles.
   const has_search = !seedsActiveRecord(view) && view.type !== 'calendar';
   screen.start_empty = view.start_empty && (has_search || !!screen.context.board_tile);
   screen.view_template = view.view_template;
@@ -113,7 +114,7 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
   screen.view_group_info = view.view_group_info || false;
 }
 
-/** Answers false when no field list is wanted, or when none could be read (`load_failed`). */
+/** Returns false if the screen needs no fields or they couldn't be loaded. In the second case, `load_failed` is set. */
 export async function load_fields(
   screen: Screen,
   state: MaybeSearch,
@@ -140,10 +141,10 @@ export async function load_fields(
   const again = missing_in(screen, 'fields', () => screen.load_failed && screen.retry_load());
   const options = { cached, reset_cache, again };
   const definitions = await ask(screen.connection, '/view/fields', args, are_fields, options);
-  // A set-up that started later owns the field list.
+  // A later request is under way and will set the fields.
   if (!is_latest()) return true;
   return runInAction(() => {
-    // Until the fields are made: a definition can be one that this client doesn't know.
+    // Reset this only after creating the fields, which throws if this app doesn't know a field type.
     screen.load_failed = true;
     if (definitions instanceof Failure) {
       tell_refusal(screen.connection, definitions);
@@ -154,7 +155,7 @@ export async function load_fields(
     if (screen.editor) screen.editor.put_back_fields(former);
     screen.load_failed = false;
     screen.loadingFields = false;
-    // The new list lacks the fields that belong to the record.
+    // The new list lacks the extra fields of the active record, so load them again.
     in_background(screen.on_set_active_record(screen.active_record));
     return true;
   });
@@ -209,24 +210,27 @@ export async function initialize(
   screen.reinitialize_field_childs();
 }
 
-/** In design mode a changed layout outlives a new set-up. */
+/** An unsaved layout of the designer is kept when the screen is set up again. */
 const changed_layout = ({ editor }: Screen): ScreenLayout | undefined =>
   editor ? editor.changed_layout : undefined;
 
-/** The conversation and the step of a workflow that a link names. */
+/** Opens the conversation and the workflow step that a link names. */
 async function open_steps(screen: Screen, state: SearchState): Promise<void> {
   if (state.chat_session) await screen.open_chat_deeplink(state);
   if (state.human_input_token) in_background(screen.open_human_input_deeplink?.(state.human_input_token));
 }
 
-/** What a link names beside the records that it searches for. */
+/** Opens what a link names besides records. */
 export async function open_linked(screen: Screen, given: MaybeSearch): Promise<void> {
   const state = given_search(given) ?? {};
   await open_steps(screen, state);
   if (state.knowledge) screen.open_knowledge_deeplink(state);
 }
 
-/** A link leads to this screen again. What it searches for is not hidden by an earlier filter, tab or text. */
+/**
+ * Opens a link that leads to a screen that exists already. If the link has a search, earlier filters, tabs and search
+ * texts are removed, since they could hide its records.
+ */
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
   const searches = !!state.current_search?.length || !!state.custom_filter;
@@ -242,7 +246,10 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
   await open_linked(screen, state);
 }
 
-/** While the record that was asked for is on its way, the former one would be taken for it, and saved or deleted. */
+/**
+ * Removes the former record while the requested one is loading. Otherwise the user could save or delete the wrong
+ * record.
+ */
 function leave_record(screen: Screen, { current_search }: SearchState): void {
   const { active_record: former, single_record, data } = screen;
   const wanted = wanted_id(current_search);
@@ -257,7 +264,7 @@ function linked_filter({ custom_filter, custom_filter_name }: SearchState): Smar
   return !!custom_filter && { domain: custom_filter, id: -1, name: custom_filter_name || 'AI Filter' };
 }
 
-/** Takes over the filter that the route or the view starts with; answers whether to search at all. */
+/** Sets the filter that the link or the view starts with. Returns whether the screen should search at all. */
 export function choose_first_search(screen: Screen, state: SearchState): boolean {
   const linked = linked_filter(state);
   if (linked) {
@@ -282,15 +289,16 @@ export function set_active_record(screen: Screen, record: Record | false): void 
 }
 
 /**
- * Asked for every answer that changes the active record. What the user types doesn't lock the form, which could not be
- * saved then.
+ * Runs when the server's values of the active record arrive, not while the user types. Otherwise an edit could make the
+ * form read-only before it is saved.
  */
 export function apply_view_states(screen: Screen, record: Record): void {
   const { view_states, active_record } = screen;
   if (!view_states || record !== active_record) return;
   try {
     const names = names_read(view_states)?.map(name => name.replace(/^_parent_/, ''));
-    // A new record lacks its state until its defaults arrive, and offline for good. That doesn't make it a closed one.
+    // A new record has no values for the rule until its defaults arrive, which never happens offline. It must stay
+    // editable then.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
     set_lock(screen, 'rule', !lacks_values && record.eval_pyson_expr(view_states) === true);
@@ -300,8 +308,8 @@ export function apply_view_states(screen: Screen, record: Record): void {
 }
 
 /**
- * Where somebody was in one record is no place in the next: a keyboard or a picker would open over it. Nor are fields
- * that only the former one has.
+ * Removes the focus when another record is shown, so that no keyboard or picker opens over it. Also removes the extra
+ * fields of the former record.
  */
 function leave_fields({ fields, view_layout }: Screen): void {
   view_layout?.set_focused_element(undefined);
@@ -311,9 +319,9 @@ function leave_fields({ fields, view_layout }: Screen): void {
   }
 }
 
-/** Fields whose members depend on the record, such as the answers of a questionnaire. */
+/** Loads the fields that depend on the record, such as the questions of a questionnaire. */
 export async function load_record_fields(screen: Screen, record: Record | false): Promise<void> {
-  // A save may put another object in its place meanwhile.
+  // Compare by id, because a save may replace the record object meanwhile.
   const is_wanted = () => is_same_record(screen.active_record, record);
   if (!record || !is_wanted() || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };

@@ -55,27 +55,30 @@ import type { KnowledgeMode, MetadataOptions } from './panels';
 import type { Screen } from './screen';
 
 /**
- * What a screen knows. Lists and server objects are held by reference: a change assigns a new one.
- * Members without a decorator redraw nothing.
+ * The state of a screen. To change a list or an object from the server, assign a new one: changes inside it are not
+ * observed. Members without a decorator don't redraw anything.
  */
 export abstract class ScreenState {
   static readonly script_members = 'all';
 
-  // The view, and what is copied from it.
+  // The view, and values copied from it.
   view!: ViewDefinition;
   id!: ViewId;
   model = '';
   @observable accessor type!: string;
   @observable accessor title!: string;
   custom_package: CustomPackage | null = null;
-  /** Kept by the group: which custom view bundle this screen was built from. */
+  /** Identifies the version of the custom view's code that this screen was created with. */
   custom_bundle_hash?: string | null;
   singleton = false;
   public = false;
   single_record = false;
   single_breakpoint = false;
   @observable accessor readonly = false;
-  /** Who keeps it read-only: the view, a rule of the view about the active record, or what shows the screen. */
+  /**
+   * The reasons why the screen is read-only: its view, a rule about the active record, or the field or dialog around
+   * it.
+   */
   readonly locks = new Set<'view' | 'rule' | 'holder'>();
   allow_create = true;
   allow_delete = true;
@@ -102,24 +105,24 @@ export abstract class ScreenState {
 
   // Contents.
   @observableRef accessor fields: readonly Field[] = [];
-  /** Of lines: what their form asks beyond the columns. The lines hold it, no column shows it. */
+  /** For lists of lines: fields that only the form of a line shows. Lines also store their values. */
   row_fields?: readonly Field[];
   @observableRef accessor actions: readonly Action[] = [];
   reports: unknown = [];
   @observableRef accessor data!: RecordGroup;
-  /** Records made outside the record group. */
+  /** Records created outside the group `data`. */
   records: Record[] = [];
   @observableRef accessor active_record: Record | false = false;
   workflow: Workflow | false = false;
   @observableRef accessor filters: Filters | false = false;
   local_cache!: Cache;
-  /** How records of other models are opened, by model. */
+  /** How records of other models are opened, by model name. */
   readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
   fields_cache = true;
   attachment_handler!: AttachmentsHandler;
-  /** Design mode, in the browser host only. */
+  /** Design mode. Only browser hosts have it. */
   @observableRef accessor editor: ScreenEditor | false = false;
-  /** Client callbacks that replace server actions of the same name. */
+  /** Functions that replace server actions, by the name of the action. */
   actions_map: ActionsMap = {};
   @observableRef accessor field_value_editors: { [field_id: string]: ValueEditor } = {};
   editor_attributes: { _editing_screen?: Screen | SubScreen } = {};
@@ -143,48 +146,48 @@ export abstract class ScreenState {
   @observableRef accessor active_tab_domain: SmartFilter | false = false;
 
   // Busy flags and switches.
-  /** True, false, or the text to show while busy. */
+  /** True while busy, or the text to show meanwhile. */
   @observable accessor processing: boolean | string = false;
   @observable accessor loadingFields = true;
-  /** The field list could not be read: the host says so and offers `retry_load`. */
+  /** Set if the fields couldn't be loaded. The host then offers `retry_load`. */
   @observable accessor load_failed = false;
   retry_load!: () => Promise<void>;
-  /** The actions could not be read; the next reload asks again. */
+  /** Set if the actions couldn't be loaded. The next reload tries again. */
   @observable accessor actions_failed = false;
   on_load_actions: ScreenCallback = false;
-  /** False in lists whose rows are saved with the record that embeds them. */
+  /** False for embedded lists, whose rows are saved with their record. */
   auto_save = true;
   toogle_design_on_initialize = false;
-  /** Ends the polling of background workflow steps. */
+  /** Stops the polling of workflow steps. */
   destroyed = false;
 
   // The tree of screens.
   @observable accessor modal: boolean | 'left' = false;
-  /** Screens embedded in relation fields. */
+  /** Screens of embedded lists. */
   field_childs!: ScreenGroup;
-  /** Dialogs, and the member forms shown inline. */
+  /** Dialogs, and forms of rows that are shown in place of their list. */
   modal_childs!: ScreenGroup;
   sub_screens: { [id: string]: SubScreen } = {};
-  /** The relation field that embeds this screen. */
+  /** The field that embeds this screen. */
   @observableRef accessor field_instance: One2ManyField | MultiLinkField | false = false;
   force_modal_navigation = false;
   @observableRef accessor _dynamic_open_action: Action | false = false;
-  /** Of a dialog whose own button saves and closes it. */
+  /** For dialogs whose save button also closes them: saves the record and leaves the dialog open. */
   save_in_place?: (record: Record) => Promise<unknown>;
-  /** Opens members of the view group in place of the group's own actions. */
+  /** Opens other views of the group instead of the group's own actions. */
   modal_nav_handler?: (view_id: ViewId, records: readonly Record[]) => unknown;
   _on_modal_close?: () => unknown;
-  /** Set on a list from which the targets of a relation are picked. */
+  /** Set while the user picks linked records from this list. */
   _picker?: PickerHooks;
-  /** What a dialog's contents belong to, shown above them. */
+  /** The name of the view and record that a full-screen list belongs to. */
   fullscreen_context: { view_name?: string; rec_name?: string } | false = false;
-  /** Tells the newest request for the field list from older ones. */
+  /** Tells whether a response to a request for the fields is still the latest. */
   readonly field_loads = latest_only();
-  /** The latest reading of fields and first records. */
+  /** The latest loading of the fields and first records. */
   running_setup?: Promise<void>;
-  /** The latest search; a list's own operations resolve before it. */
+  /** The latest search. A list's `do_search` resolves before it ends. */
   running_search?: Promise<unknown>;
-  /** Records whose edits outlive a new set-up of the screen. */
+  /** Records with unsaved edits, kept while the screen is set up again. */
   carried_edits: Record[] = [];
   scroll_state: object | undefined;
   pending_scroll_restore: object | false = false;
@@ -263,11 +266,11 @@ export abstract class ScreenState {
     this.editor = make_editor(this.self, view);
   }
 
-  /** Every screen is a `Screen`; its members are spread over several classes for reading. */
+  /** All screens are instances of `Screen`. Its members are split into several classes to keep the files short. */
   protected get self(): Screen {
     return this as unknown as Screen;
   }
-  /** For its group of records, whose host may be but a part of a screen. */
+  /** The screen whose records a group holds. Some hosts of groups are only a part of a screen. */
   get records_screen(): Screen {
     return this.self;
   }

@@ -18,7 +18,7 @@ import { fill_domain } from './open-domain';
 import type { Screen } from './screen';
 import { take_over } from './search';
 
-/** One link for each view of the group that the user may see, after the server's own actions. */
+/** Adds a link to each view of the group that the user may see, after the server's own actions. */
 export function create_view_group_actions(screen: Screen): void {
   const { navigation_mode } = screen;
   const links = screen.view_group.flatMap(view_id => group_link(screen, view_id) ?? []);
@@ -36,7 +36,7 @@ export function create_view_group_actions(screen: Screen): void {
   }
 }
 
-/** Nothing for a view that the user may not see. */
+/** Returns undefined if the user may not see the view. */
 function group_link(screen: Screen, view_id: ViewId): Action | undefined {
   const { linked_navigation, navigation_mode } = screen;
   const route = screen.connection.getRouteById(view_id);
@@ -63,7 +63,7 @@ export function member(screen: Screen, view_id: ViewId): ViewGroupMember | null 
   return members.find(({ id }) => same_id(id, view_id)) || null;
 }
 
-/** A view that the group does not list counts as one of many records. */
+/** A view that the group doesn't list counts as one that shows many records. */
 function is_single(target: ViewGroupMember | null): boolean {
   return !!target && isSingleRecordView(target);
 }
@@ -72,13 +72,13 @@ export function modal_action(screen: Screen, target_view: ViewId): Action {
   return link_action(screen, { modal: true, target_view, inline_loading: true });
 }
 
-/** For hosts: the action opens dialogs from then on. Screens pass it on with each opening. */
+/** Called by hosts. If the screen must open dialogs, changes the action to do so. */
 export function as_modal(screen: Screen, opening: Action): Action {
   if (screen.force_modal_navigation) opening.modal = true;
   return opening;
 }
 
-/** For a form the server's own link comes first: it may carry key fields and titles. */
+/** For a form, prefer the server's own link, which may have key fields and titles. */
 export function switch_action(screen: Screen, view_id: ViewId): Action | undefined {
   const leads_there = ({ target_view }: Action) => same_id(target_view, view_id);
   const own = is_single(member(screen, view_id))
@@ -104,8 +104,7 @@ export async function open_in_view(
   const handled = await screen.modal_nav_handler?.(view_id, records);
   if (handled) return handled;
 
-  // Where the view doesn't list its group, the members that it opens are known all the same. So are those of the
-  // group while the view's actions are on their way.
+  // Create the link if the action is missing. The view may not list its group, or its actions may still be loading.
   const is_known = !screen.view_group.length || screen.view_group.some(id => same_id(id, view_id));
   const opening = screen.force_modal_navigation
     ? modal_action(screen, view_id)
@@ -115,14 +114,14 @@ export async function open_in_view(
   return execute_with(opening, [...records], saved_somewhere(id) ? [['id', '=', id]] : []);
 }
 
-/** What a record's menu offers. The view itself is no other view. */
+/** The actions in a record's menu. A link to the current view itself is left out. */
 export function record_actions(screen: Screen): Action[] {
   return screen.all_menu_actions.filter(
     ({ group_action, target_view }) => !group_action || !same_id(target_view, screen.id),
   );
 }
 
-/** Another view of the group shows the very record that it was chosen for. */
+/** Runs an action from a record's menu. A link to another view of the group opens the same record there. */
 export function run_record_action(action: Action, records?: readonly Record[]): Promise<unknown> {
   const { screen, group_action, target_view } = action;
   return group_action && target_view != null
@@ -145,7 +144,7 @@ export async function open_record(screen: Screen, record: Record | false | undef
   return !!default_action && execute_with(default_action, records, [], { modal });
 }
 
-/** Otherwise a line opens in the form in which it was added. */
+/** Whether `opening` can open this line. If not, the line opens in the form in which it was added. */
 function leads_on(opening: Action | undefined, { id }: Record): boolean {
   if (!opening) return false;
   const { name, type, target_view, target_view_field, screen } = opening;
@@ -174,7 +173,7 @@ export function back_to_list(screen: Screen): Promise<unknown> | false | undefin
   return undefined;
 }
 
-/** The search that opens a record in the view that its own field names. */
+/** The search that opens a record in the view named by its own field. */
 export function resolve_dynamic_open_domain(screen: Screen, record: Record | false | undefined): Domain {
   const template = screen.view_group_info && screen.view_group_info.default_open_view_domain;
   return template && record ? fill_domain(template, name => record.get_value(name)) : [];
@@ -221,7 +220,7 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   });
   const was_typed_in = typed_since_now(screen);
   const step = direction === 'next' ? session.next() : session.prev();
-  // On a slow line people press on before the record is there: only the last one is shown.
+  // The user may step on before the record is loaded. Then show only the last one.
   const { index } = session;
   const is_last = () => session.index === index;
   const id = await step;
@@ -230,18 +229,21 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
   const { active_record: shown } = screen;
   if (answer !== false || !is_last() || !shown) return;
-  // The next step starts from the record that is still shown.
+  // The former record is still shown, so the next step must start there.
   session.locate(shown.id);
   if (was_typed_in()) take_over(screen, search_of(shown.id));
 }
 
-/** On a slow line people type into the record that they are about to leave: it stays then. */
+/**
+ * Returns a function that tells whether the user has typed since this call. If the next record loads slowly, the
+ * current one then stays open.
+ */
 function typed_since_now(screen: Screen): () => boolean {
   const record = screen.active_record;
   if (!record) return () => false;
   const was_edited = screen.has_pending_changes();
   const { edits } = record.work;
   const { position } = edits;
-  // Edits from before have been discarded.
+  // Earlier edits don't count, because the user has discarded them.
   return () => (was_edited ? edits.position > position : screen.has_pending_changes());
 }
