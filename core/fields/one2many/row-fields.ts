@@ -12,6 +12,7 @@ import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
+import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
 import { copy_mark, mark_copy } from '../../session/offline/unread';
@@ -47,7 +48,15 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   if (holds_all) return field._load_record_into_form(form, row);
   const former = form.active_record;
   const position = former && former.work.edits.position;
-  const reading = read_apart(form.data, [['id', '=', row.id]], { behind: true });
+  let shown: Record | false = false;
+  const read_rest = () => read_apart(form.data, [['id', '=', row.id]], { behind: true, again });
+  const take_rest = (rest: RecordValues | undefined | Failure) => {
+    if (rest && !(rest instanceof Failure) && shown && shown === form.active_record)
+      fill_unread(field, shown, rest);
+  };
+  const again = missing_in(form, 'row', async () => take_rest(await read_rest()));
+
+  const reading = read_rest();
   const read = await at_most(
     usual_wait,
     reading.then(answer => ({ answer })),
@@ -58,19 +67,20 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   const columns = new Set(field.list_screen?.field_names);
   const rest = !read || read.answer instanceof Failure ? mark_copy({}, columns) : read.answer;
   field._load_record_into_form(form, shown_record(row), rest);
-  if (read) return;
+  shown = form.active_record ?? false;
+  if (!read) take_rest(await reading);
+}
 
-  const shown = form.active_record;
-  const late = await reading;
-  if (!shown || shown !== form.active_record || !late || late instanceof Failure) return;
-  const unread = field.row_fields.filter(({ name }) => shown.is_unread(name));
+/** Fills in what a form could not show at first. */
+function fill_unread(field: One2ManyField, record: Record, rest: RecordValues) {
+  const unread = field.row_fields.filter(({ name }) => record.is_unread(name));
   const values = unread.flatMap(({ name }) => [
-    [name, late[name] ?? null],
-    [`${name}.`, late[`${name}.`]],
+    [name, rest[name] ?? null],
+    [`${name}.`, rest[`${name}.`]],
   ]);
   runInAction(() => {
-    shown.note_source(late);
-    shown.store(Object.fromEntries(values));
+    record.note_source(rest);
+    record.store(Object.fromEntries(values));
   });
 }
 
