@@ -19,9 +19,7 @@ interface BuildError {
 
 export interface CustomViewEntry {
   status: 'ok' | 'error';
-  /** The hash of the build. */
   hash: string | null;
-  /** Draws the view. */
   Component?: ComponentType<{ screen: Screen }>;
   /** Replaces the standard screen class. */
   ScreenClass?: ScreenClass | null;

@@ -215,7 +215,6 @@ export class NotificationManager {
   @observableRef accessor dialog_component:
     | { component: ComponentType<DialogProps>; extra_props: { [name: string]: unknown } }
     | '' = '';
-  /** The locale of the connection. */
   locale?: Locale;
   readonly max_visible_snacks = 3;
   snacks_paused = false;

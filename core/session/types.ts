@@ -32,7 +32,7 @@ export interface OfflineAccess {
   token?: string;
 }
 
-/** A role, a company, a language ...: servers send it bare or as an object. */
+/** A role, company, language and so on. Servers send it as an id or as an object. */
 export type ContextValue = ViewId | { id?: unknown; [name: string]: unknown } | false | null;
 
 /** The user, and the setting in which they work, as the server gives it. */

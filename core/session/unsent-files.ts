@@ -13,7 +13,7 @@ import type { RequestArgs } from './types';
 import { new_uuid } from './uuid';
 import { write } from './writing';
 
-/** A photo or another file that could not be sent, and goes out when the network is back. */
+/** A photo or another file that could not be sent, and is sent when the network is back. */
 interface UnsentFile {
   key: string;
   name: string;

@@ -289,7 +289,6 @@ export class UserContext {
     if (company !== this.company) resume_work(connection);
   }
 
-  /** Called when the form's record has changed. */
   onRecordUpdate(record: Record) {
     if (this.filling) return;
     const changed = new Set<string>();

@@ -42,7 +42,6 @@ export interface DispatchOptions {
   doubt?: Clause[];
   /** The user context in which offline work was done. The user may have switched to another company since. */
   context?: string;
-  /** Ends the request. */
   abort?: AbortController;
 }
 

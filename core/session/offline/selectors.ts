@@ -183,7 +183,6 @@ export function compile(selector: Selector): Test {
   return values => parts.every(part => part(values));
 }
 
-/** The paths that a selector tests. */
 export function paths_of(selector: Selector): string[] {
   return Object.entries(selector).flatMap(([path, condition]) =>
     Array.isArray(condition) ? condition.flatMap(paths_of) : [path],

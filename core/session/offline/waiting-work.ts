@@ -19,7 +19,6 @@ export interface WaitingRecord {
   /** The record's own name, and what such records are called. */
   name: string;
   kind: string;
-  /** The time of its last save. */
   saved_at: Date;
   /** The server's words, if it has refused a change. */
   error?: string;
