@@ -20,30 +20,31 @@ import { unsent_files } from './session/unsent-files';
 import type { UserContext } from './session/user-context';
 
 /**
- * What people do all day, and each request that it makes: that one gets no answer, or half of one. The act ends all the
- * same, the person is told, the same press works then, and nothing stays busy.
+ * Performs common actions of users, such as saving or printing. For each request of an action, one run gets no
+ * response, and one gets half a response. The action must end, the user must be told, trying again must work, and
+ * nothing may stay busy.
  */
 
 type Json = any;
 
 interface Act {
-  /** Where it happens. */
+  /** Prepares the place where the action starts. */
   begin?(): unknown;
   press(): unknown;
-  /** The person has what they wanted. */
+  /** Whether the action has succeeded. */
   done(): unknown;
-  /** How else than by a message they hear that they haven't. */
+  /** Whether the screen shows the failure, if there is no message. */
   told?(): unknown;
-  /** Where they press something else then, such as "Try again". */
+  /** What the user presses to try again, if it is not the same button. */
   again?(): unknown;
 }
 
 let server: DevServer;
 let connection: Connection;
 let screen: Screen;
-/** What the act has brought, or works with. */
+/** A result or an object that the current action works with. */
 let got: Json;
-/** Another one for each try: the server keeps what was done. */
+/** Number of runs so far. Each run uses other data, because the server keeps earlier changes. */
 let tries = 0;
 let line: Line;
 Object.assign(globalThis, { FileReader: NodeFileReader });
@@ -54,11 +55,11 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-// Where people are, and what they press
+// Screens, and what the user does there
 
 const record = () => screen.active_record as Record;
 const rows = (model: string) => server.world.db.all(model) as Json[];
-/** Another one in each try. */
+/** The id of a record that no earlier run has used. */
 const next = (model: string, fits: (row: Json) => unknown = () => true): number =>
   rows(model).filter(row => row.company === 1 && fits(row))[tries]!.id;
 const stored = () => server.world.db.get('sale', record().id) as Json;
@@ -77,13 +78,13 @@ async function open(view_id: number, id?: number) {
 const has_records = ({ data, single_record, active_record }: Screen) =>
   !data.loading && !data.load_failure && (!single_record || active_record);
 const is_open = (of?: Screen) => of?.initialized && of.actions.length > 0 && has_records(of);
-/** Then it says so in its place. */
+/** Whether the screen shows that it failed to load. */
 const is_unread = (of?: Screen) => !of || of.load_failed || of.actions_failed || of.data.load_failure;
 const try_again = (of: Screen): unknown => {
   if (of.load_failed) return of.retry_load();
   return of.actions_failed ? of.loadActions(false) : of.do_search();
 };
-/** Opens a view, or reads again what is missing there. */
+/** An action that opens a view. Trying again loads what is missing there. */
 const view = (
   shown: () => Screen | undefined,
   open_it: () => unknown,
@@ -140,7 +141,7 @@ const in_room = async () => {
 const user_context = () => connection.user_context as UserContext;
 
 const acts: { [act: string]: Act } = {
-  // Coming in
+  // Starting and signing in
   'see the sign-in form': {
     begin: async () => {
       got = new Login(await phone_connection(server.url));
@@ -194,7 +195,7 @@ const acts: { [act: string]: Act } = {
     again: () => connection.retry_opening(),
   },
 
-  // Looking
+  // Opening and reading
   'open a record': go_to(21, 1),
   'open a list': go_to(20),
   'open a calendar': go_to(42),
@@ -282,7 +283,7 @@ const acts: { [act: string]: Act } = {
     done: () => rows('task').every(({ id }) => id !== tries),
   },
 
-  // Work on the server
+  // Actions on the server
   print: { begin: in_sale, press: () => press('print'), done: () => got },
   'send by e-mail': {
     begin: async () => {
@@ -366,7 +367,7 @@ const acts: { [act: string]: Act } = {
     told: () => got === 'unread',
   },
 
-  // Talking
+  // Chat and agents
   'write in a room': {
     begin: in_room,
     press: () => got.send(text()),
@@ -424,13 +425,13 @@ const acts: { [act: string]: Act } = {
   },
 };
 
-// How a person is told, and what would keep them waiting
+// Messages to the user, and signs of unfinished work
 
 let messages: string[] = [];
-/** Whoever calls shows it. */
+/** The component that calls the action would show this error. */
 const note_failure = ({ message }: Error) => messages.push(message);
 const questions = () => connection.notifications.dialog_queue;
-/** Answers a question such as "Is it this one?". */
+/** Answers a question such as "Is it this one?" with "Yes". */
 function say_yes() {
   const [question] = questions();
   const yes = question?.actions.find(({ color }) => color === 'primary');
@@ -454,7 +455,7 @@ function busy(): string[] {
   ].filter(flag => typeof flag === 'string');
 }
 
-/** What was asked, and what was wrong. */
+/** Runs an action while the response to request number `lost` fails. Returns the requests and the faults. */
 async function run(act: Act, lost = -1, death: Death = 'no answer') {
   tries++;
   screen = got = undefined as Json;
@@ -489,7 +490,7 @@ async function run(act: Act, lost = -1, death: Death = 'no answer') {
       if (!(await line.until(is_done))) faults.push(fault);
     };
     if (!act.done()) await try_again(act.again ?? act.press, act.done, 'the next press does nothing');
-    // One that is being checked is locked.
+    // A sale that a workflow step is checking is locked, and can't be saved.
     if (screen?.id === 21 && !screen.is_record_locked(record().id)) {
       const last = `${text()}, at last`;
       await try_again(
@@ -505,14 +506,17 @@ async function run(act: Act, lost = -1, death: Death = 'no answer') {
   }
 }
 
-test.each(Object.entries(acts))('%s', async (_name, act) => {
-  server.world.reset();
-  tries = 0;
-  const { asked, faults } = await run(act);
-  for (const number of asked.keys())
-    for (const death of deaths) {
-      const tried = await run(act, number, death);
-      faults.push(...tried.faults.map(fault => `${tried.asked[number]}, ${death}: ${fault}`));
-    }
-  expect(faults).toEqual([]);
-});
+test.each(Object.entries(acts))(
+  'after each lost or incomplete response, the user is told and can try again: %s',
+  async (_name, act) => {
+    server.world.reset();
+    tries = 0;
+    const { asked, faults } = await run(act);
+    for (const number of asked.keys())
+      for (const death of deaths) {
+        const tried = await run(act, number, death);
+        faults.push(...tried.faults.map(fault => `${tried.asked[number]}, ${death}: ${fault}`));
+      }
+    expect(faults).toEqual([]);
+  },
+);

@@ -1,4 +1,4 @@
-/** The public names of the core, and the one place that fills its class registries. */
+/** The public names of the core. This file also registers all classes that other folders create through registries. */
 export type * from './agents/types';
 export type * from './expr/types';
 export type * from './fields/types';

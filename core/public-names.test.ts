@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
 
-/** What hosts may rely on, by family. */
+/** The names that hosts rely on. */
 const promised = `
   registerHostModules getHostModules HOST_GLOBAL scopedStorageKey serverScopeFromApiPath
   Connection SESSION_STORAGE_KEY
@@ -28,7 +28,7 @@ const promised = `
   .trim()
   .split(/\s+/);
 
-/** These draw into a page, or serve those who design views there: the phone's bundle does without them. */
+/** Names that only browser hosts need. The phone's bundle leaves them out. */
 const of_a_page = `
   InjectContext Portal IconButton NotificationCenter Modal pushEscapeHandler useEscapeKey AgentSessionsCenter
   AgentSessionsDashboard ChatRoomsCenter useSessionHeartbeat DEFAULT_WIDGET_CREDENTIAL_FIELD ConditionSet
@@ -38,7 +38,7 @@ const of_a_page = `
   .trim()
   .split(/\s+/);
 
-test('a host finds every name that it was promised', async () => {
+test('exports every public name, and on phones all that need no page', async () => {
   const web: { [name: string]: unknown } = await import('./web');
   const phone: { [name: string]: unknown } = await import('./index');
   const lacks = (names: { [name: string]: unknown }) =>
@@ -48,7 +48,7 @@ test('a host finds every name that it was promised', async () => {
   expect(lacks(phone)).toEqual(of_a_page.sort());
 });
 
-test('an operation of the Google portal goes out with an object as its payload', async () => {
+test('sends an operation of the Google portal with an object as its payload', async () => {
   const dispatch = vi.fn(async () => ({ folders: [] }));
   const call = { operation: GOOGLE_PORTAL_OPERATIONS.DRIVE_LIST_CHILD_FOLDERS, credentialId: 4 };
   expect(await postGooglePortalOperation({ dispatch } as any, call)).toEqual({ folders: [] });

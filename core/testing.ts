@@ -8,22 +8,22 @@ export const deaths = ['no answer', 'half an answer'] as const;
 export type Death = (typeof deaths)[number];
 
 /**
- * A line to the development server on which one answer can die: it never comes, or stops half way. Time passes only
- * while everybody waits, so that minutes of waiting are over at once.
+ * A connection to the development server that can lose a response, or cut it off half way. Time is simulated: it
+ * advances only while everything waits, so a test doesn't take minutes.
  */
 export class Line {
-  /** What was asked since `lose` or `lives` was called. */
+  /** Requests since the last call of `lose` or `lives`. */
   asked: string[] = [];
-  /** Somebody still waits for the answer that died. */
+  /** True while the app still waits for the lost response. */
   is_held = false;
-  /** Nothing gets through. */
+  /** If set, all requests fail. */
   is_cut = false;
   private dying?: { is_it: (request: string, at: number) => boolean; death: Death };
-  /** It never goes back, as the server remembers. */
+  /** The simulated time. It never goes back, because the server remembers times. */
   private now = Date.now();
-  /** Milliseconds that a database on the device may need between two steps. */
+  /** Real milliseconds to wait for a database on the device between two steps. */
   breath = 0;
-  /** Requests that the server is working on. */
+  /** Number of requests that the server is handling. */
   private working = 0;
 
   constructor(private readonly server: DevServer) {}
@@ -41,7 +41,7 @@ export class Line {
     vi.unstubAllGlobals();
   }
 
-  /** The first of the requests from now on that this is true for. */
+  /** Loses the response to the first request for which `is_it` returns true. */
   lose(is_it: (request: string, at: number) => boolean, death: Death) {
     this.asked = [];
     this.is_held = false;
@@ -77,7 +77,7 @@ export class Line {
       status: status === 204 ? 200 : status,
     });
   };
-  /** Until it is given up. */
+  /** Never answers. Rejects when the app cancels the request. */
   private wait(signal?: AbortSignal | null): Promise<never> {
     this.is_held = true;
     return new Promise((_, reject) => {
@@ -91,7 +91,7 @@ export class Line {
   }
   private async answer(address: Parameters<typeof fetch>[0], init: RequestInit = {}): Promise<Response> {
     const url = new URL(String(address));
-    // A question for news is answered when there are some.
+    // A long poll ends only when there is news, so don't wait for it.
     const is_work = url.searchParams.get('feed') !== 'longpoll';
     this.working += Number(is_work);
     try {
@@ -109,14 +109,14 @@ export class Line {
     return new Response(answer.body as BodyInit, answer);
   }
 
-  /** All that can happen without time passing. */
+  /** Waits until nothing more happens without time advancing. */
   async quiet() {
     for (let still = 0; still < 3; still = this.working ? 0 : still + 1)
       await new Promise<void>(resolve =>
         this.breath ? setTimeout(resolve, this.breath) : setImmediate(resolve),
       );
   }
-  /** False when that is never so. */
+  /** Advances the time until `done` returns true. Returns false if that never happens. */
   async until(done: () => unknown, minutes = 15): Promise<boolean> {
     const end = Date.now() + minutes * 60_000;
     for (await this.quiet(); !done(); await this.quiet()) {

@@ -1,4 +1,4 @@
-/** The public names for a host in a browser: those of every host, and those that need a page. */
+/** The public names for browser hosts: those of all hosts, and those that need a page. */
 import { AgentToolEditorScreen } from './builder/agent-tool/agent-tool-editor';
 import { AppManagerScreen } from './builder/app-center/app-manager';
 import { CodeEditorScreen } from './builder/code/code-editor';
@@ -42,7 +42,7 @@ Object.assign(browser_notifications, {
 });
 module_loader.load = address => import(/* @vite-ignore */ address);
 
-// Only a browser has room for the designer and the editors.
+// The designer and the editors exist only in browser hosts.
 session_services.EditorConfig = EditorConfig;
 screen_services.make_editor = (screen, permissions, main_editor) =>
   new ScreenEditor(screen.connection.editor_config, screen, permissions, main_editor);

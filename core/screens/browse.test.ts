@@ -21,14 +21,14 @@ const level = (list: SpreadsheetScreen, row: Record): number => {
   const above = row.groupby_parent && list.get_record_by_id(row.groupby_parent);
   return above ? level(list, above) + 1 : 0;
 };
-/** The rows as a person sees them: each level further in, open groups marked. */
+/** The rows as text, indented by their level. "-" marks open groups. */
 const outline = (list: SpreadsheetScreen) =>
   list.data.records.map(row => {
     const text = row.grouped_by ? row.get_value(row.grouped_by) : row.get_value('name');
     return `${'  '.repeat(level(list, row))}${row.groupby_expanded ? '- ' : ''}${text}`;
   });
 
-test('a list that is read again keeps its filters, page and tab', async () => {
+test('a list that is reloaded keeps its filters, page and tab', async () => {
   const sales = await open_view<SpreadsheetScreen>(connection, 20);
   await sales.do_search({ current_search: [['date', '>=', '2026-01-01']], order: [['number', 'ASC']] });
   await settled(sales);
@@ -43,14 +43,14 @@ test('a list that is read again keeps its filters, page and tab', async () => {
   await settled(sales);
   expect(read(sales, 'number')).toEqual(numbers().slice(20, 40));
 
-  // A tab narrows further, from the first page on.
+  // A tab filters the list further, starting from the first page.
   sales.apply_tab_domain(sales.tab_domains.find(({ name }) => name === 'Done'));
   await settled(sales);
   expect(read(sales, 'number')).toEqual(numbers(['done']).slice(0, 20));
   await until(() => sales.data.count === numbers(['done']).length, 'the count to follow the tab');
 });
 
-test('after deletions the next pages begin where the shown rows end', async () => {
+test('paging after a deletion skips no record', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await list.do_search({ current_search: [['state', '=', 'draft']] });
   await list.set_limit(7);
@@ -72,7 +72,7 @@ test('after deletions the next pages begin where the shown rows end', async () =
   }
   expect(seen.size).toBe(everyone);
 
-  // Back at the beginning nothing is left out either, and an emptied page fills again.
+  // Going back to the first page skips no record either, and a page that was emptied is filled again.
   while (list.data.current_page > 1) await list.data.prevPage();
   expect(list.data.get_pagination_status().offset).toBe(0);
   const others = list.data.count - list.data.records.length;
@@ -80,7 +80,7 @@ test('after deletions the next pages begin where the shown rows end', async () =
   await until(() => list.data.records.length === Math.min(7, others), 'the records after the deleted ones');
 });
 
-test('a list pages, sorts and changes its page size', async () => {
+test('a list can be paged and sorted, and its page size changed', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   await until(() => list.data.count);
   const { count, page_qty } = list.data;
@@ -91,7 +91,7 @@ test('a list pages, sorts and changes its page size', async () => {
   const seen = [...first_page, ...read(list)];
   expect(new Set(seen).size).toBe(40);
 
-  // A new order starts from the first page; the same column again turns it round.
+  // Sorting starts from the first page. Sorting by the same column again reverses the order.
   const all = server.world.db.all('party').filter(({ company }) => !company || company === 1);
   const sorted = all.map(({ name }) => name).sort();
   await list.set_order('name', undefined, true, false);
@@ -105,7 +105,7 @@ test('a list pages, sorts and changes its page size', async () => {
   expect(read(list)).toHaveLength(count);
 });
 
-test('a list grouped two levels deep reloads with its groups open', async () => {
+test('reloading a list with two levels of groups keeps the groups open', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   await list.set_group_by(['kind', 'country', 'kind'], true, false);
   await settled(list);
@@ -131,7 +131,7 @@ test('a list grouped two levels deep reloads with its groups open', async () => 
   expect(outline(list)).toEqual([...open.slice(0, 2), '    AAA renamed meanwhile', ...open.slice(3)]);
 });
 
-test('words, filters, tabs and a search from elsewhere narrow a list', async () => {
+test('search text, tabs and links filter a list', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   list.quick_search('  bakery ');
   await settled(list);
@@ -144,14 +144,14 @@ test('words, filters, tabs and a search from elsewhere narrow a list', async () 
   expect(new Set(read(list, 'kind'))).toEqual(new Set(['customer']));
   expect(read(list).length).toBeGreaterThan(0);
 
-  // Nothing that a person typed into the search gets further than the value of its clause.
+  // An apostrophe in the searched text must not break the search.
   list.quick_search('');
   await list.do_search({ current_search: [['name', '=', "O'Brien Hardware"]] });
   await settled(list);
   expect(read(list)).toEqual(["O'Brien Hardware"]);
 });
 
-test('of two quick searches the second wins, whichever answers first', async () => {
+test('shows the result of the latest quick search, even if it arrives first', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   server.world.faults.add({ path: '/data/get', delay: 150, times: 1 });
   list.quick_search('tools');
@@ -164,7 +164,7 @@ test('of two quick searches the second wins, whichever answers first', async () 
   expect(names.filter(name => !/bakery/i.test(name))).toEqual([]);
 });
 
-test('a failed search says so, keeps the rows and can be repeated', async () => {
+test('a failed search is reported, keeps the rows and can be repeated', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   const before = read(list);
   server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
@@ -181,7 +181,7 @@ test.each([
   { body: [null] },
   { body: 7 },
   { body: { error: 'Full' } },
-])('a view whose fields are answered by %j offers another try', async answer => {
+])('a view whose fields fail to load can be loaded again: %j', async answer => {
   server.world.faults.add({ path: '/view/fields', ...answer, times: 1 });
   const opened = open_view<SpreadsheetScreen>(connection, parties);
   const group = connection.main_screen_group;
@@ -194,7 +194,7 @@ test.each([
   expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
 });
 
-test('a form whose actions can not be read says so until they are there', async () => {
+test('a form tells when its actions failed to load, and can load them again', async () => {
   server.world.faults.add({ path: '/view/actions', status: 400, error: 'Not now', times: 1 });
   const form = await open_view(connection, 21, { current_search: [['id', '=', 1]] });
   expect([form.actions_failed, form.default_save_action]).toEqual([true, undefined]);
@@ -203,7 +203,7 @@ test('a form whose actions can not be read says so until they are there', async 
 });
 
 test.each([{ status: 500 }, { status: 502 }, { html: '<title>Hotel</title>' }, { drop: 'before' as const }])(
-  'a new record whose defaults are answered by %j says so, and gets them by itself',
+  'reports missing default values of a new record, and loads them later: %j',
   async answer => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     server.world.faults.add({ path: '/view/default_values', ...answer, times: 1 });
@@ -218,7 +218,7 @@ test.each([{ status: 500 }, { status: 502 }, { html: '<title>Hotel</title>' }, {
   },
 );
 
-test('a screen that loads in its own way can be tried again, and stands alone', async () => {
+test('a subclass with its own way of loading can be retried, and works without a group', async () => {
   let tries = 0;
   class OwnScreen extends Screen {
     override async initialize() {
@@ -233,7 +233,7 @@ test('a screen that loads in its own way can be tried again, and stands alone', 
   expect([screen.load_failed, tries]).toEqual([false, 2]);
 });
 
-test('a rule of the view locks a form; one that can not be read changes nothing', async () => {
+test("the view's rule makes a form read-only, and an invalid rule changes nothing", async () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const [done, draft] = ['done', 'draft'].map(wanted =>
     server.world.db.all('sale').find(({ state }) => state === wanted),
@@ -255,7 +255,7 @@ test('a rule of the view locks a form; one that can not be read changes nothing'
   expect(form.readonly).toBe(false);
 });
 
-test('the rule of a view is asked once the defaults of a new record are there, and when a record is read again', async () => {
+test('the rule of a view is evaluated after the defaults of a new record arrive, and after a reload', async () => {
   const view_states = is_not('state', 'draft');
   server.world.faults.add({ path: '/view/default_values', delay: 50, times: 1 });
   const form = await open_view<FormScreen>(connection, sale_form, [], { view_states });
@@ -274,12 +274,12 @@ test.each([
   ['a form', sale_form],
   ['a page', 71],
   ['a calendar', 42],
-])('%s that starts empty reads its records all the same: nobody can search there', async (_kind, id) => {
+])('%s ignores "start empty", because the user can\'t search there', async (_kind, id) => {
   const screen = await open_view(connection, id, [], { start_empty: true });
   expect(screen.running_search).toBeDefined();
 });
 
-test('each new record is another one, though new records share their id', async () => {
+test('two new records with the same id count as different records', async () => {
   const form = await open_view<FormScreen>(connection, sale_form);
   const opened = vi.spyOn(form, 'on_set_active_record');
   const [first, second] = [form.new_record({ id: -1 }), form.new_record({ id: -1 })];
@@ -287,7 +287,7 @@ test('each new record is another one, though new records share their id', async 
   expect(opened.mock.calls).toEqual([[first], [second]]);
 });
 
-test.each(['native', 'web'] as const)('a form shows a record with its states and styles: %s', async host => {
+test.each(['native', 'web'] as const)('a form applies states and styles to its record: %s', async host => {
   declare_environment(host);
   const sales = server.world.db.all('sale');
   const sale = sales.find(({ state }) => state === 'done')!;
@@ -304,28 +304,31 @@ test.each(['native', 'web'] as const)('a form shows a record with its states and
   expect(shown().id).toBe(draft.id);
   expect(state('party').readonly).toBe(false);
   expect([state('urgent_note').invisible, state('delivery').required]).toEqual([true, false]);
-  // The rules follow what a person types.
+  // The field's states follow what the user types.
   form.get_field_by_name('priority')!.set_value('urgent', shown());
   expect([state('urgent_note').invisible, state('delivery').required]).toEqual([false, true]);
   expect(form.currently_visible_fields.map(({ name }) => name)).toContain('urgent_note');
 });
 
-test.each(['native', 'web'] as const)('styles of rows, fields and conditions meet: %s', async host => {
-  declare_environment(host);
-  const products = await open_view<SpreadsheetScreen>(connection, 30);
-  const sold_out = products.data.records.find(row => row.get_value('stock') === 0)!;
-  expect(products.get_field_by_name('stock')!.get_style(sold_out)).toMatchObject({ fontWeight: 'bold' });
-  expect(products.get_field_by_name('name')!.get_style(sold_out)).not.toHaveProperty('fontWeight');
+test.each(['native', 'web'] as const)(
+  'combines the styles of rows, fields and conditions: %s',
+  async host => {
+    declare_environment(host);
+    const products = await open_view<SpreadsheetScreen>(connection, 30);
+    const sold_out = products.data.records.find(row => row.get_value('stock') === 0)!;
+    expect(products.get_field_by_name('stock')!.get_style(sold_out)).toMatchObject({ fontWeight: 'bold' });
+    expect(products.get_field_by_name('name')!.get_style(sold_out)).not.toHaveProperty('fontWeight');
 
-  const specimen = server.world.db.all('specimen')[0]!;
-  const form = await open_view<FormScreen>(connection, 81, { current_search: [['id', '=', specimen.id]] });
-  const record = form.active_record as Record;
-  const whole = form.get_field_by_name('whole')!;
-  whole.set_value(-5, record);
-  await until(() => whole.get_style(record).color === '#b3261e');
-  whole.set_value(5, record);
-  await until(() => !whole.get_style(record).color);
-});
+    const specimen = server.world.db.all('specimen')[0]!;
+    const form = await open_view<FormScreen>(connection, 81, { current_search: [['id', '=', specimen.id]] });
+    const record = form.active_record as Record;
+    const whole = form.get_field_by_name('whole')!;
+    whole.set_value(-5, record);
+    await until(() => whole.get_style(record).color === '#b3261e');
+    whole.set_value(5, record);
+    await until(() => !whole.get_style(record).color);
+  },
+);
 
 test.each(['native', 'web'] as const)(
   'every view of the server opens and shows its first record: %s',
@@ -337,11 +340,11 @@ test.each(['native', 'web'] as const)(
       if (!fields.length || definition.data_origin === 'none') continue;
       const [first] = definition.type === 'form' ? server.world.db.all(model) : [];
       const search: [string, string, number][] = first ? [['id', '=', first.id]] : [];
-      // A calendar asks for this month, which the server's data don't have.
+      // A calendar loads the current month, but the test data belongs to another one.
       const month = definition.type === 'calendar' ? { event_start_date: '' } : {};
       const changes = { ...month, start_empty: false };
       const screen = await open_view(connection, id, { current_search: search }, changes);
-      // Nobody has made any of these yet, or looked for one.
+      // Lists without data, or that wait for a search, are empty.
       const is_empty = definition.start_empty || !server.world.db.all(model).length;
       if (definition.type === 'list' && is_empty) continue;
       const [record] = screen.loaded_records;
@@ -351,7 +354,7 @@ test.each(['native', 'web'] as const)(
         field.get_state_attrs(record!);
         field.get_style(record!);
       }
-      // A new record may have got its defaults by now.
+      // A new record may have its defaults by now, which count as changes.
       if (record!.id > 0) expect(screen.is_dirty, `Opening view ${id} changes nothing`).toBe(false);
     }
     expect(faults).toEqual([]);

@@ -36,11 +36,11 @@ test.each([
   ['an empty cell and an empty row', 'a\t\tb\n\nc', [['a', '', 'b'], [''], ['c']]],
   ['quotes', '"one\ntwo"\t"say ""hi"""\t5" pipe\n', [['one\ntwo', 'say "hi"', '5" pipe']]],
   ['nothing', '\r\n', []],
-])('the clipboard holds %s', (_case, text, cells) => {
+])('splits copied text into cells: %s', (_case, text, cells) => {
   expect(read_cells(text)).toEqual(cells);
 });
 
-test('ten rows of a spreadsheet land in a list, each cell read as people write it', async () => {
+test('pasting ten rows into a list creates records and converts each cell', async () => {
   const list = await open();
   const before = stored().length;
   const first = list.data.records.length;
@@ -71,7 +71,7 @@ test('ten rows of a spreadsheet land in a list, each cell read as people write i
   expect(snack_texts(connection)).toEqual([]);
 });
 
-test('a cell that can not be read stays and is named; an empty one leaves its target alone', async () => {
+test("pasting reports cells that can't be converted, and skips empty ones", async () => {
   const list = await open();
   const [record] = list.data.records as Json;
   const [row] = stored();
@@ -84,7 +84,7 @@ test('a cell that can not be read stays and is named; an empty one leaves its ta
   ]);
 });
 
-test('a column is filled down, up and by dragging; filled cells are asked about', async () => {
+test('fills a column down, up and by dragging, and asks before it replaces values', async () => {
   const list = await open();
   const field = list.get_field_by_name('name')!;
   const names = () => list.data.records.slice(0, 3).map(row => row.get_value('name'));
@@ -112,7 +112,7 @@ test('a column is filled down, up and by dragging; filled cells are asked about'
   expect(labels.map(({ label }) => label).slice(0, 3)).toEqual(['Copy up', 'Copy down', 'Copy']);
 });
 
-test('a filled file is a file of its own, stored on its record', async () => {
+test('filling a column with a file stores a copy on each record', async () => {
   vi.stubGlobal('FileReader', NodeFileReader);
   const list = await open();
   const file = list.get_field_by_name('file') as BinaryField;
@@ -130,7 +130,7 @@ test('a filled file is a file of its own, stored on its record', async () => {
   expect(files.slice(0, 3)).toEqual([Buffer.from('hello').toString('base64'), files[0], null]);
 });
 
-test('a list that is sorted while cells are read or a question waits keeps values with their records', async () => {
+test("sorting a list while cells are being pasted or filled doesn't mix up the records", async () => {
   const list = await open();
   const party = server.world.db.all('party')[5]!;
   const [first, second, third] = stored().map(({ id, name }) => ({ id, name }));
@@ -161,18 +161,18 @@ test('a list that is sorted while cells are read or a question waits keeps value
 
 test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
   [
-    'whose options are still being read',
+    'while the options of a relation are loading',
     '/field/field_options',
     [['old', ...Array(8).fill(''), 'party']],
     list => list.save_before_reload(),
   ],
   [
-    'that waits for its turn, and was given up',
+    'after the waiting rows were discarded',
     '/data/save',
     [['other'], ['old']],
     list => list.do_search(list.search_state),
   ],
-])('a paste %s takes back nothing that was stored since', async (_case, path, lines, go_on) => {
+])('a slow paste does not overwrite what was saved meanwhile: %s', async (_case, path, lines, go_on) => {
   const list = await open();
   const party = server.world.db.all('party')[5]!;
   const row = () => list.data.records[lines.length - 1]!;
@@ -190,7 +190,7 @@ test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
 });
 
 test.each([true, false])(
-  'of two new rows with the same text, the one whose save was cut off is not taken for the other: stored %s',
+  'tells a new row whose save got no response from another one with the same text: stored %s',
   async is_stored => {
     const list = await open();
     const before = stored().length;
@@ -203,7 +203,7 @@ test.each([true, false])(
     const save = list.default_save_action!;
     expect(await save.execute([first])).toBe(false);
     expect(await save.execute([second])).toBeTruthy();
-    // A colleague has worked on what has arrived.
+    // A colleague has already edited the row that was stored.
     if (is_stored) stored()[before]!.whole = 3;
     expect(!!(await save.execute([first]))).toBe(!is_stored);
     for (const { actions } of connection.notifications.dialog_queue) await actions.at(-1)!.callback!();
@@ -224,7 +224,7 @@ test.each([true, false])(
   },
 );
 
-/** Names into the first rows. The second waits until the first is saved. */
+/** Pastes names into the first rows, where each save is slow. Returns while the first one is being saved. */
 async function paste_slowly(names: string[], pages = {}) {
   const list = await open_view<SpreadsheetScreen>(connection, specimens, [], pages);
   const ids = list.data.records.slice(0, names.length).map(({ id }) => id);
@@ -241,9 +241,9 @@ async function paste_slowly(names: string[], pages = {}) {
 
 test.each<[string, (list: SpreadsheetScreen) => unknown]>([
   ['sorted', list => list.set_order('name', 'DESC', true, false)],
-  ['turned to its next page', ({ data }) => data.nextPage()],
-  ['turned there and back', ({ data }) => data.nextPage().then(() => data.prevPage())],
-])('a list that is %s while pasted rows are saved loses none of them', async (_case, go) => {
+  ['moved to the next page', ({ data }) => data.nextPage()],
+  ['moved to the next page and back', ({ data }) => data.nextPage().then(() => data.prevPage())],
+])('stores all pasted rows even if the list is %s meanwhile', async (_case, go) => {
   const pages = { pagination_enabled: true, default_page_size: 2, page_size_options: [] };
   const { list, pasting, stored_names } = await paste_slowly(['one', 'two'], pages);
   await go(list);
@@ -251,7 +251,7 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
   expect(stored_names()).toEqual(['one', 'two']);
 });
 
-test('"Discard" gives up pasted rows that still wait for their turn, and nothing that is typed and saved since', async () => {
+test('"Discard" drops pasted rows that are not saved yet, but nothing that is typed afterwards', async () => {
   const { list, pasting, stored_names, last } = await paste_slowly(['one', 'two', 'three']);
   const [, second] = stored_names();
   server.world.faults.add({ path: '/data/get', delay: 30, times: 1 });
@@ -267,7 +267,7 @@ test('"Discard" gives up pasted rows that still wait for their turn, and nothing
   expect(stored_names()).toEqual(['one', second, 'typed']);
 });
 
-test('what was copied can be pasted', async () => {
+test('copied cells can be pasted again', async () => {
   const list = await open();
   let text = '';
   vi.stubGlobal('navigator', { clipboard: { writeText: async (given: string) => (text = given) } });
@@ -284,7 +284,7 @@ test('what was copied can be pasted', async () => {
   }
 });
 
-test('whoever shows all rows draws once when a column is filled', async () => {
+test('filling a column redraws the rows only once', async () => {
   const list = await open();
   const field = list.get_field_by_name('name')!;
   for (const row of list.data.records.slice(1)) row.set_value('name', '');

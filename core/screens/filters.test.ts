@@ -17,13 +17,19 @@ test.each<[string, Json, string, string, string[]]>([
   ['a text', { type: 'char' }, 'char', 'ilike', ['=', 'ilike']],
   ['a choice', { type: 'selection' }, 'multi_selection', 'in', ['in', 'not in']],
   ['a relation', { type: 'many2one' }, 'multi_link', 'in', ['in', 'not in']],
-  ['a relation by name', { type: 'many2one', char_search: true }, 'char', 'ilike', ['=', 'ilike']],
+  [
+    'a relation that is searched by name',
+    { type: 'many2one', char_search: true },
+    'char',
+    'ilike',
+    ['=', 'ilike'],
+  ],
   ['a flag', { type: 'boolean' }, 'selection', '=', ['in', 'not in']],
   ['a day', { type: 'date' }, 'date', '=', ['=', '>', '<']],
   ['an amount', { type: 'float' }, 'float', 'ilike', ['=', '>', '<']],
   ['a long text', { type: 'text' }, 'char', 'ilike', ['=', 'ilike']],
   ['a formatted text', { type: 'html' }, 'char', 'ilike', ['=', 'ilike']],
-  ['a day that is never past', { type: 'date', min_date: '{_today}' }, 'date', '=', ['=', '>', '<']],
+  ['a day with limits', { type: 'date', min_date: '{_today}' }, 'date', '=', ['=', '>', '<']],
   [
     'a relation with a widget',
     { type: 'many2one', widget: 'link_radio_selection' },
@@ -32,30 +38,33 @@ test.each<[string, Json, string, string, string[]]>([
     ['in', 'not in'],
   ],
   [
-    'a flag that is worked out',
+    'a computed flag',
     { type: 'formula', underlying_field_type: 'boolean' },
     'selection',
     '=',
     ['in', 'not in'],
   ],
-])('how %s is searched for', (_case, definition, type, operator, offered) => {
-  const fields = [{ name: 'searched', readonly: true, ...definition }];
-  const { screen, data } = plain_screen({ fields, get_widget: () => false });
-  const row = new Filter({}, { screen, record: data.addRecord({ values: { id: -1 } }) } as Json);
-  row.setField(screen.fields[0]!);
-  const field = row.field as Json;
-  expect([field.type, row.operator && row.operator.value]).toEqual([type, operator]);
-  expect([field.name, row.field_name, field.readonly]).toEqual([row.id, 'searched', false]);
-  expect(row.operator_options.map(({ value }) => value)).toEqual(offered);
-  expect([field.widget, field.min_date || false]).toEqual([undefined, false]);
-  if (type === 'selection')
-    expect(field.attributes.selection_options).toEqual([
-      { value: '1', label: 'True' },
-      { value: '0', label: 'False' },
-    ]);
-});
+])(
+  'the filter row for %s has a suitable input and operators',
+  (_case, definition, type, operator, offered) => {
+    const fields = [{ name: 'searched', readonly: true, ...definition }];
+    const { screen, data } = plain_screen({ fields, get_widget: () => false });
+    const row = new Filter({}, { screen, record: data.addRecord({ values: { id: -1 } }) } as Json);
+    row.setField(screen.fields[0]!);
+    const field = row.field as Json;
+    expect([field.type, row.operator && row.operator.value]).toEqual([type, operator]);
+    expect([field.name, row.field_name, field.readonly]).toEqual([row.id, 'searched', false]);
+    expect(row.operator_options.map(({ value }) => value)).toEqual(offered);
+    expect([field.widget, field.min_date || false]).toEqual([undefined, false]);
+    if (type === 'selection')
+      expect(field.attributes.selection_options).toEqual([
+        { value: '1', label: 'True' },
+        { value: '0', label: 'False' },
+      ]);
+  },
+);
 
-test('a value that the view suggests shows, and narrows the list once it is searched for', async () => {
+test('shows a default filter of the view, and applies it with the first search', async () => {
   const default_filters = [{ field: 10001, operator: 'ilike', default_value: 'bakery', quick_filter: true }];
   const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
   const bar = list.filters;
@@ -67,7 +76,7 @@ test('a value that the view suggests shows, and narrows the list once it is sear
     names().every(name => /bakery/i.test(name)),
   ]).toEqual(['bakery', false]);
 
-  // An empty row searches for nothing, and is gone afterwards.
+  // An empty filter row is not part of the search, and disappears after it.
   bar.addFilter();
   bar.search(false);
   await settled(list);
@@ -83,19 +92,22 @@ test.each<[string, string, Json, Clause]>([
   ['state', 'not in', '["draft", "done"]', ['state', 'not in', ['draft', 'done']]],
   ['party', 'in', '5', ['party', 'in', [5]]],
   ['party', 'ilike', 'bakery', ['party', 'ilike', 'bakery']],
-])('a view suggests to search for %s %s %j', async (name, operator, default_value, clause) => {
-  const view = name === 'active' ? 10 : 20;
-  const field = server.world.designs.view(view)!.fields.find(each => each.name === name)!.id;
-  const default_filters = [{ field, operator, default_value }];
-  const list = await open_view<SpreadsheetScreen>(connection, view, [], { default_filters });
-  const bar = list.filters;
-  if (!bar) throw new Error('There is no filter bar');
-  bar.search(false);
-  await settled(list);
-  expect([list.current_search, bar.active_filters.length]).toEqual([[clause], 1]);
-});
+])(
+  'a default filter of the view becomes a clause of the search: %s %s %j',
+  async (name, operator, default_value, clause) => {
+    const view = name === 'active' ? 10 : 20;
+    const field = server.world.designs.view(view)!.fields.find(each => each.name === name)!.id;
+    const default_filters = [{ field, operator, default_value }];
+    const list = await open_view<SpreadsheetScreen>(connection, view, [], { default_filters });
+    const bar = list.filters;
+    if (!bar) throw new Error('There is no filter bar');
+    bar.search(false);
+    await settled(list);
+    expect([list.current_search, bar.active_filters.length]).toEqual([[clause], 1]);
+  },
+);
 
-test('a relation is searched for among all targets until the row that it depends on has a value', async () => {
+test("a relation's filter offers all targets until the filter that it depends on has a value", async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -110,7 +122,7 @@ test('a relation is searched for among all targets until the row that it depends
   expect(await offered()).toBe(all.filter(({ party }) => party === all[0]!.party).length);
 });
 
-test('a row that turns to another field is empty, and what is empty is not searched for', async () => {
+test('changing the field of a filter row clears its value, and empty rows are not searched for', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -152,7 +164,7 @@ test('a row that turns to another field is empty, and what is empty is not searc
   expect([...new Set(sent)]).toEqual([]);
 });
 
-test('what is typed into the rows stays while the list is grouped or read again', async () => {
+test('keeps unsent input in the filter rows when the list is grouped or reloaded', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -178,7 +190,7 @@ test.each([
   ['total', '1.250', /Total: Write 1250 or 1,250/],
   ['total', 'about 500', /Total: This number can't be read/],
   ['id', '7.5', /Write a whole number/],
-])('a list is not searched by a number that can not be read: %s %s', async (name, typed, message) => {
+])("does not search for a number that can't be read: %s %s", async (name, typed, message) => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -197,7 +209,7 @@ test.each([
   expect(list.current_search.map(([, , value]) => value)).toEqual([1250]);
 });
 
-test('a chip can be taken away from a list that comes back as it was left', async () => {
+test('a single filter can be removed from a restored list', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -211,7 +223,7 @@ test('a chip can be taken away from a list that comes back as it was left', asyn
   expect(list.current_search).toEqual([]);
 });
 
-test('a quick filter searches by itself in a browser, after the last letter', async () => {
+test('in a browser, a quick filter searches once the user stops typing', async () => {
   const default_filters = [{ field: 10001, operator: 'ilike', quick_filter: true, debounce_time: 20 }];
   const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
   const bar = list.filters;
@@ -229,7 +241,7 @@ test('a quick filter searches by itself in a browser, after the last letter', as
   expect(searches).toHaveBeenCalledTimes(1);
 });
 
-test('a part of a name stays one, and a column that is hidden or locked can be searched', async () => {
+test('keeps a search for a part of a name, and can filter by hidden and read-only columns', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -257,9 +269,9 @@ test('a part of a name stays one, and a column that is hidden or locked can be s
 });
 
 test.each<[string, Clause, Json, string[]]>([
-  ['a number that was looked for by a part', ['total', 'ilike', 500], 500, ['=', '>', '<']],
+  ['a number that was searched as a part of a text', ['total', 'ilike', 500], 500, ['=', '>', '<']],
   ['a number', ['total', '>', 500], 500, ['=', '>', '<']],
-  ['a flag of a link', ['active', '=', true], '1', ['in', 'not in']],
+  ['a flag from a link', ['active', '=', true], '1', ['in', 'not in']],
   ['a flag that is off', ['active', '=', false], '0', ['in', 'not in']],
 ])('a filter opened again shows %s', async (_case, clause, value, offered) => {
   const list = await open_view<SpreadsheetScreen>(connection, clause[0] === 'active' ? 10 : 20);

@@ -16,14 +16,14 @@ const host = (names: string[], more: Json = {}): Json => {
 const stored = { layouts: { default: [item('a', 6, 0, 6), item('b', 0, 0, 6), item('c', 0, 1, 12)] } };
 const cols = { default: 12, mobile: 2 };
 
-test('a breakpoint without a list of its own follows the default one, in one column', () => {
+test('a breakpoint without its own layout inherits the default one in a single column', () => {
   const layout = new ScreenLayout(host(['a', 'b', 'c']), { ...stored, cols });
   expect(layout.complete_layout_breakpoints().inherited_breakpoints).toEqual(['mobile']);
   expect(layout.layouts['mobile']).toEqual([item('b', 0, 0, 2), item('a', 0, 1, 2), item('c', 0, 2, 2)]);
   expect(Object.keys(stored.layouts)).toEqual(['default']);
 });
 
-test('the grid gets what is visible, and focus follows its order', () => {
+test('the grid gets only visible elements, and the focus moves in their order', () => {
   const screen = host(['a', 'b'], { current_breakpoint: 'mobile_landscape' });
   screen.currently_visible_fields[0].collapsed = true;
   const layout = new ScreenLayout(screen, { ...stored, cols });
@@ -36,12 +36,18 @@ test('the grid gets what is visible, and focus follows its order', () => {
 });
 
 test.each<[string, Layouts, string, string[], boolean?]>([
-  ['none for phones', { default: [item('a', 0, 0, 12)], mobile: [] }, 'mobile', ['a', 'needed']],
-  ['none at all', { default: [] }, 'default', ['a', 'b', 'needed']],
-  ['none for the required field', { default: [item('b', 0, 0, 12)] }, 'default', ['b', 'needed']],
-  ['none for its section', { default: [item('b', 0, 0, 12)] }, 'default', ['b', 'section'], true],
+  ['an empty layout for phones', { default: [item('a', 0, 0, 12)], mobile: [] }, 'mobile', ['a', 'needed']],
+  ['an empty layout', { default: [] }, 'default', ['a', 'b', 'needed']],
+  ['a layout without the field', { default: [item('b', 0, 0, 12)] }, 'default', ['b', 'needed']],
+  [
+    'a layout without the section of the field',
+    { default: [item('b', 0, 0, 12)] },
+    'default',
+    ['b', 'section'],
+    true,
+  ],
 ])(
-  'a required field is drawn though the layout has no place for it: %s',
+  'draws a required field even if the layout has no place for it: %s',
   (_case, layouts, current_breakpoint, names, in_section) => {
     const needed = { original_name: 'needed', must_be_filled_in: () => true };
     const section = { original_name: 'section', sub_screen: { visible_fields: [needed] } };
@@ -58,12 +64,12 @@ test.each<[string, Layouts, string, string[], boolean?]>([
 test.each([
   ['default', 12],
   ['mobile', 2],
-])('a layout that tells no columns has as many as usual: %s', (current_breakpoint, count) => {
+])('a layout without a number of columns uses the default: %s', (current_breakpoint, count) => {
   const layout = new ScreenLayout(host(['a'], { current_breakpoint }), stored);
   expect(layout.current_cols).toBe(count);
 });
 
-test('elements come and go in every list', () => {
+test('elements are added, renamed and removed at all breakpoints', () => {
   const layout = new ScreenLayout(host(['a']), {
     layouts: { default: [item('a', 0, 0, 6)], mobile: [] },
     cols,
@@ -82,7 +88,7 @@ test('elements come and go in every list', () => {
   expect(Object.values(layout.layouts).flat()).toEqual([]);
 });
 
-test('a group lays out its own members on the columns of the form', async () => {
+test('a section arranges its own fields on the columns of the form', async () => {
   const form = await open_view<Screen>(connection, 21, { current_search: [['id', '=', 1]] });
   const part = (form.get_field_by_name('delivery_details') as Json).sub_screen;
   const names = (layout: ScreenLayout) => layout.current_layout.layouts['default']!.map(({ i }) => i);
@@ -92,12 +98,12 @@ test('a group lays out its own members on the columns of the form', async () => 
   form.set_current_breakpoint('mobile');
   expect([part.view_layout.current_cols, part.current_breakpoint]).toEqual([2, 'mobile']);
 
-  // Without a stored layout the members stand below each other.
+  // Without a stored layout, the fields are placed below each other.
   part.set_view_layout(undefined);
   expect(names(part.view_layout)).toEqual(['place', 'delivery']);
 });
 
-test('the focus goes through a section to what follows it, and one field has it', async () => {
+test('the focus moves through a section to the next field, and only one field has it', async () => {
   const form = await open_view<Screen>(connection, 21, { current_search: [['id', '=', 1]] });
   for (const name of ['delivery_details', 'place'])
     (form.get_field_by_name(name) as Json).set_collapsed(false);
@@ -112,7 +118,7 @@ test('the focus goes through a section to what follows it, and one field has it'
   expect(['contact', 'address', 'delivery']).not.toContain(steps[2]![0]);
 });
 
-test('a notebook shows the fields of its open page', async () => {
+test('a notebook shows the fields of the active page', async () => {
   const form = await open_view<Screen>(connection, 81, { current_search: [['id', '=', 1]] });
   const pages = form.get_field_by_name('pages') as Json;
   const shown = () => pages.sub_screen.get_visible_fields().map(({ name }: Json) => name);
@@ -121,7 +127,7 @@ test('a notebook shows the fields of its open page', async () => {
   expect(shown()).toEqual(['note_two']);
 });
 
-test('a layout that the server does not take still counts as changed', async () => {
+test('a layout that the server refuses still counts as changed', async () => {
   const answers: Json[] = [{ error: 'retry' }, false, { main_layout: stored }];
   const snacks: string[] = [];
   const notifications = { addSnack: ({ message }: Json) => snacks.push(message) };

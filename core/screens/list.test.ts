@@ -7,7 +7,7 @@ type Json = any;
 
 with_server();
 
-test('gestures select rows', async () => {
+test('clicks and keys select rows', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const { records } = list.data;
   const selected = () => list.selected_records.map(record => records.indexOf(record));
@@ -32,7 +32,7 @@ test('gestures select rows', async () => {
   expect([list.selected_records, list.active_record]).toEqual([[], false]);
 });
 
-test('a row that an action brings back stays selected, and can be taken out', async () => {
+test('rows that an action reloads stay selected, and can be deselected', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const [first, second] = list.data.records;
   list.set_selected_record([first!, second!]);
@@ -43,7 +43,7 @@ test('a row that an action brings back stays selected, and can be taken out', as
   expect(list.selected_records.map(({ id }) => id)).toEqual([second!.id]);
 });
 
-test('a row stays chosen when its page is turned away and back, and can be taken out', async () => {
+test('a selected row stays selected after paging forth and back, and can be deselected', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const [first] = list.data.records;
   list.changeSelection({ id: first!.id });
@@ -55,7 +55,7 @@ test('a row stays chosen when its page is turned away and back, and can be taken
   expect(list.selected_records).toEqual([]);
 });
 
-test('rows are dragged to another place, which the server keeps', async () => {
+test('a dragged row keeps its new position on the server', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 40);
   const titles = () => list.data.records.map(record => record.get_value('title'));
   const before = titles();
@@ -74,7 +74,7 @@ test('rows are dragged to another place, which the server keeps', async () => {
   expect(list.can_reorder_records).toBe(false);
 });
 
-test('a list in a field shows what the field holds', async () => {
+test('an embedded list shows the records that its field names', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const [one, two] = list.data.records.map(({ id }) => id);
   let domain: Json = { current_search: [['id', 'in', [one, two]]] };
@@ -84,7 +84,7 @@ test('a list in a field shows what the field holds', async () => {
   await settled(list);
   expect(list.data.records.map(({ id }) => id)).toEqual([one, two]);
 
-  // The next page has the same filter as the first.
+  // All pages must have the filter of the field.
   domain = { custom_filter: [['id', '=', two]] };
   await list.do_search();
   await settled(list);
@@ -97,7 +97,7 @@ test('a list in a field shows what the field holds', async () => {
   expect([list.data.records, server.world.requests.length]).toEqual([[], asked]);
 });
 
-test('the phone shows cards, a wider window the grid', async () => {
+test('shows cards on phones and a grid on wider screens', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 60);
   list.set_current_breakpoint('mobile');
   expect([list.list_type, list.current_breakpoint]).toEqual(['card_list', 'mobile']);
@@ -106,11 +106,11 @@ test('the phone shows cards, a wider window the grid', async () => {
   );
   list.set_current_breakpoint('default');
   expect([list.list_type, list.view_layout]).toEqual([undefined, undefined]);
-  // The description that came from the server serves other screens too.
+  // The definition is shared with other screens, so it must not be changed.
   expect(await connection.ensureRouteDefinition(10)).not.toHaveProperty('use_view_layout');
 });
 
-test('the sign-in page of a network is no number of records', async () => {
+test('ignores the sign-in page of a network when it counts records', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await until(() => list.data.count, 'the count');
   const { count } = list.data;

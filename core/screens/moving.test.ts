@@ -17,7 +17,7 @@ beforeEach(async () => {
   group = new ScreenGroup(connection);
 });
 
-/** Follows links as the phone's router does: by route name, with the search as parameters. */
+/** Opens a route like the phone's router: by name, with the search as parameters. */
 async function go(name: string, state: SearchState = {}): Promise<void> {
   const route = connection.routes.find(candidate => candidate.name === name)!;
   const view = await connection.ensureRouteDefinition(route.id);
@@ -26,7 +26,7 @@ async function go(name: string, state: SearchState = {}): Promise<void> {
 const shown = <T extends Screen>() => group.active_screen as T;
 const names = (screen: Screen) => screen.data.records.map(record => String(record.get_value('name')));
 
-test('from a list to its third record, on across the end of the page, and back', async () => {
+test('opens a record of a list, steps beyond the end of the page, and returns to the list as it was', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -59,7 +59,7 @@ test('from a list to its third record, on across the end of the page, and back',
   form.request_flip('prev');
   await until(() => name() === page[2]);
 
-  // A step that fails is no step.
+  // After a failed step, the next one starts from the same record.
   server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
   await form._do_flip(form.flip_session as Json, 'prev');
   expect(name()).toBe(page[2]);
@@ -74,7 +74,7 @@ test('from a list to its third record, on across the end of the page, and back',
   expect(list.consume_pending_scroll_restore()).toEqual({ y: 240 });
 });
 
-test('a search wins over the list as it was left, and under a dialog a list stays where it is', async () => {
+test("a new search replaces the saved state of a list, and a dialog doesn't restore it", async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -101,7 +101,7 @@ test('a search wins over the list as it was left, and under a dialog a list stay
   expect(session.should_restore(list.id)).toBe(false);
 });
 
-test('back leads to the sales of one customer, the menu to all of them', async () => {
+test('"back" returns to the sales of one customer, the menu opens all sales', async () => {
   await go('Parties');
   await until(() => shown().initialized && shown().actions.length);
   const parties = shown<SpreadsheetScreen>();
@@ -126,7 +126,7 @@ test('back leads to the sales of one customer, the menu to all of them', async (
   }
 });
 
-test('a link to a list that is kept shows what it names, whatever narrowed the list before', async () => {
+test('a link to an open list shows what the link names, without the former filters', async () => {
   await go('Sales', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -151,7 +151,7 @@ test('a link to a list that is kept shows what it names, whatever narrowed the l
     [['step']],
     false,
   ]);
-  // Rows, count and pages have one filter, also once a tab is cleared.
+  // Clearing the tab must not remove the filter of the link from rows, count or pages.
   const done = list.data.records.length;
   list.apply_tab_domain(list.tab_domains[0]);
   await settled(list);
@@ -161,7 +161,7 @@ test('a link to a list that is kept shows what it names, whatever narrowed the l
   expect(list.data.records.every(row => row.get_value('state') === 'done')).toBe(true);
 });
 
-test('of a grouped list the rows of the open groups follow one another, and stay open', async () => {
+test('stepping through a grouped list follows the open groups, which stay open', async () => {
   await go('Parties', { group_by: ['kind'] });
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -180,7 +180,7 @@ test('of a grouped list the rows of the open groups follow one another, and stay
   await until(() => list.data.records.length === rows.length);
 });
 
-test('the next record waits for what is unsaved', async () => {
+test('stepping to the next record first asks about unsaved changes', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   await settled(shown());
@@ -199,7 +199,7 @@ test('the next record waits for what is unsaved', async () => {
   expect(server.world.db.get('party', first)!.phone).toBe('555');
 });
 
-test('what is typed while the next record is on its way keeps the record', async () => {
+test('typing while the next record is loading keeps the current one open', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -230,7 +230,7 @@ test('what is typed while the next record is on its way keeps the record', async
 test.each([
   ['another record', (list: SpreadsheetScreen) => list.open_record(list.data.records[0])],
   ['a new one with its defaults', (list: SpreadsheetScreen) => list.open_new_in_view(11)],
-])('while a record is on its way its form does not show %s', async (_case, open_former) => {
+])('while a record is loading, its form does not show %s', async (_case, open_former) => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -255,7 +255,7 @@ test.each([
   { status: 400, error: 'Not now' },
   { html: 'Hotel' },
   { drop: 'before' as const },
-])('a step to the next record that is answered by %j says so, and can be repeated', async answer => {
+])('a failed step to the next record is reported and can be repeated: %j', async answer => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
@@ -274,7 +274,7 @@ test.each([
     told.mockClear();
     server.world.faults.add({ path: '/data/get', ...answer, times: 1 });
     await form._do_flip(form.flip_session as Json, 'next');
-    // What the server refuses is said in the place of the form, which offers it again.
+    // If the server refuses the record, the form itself shows the message and offers another try.
     if (lacks_record(form.data)) await form.do_search();
     else {
       expect([told.mock.calls.length > 0, id()]).toEqual([true, before]);
@@ -284,7 +284,7 @@ test.each([
   }
 });
 
-test('on a slow line each press for the next record counts, and a lost one skips none', async () => {
+test('on a slow connection, each press of "next" counts, and a failed one skips no record', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -320,7 +320,7 @@ test('on a slow line each press for the next record counts, and a lost one skips
   await until(() => shows() === ids[4]);
 });
 
-/** Opens the first record of a list, so that there is something to step through. */
+/** Opens the first record of a list, so that "next" has a list to step through. */
 async function open_first(name: string) {
   await go(name);
   await until(() => shown().initialized && shown().actions.length);
@@ -332,7 +332,7 @@ async function open_first(name: string) {
   return shown<FormScreen>();
 }
 
-test('the next record is one of the list that the form was opened from', async () => {
+test('"next" follows the list from which the record was opened', async () => {
   const form = await open_first('Sales');
   const id = () => (form.active_record as Json)?.id;
   const steps = () => {
@@ -356,16 +356,16 @@ test('the next record is one of the list that the form was opened from', async (
   form.request_flip('next');
   await until(() => id() !== first);
   expect(id()).toBe(second);
-  // The list of the same view, visited before, is not where it was opened.
+  // "Back" must lead to the dashboard, not to the list that was visited before.
   await form.back_to_list();
   await until(() => shown() === board);
 
-  // A notice, for one, leads to a record of its own.
+  // A link from a notification opens a single record without a list.
   await form.do_search({ current_search: [['id', '=', first]] });
   expect([id(), steps()]).toEqual([first, false]);
 });
 
-test('a record of a worklist is no step of the list that was visited before', async () => {
+test('a record opened from a worklist has no steps of the list visited before', async () => {
   const form = await open_first('Sales');
   const [first] = form.data.records;
   expect(form.flip_session && form.flip_session.has_next()).toBe(true);
@@ -385,7 +385,7 @@ test('a record of a worklist is no step of the list that was visited before', as
   await until(() => shown() === list);
 });
 
-test('a record that is begun on a dashboard leads back there', async () => {
+test('"back" returns to the dashboard on which a new record was begun', async () => {
   const form = await open_first('Sales');
   await go('Every kind of tile');
   await until(() => shown().type === 'board' && shown().actions.length);
@@ -397,7 +397,7 @@ test('a record that is begun on a dashboard leads back there', async () => {
   await until(() => shown() === board);
 });
 
-test('the next record waits for unsaved lines, too', async () => {
+test('stepping to the next record also asks about unsaved lines', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', sale.id]] });
   const lines = form.get_field_by_name('lines') as Json;
@@ -411,7 +411,7 @@ test('the next record waits for unsaved lines, too', async () => {
   expect([flips.mock.calls.length, connection.notifications.dialog_queue.length]).toEqual([0, 1]);
 });
 
-test('a record opens in the view that its own field names, and no value of it adds a clause', async () => {
+test("fills the record's values into the search that opens it, without letting them add clauses", async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const info = list.view_group_info;
   list.view_group_info = {
@@ -430,7 +430,7 @@ test('a record opens in the view that its own field names, and no value of it ad
   expect(domain()).toHaveLength(3);
 });
 
-test('a filter row, a tab and a smart filter narrow a list together', async () => {
+test('filter rows and tabs apply together', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
   if (!bar) throw new Error('There is no filter bar');
@@ -452,7 +452,7 @@ test('a filter row, a tab and a smart filter narrow a list together', async () =
   expect(list.data.records.map(({ id }) => id).sort()).toEqual(open.map(({ id }) => id).sort());
 });
 
-test('an empty required filter is named, and an unknown operator still searches', async () => {
+test("names an empty required filter, and still searches with an operator that it doesn't know", async () => {
   const default_filters = [{ field: 10001, operator: 'ilike', required: true, description: 'Full name' }];
   const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
   const bar = list.filters;
@@ -466,7 +466,7 @@ test('an empty required filter is named, and an unknown operator still searches'
   expect(bar.active_filters).toHaveLength(1);
 });
 
-test('a record opens although the actions of its list are not there yet', async () => {
+test('a record can be opened while the actions of its list are still loading', async () => {
   server.world.faults.add({ path: '/view/actions', delay: 600 });
   await go('Parties');
   const list = shown();

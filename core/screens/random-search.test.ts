@@ -16,7 +16,10 @@ afterAll(() => server.close());
 
 const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
-/** Someone who pages, sorts, groups and searches faster than the server answers ends where they wanted to be. */
+/**
+ * Acts like a user who pages, sorts, groups and searches faster than the server answers. In the end, the list must
+ * match the last choice.
+ */
 async function browse(seed: number) {
   const dice = new Dice(seed);
   const log: string[] = [];
@@ -126,4 +129,7 @@ async function browse(seed: number) {
 
 const first = Number(process.env.SEED ?? 1);
 const seeds = Array.from({ length: Number(process.env.SEEDS ?? 5) }, (_, at) => first + at);
-test.each(seeds)('a person in a hurry, %i', browse);
+test.each(seeds)(
+  'shows the right rows after random paging, sorting, grouping and searching: seed %i',
+  browse,
+);

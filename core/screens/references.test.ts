@@ -8,7 +8,7 @@ import { connection, open_view, server, settled, until, with_server } from './te
 with_server();
 const asked = (path: string) => server.world.requests.filter(request => request.path === path).length;
 
-test('a record of another model opens as the server says', async () => {
+test('opens a record of another model in the way that the server chooses', async () => {
   const screen = await open_view(connection, 81);
   const links: string[] = [];
   connection.linkOpener = (url: string) => void links.push(url);
@@ -30,14 +30,14 @@ test('a record of another model opens as the server says', async () => {
   ]);
 });
 
-test('a target whose answer was lost is asked for again', async () => {
+test('asks again how to open a record when the response was lost', async () => {
   const screen = await open_view(connection, 81);
   server.world.faults.add({ path: '/data/reference_go_resolve', drop: 'before', times: 1 });
   expect((await screen.resolve_reference_target('party')).mode).toBe('none');
   expect((await screen.resolve_reference_target('party')).mode).toBe('modal');
 });
 
-test('a shared view opens without signing in', async () => {
+test('a public view opens without signing in', async () => {
   const stranger = new_connection(server.url);
   const page = new PublicScreen('5b1f3c6e-7a52-4f0e-9d0b-2f6f1f1a9c11', stranger);
   page.readonly = true;

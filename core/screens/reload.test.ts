@@ -27,7 +27,7 @@ const choose = (name: string) => {
   return dialog.actions.find(choice => choice.name === name)!.callback!();
 };
 
-test('two who save at the same time share one save', async () => {
+test('two simultaneous saves share one request', async () => {
   const form = await open_party();
   expect(await form.save_active_record()).toBe(true);
   expect(saves()).toBe(0);
@@ -37,7 +37,7 @@ test('two who save at the same time share one save', async () => {
   expect([party().phone, form.has_pending_changes()]).toEqual(['555', false]);
 });
 
-test('a reload that nobody asked for takes no edit away', async () => {
+test("a reload that the user didn't ask for keeps unsaved edits", async () => {
   const form = await open_party();
   type(form, 'phone', '555');
   Object.assign(party(), { phone: 'changed by a colleague', email: 'new@example.com' });
@@ -67,7 +67,7 @@ test('a reload that nobody asked for takes no edit away', async () => {
   ]);
 });
 
-test('what is created in a dialog is in the list below it', async () => {
+test('a record created in a dialog appears in the list below', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 40);
   const form = (await list._modal_action(41).execute([])) as FormScreen;
   await until(() => form.default_save_action && form.active_record && shown(form).get_value('state'));
@@ -76,7 +76,7 @@ test('what is created in a dialog is in the list below it', async () => {
   await until(() => list.get_record_by_id(shown(form).id), 'the new row');
 });
 
-test('refreshing asks what to do with unsaved changes', async () => {
+test('refreshing asks whether to save or discard unsaved changes', async () => {
   const form = await open_party();
   await form.request_reload();
   expect(connection.notifications.dialog_queue).toHaveLength(0);
@@ -97,7 +97,7 @@ test('refreshing asks what to do with unsaved changes', async () => {
   expect([shown(form).get_value('phone'), form.is_dirty]).toEqual(['555', false]);
 });
 
-test('a new record that is discarded makes room for another', async () => {
+test('discarding a new record starts another one', async () => {
   const form = await open_view<FormScreen>(connection, 11);
   const first = shown(form);
   type(form, 'phone', 'a slip');
@@ -111,7 +111,7 @@ test('a new record that is discarded makes room for another', async () => {
 });
 
 test.each(['reload_parent', 'reload_root_screen', 'reinitialize'] as const)(
-  'a record that was just created is still there after %s',
+  'a record that was just created is still shown after %s',
   async way => {
     const sales = () => server.world.db.all('sale').length;
     const before = sales();
@@ -131,7 +131,7 @@ test.each(['reload_parent', 'reload_root_screen', 'reinitialize'] as const)(
   },
 );
 
-test('where somebody was in one record is no place in the next', async () => {
+test('moves the focus out of a record when another one is shown', async () => {
   const form = await open_party();
   const phone = form.get_field_by_name('phone')!;
   phone.set_focus(true);
@@ -143,7 +143,7 @@ test('where somebody was in one record is no place in the next', async () => {
   expect(phone.focused).toBe(false);
 });
 
-test('fields that only one record has go with it', async () => {
+test('removes the extra fields of a record when another one is shown', async () => {
   const [first, second] = server.world.db.all('party').map(({ id }) => id);
   const form = await open_party(first);
   const questions = createField({ id: 900, name: 'questions', type: 'dynamic_one2many' }, form);
@@ -164,12 +164,12 @@ test('fields that only one record has go with it', async () => {
   expect(has_age()).toBe(false);
 });
 
-test('fields that belong to the record come once they can be read, and stay when the view is read anew', async () => {
+test('loads the extra fields of a record after a failure, and keeps them when the view is reloaded', async () => {
   server.world.faults.add({ path: '/view/extended_fields', status: 503, times: 1 });
   const form = await open_view<FormScreen>(connection, specimen_form, { current_search: [['id', '=', 2]] });
   const extra = () => form.fields.filter(({ name }) => name.startsWith('extra_')).length;
   expect(extra()).toBe(0);
-  // Any answer shows that the server is back.
+  // Any response tells the app that the server can be reached again.
   const poll = setInterval(() => void connection.dispatch('GET', '/notifications/unread-count'), 100);
   await until(() => extra() === 2, 'the fields of the record');
   clearInterval(poll);
@@ -179,7 +179,7 @@ test('fields that belong to the record come once they can be read, and stay when
   await until(() => form.fields !== fields && extra() === 2, 'the fields of the record again');
 });
 
-test('what the server had against a value goes with it', async () => {
+test("changing a value removes the server's error about it", async () => {
   const form = await open_party();
   const [, other] = server.world.db.all('party');
   type(form, 'code', other!.code);
@@ -192,7 +192,7 @@ test('what the server had against a value goes with it', async () => {
   expect(shown(form)._errors).toEqual({});
 });
 
-test('a refresh without a connection says so and keeps what is shown', async () => {
+test('refreshing without a connection reports the failure and keeps what is shown', async () => {
   const form = await open_party();
   type(form, 'phone', 'a slip');
   await form.request_reload();
@@ -202,7 +202,7 @@ test('a refresh without a connection says so and keeps what is shown', async () 
   expect(connection.notifications.snack_queue.map(({ level }) => level)).toEqual(['error']);
 });
 
-test('child rows are saved before a refresh, and stay when others reload', async () => {
+test('refreshing saves edited lines, and other reloads keep them', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', sale.id]] });
   const lines = form.get_field_by_name('lines') as Json;
@@ -222,7 +222,7 @@ test('child rows are saved before a refresh, and stay when others reload', async
   expect(form.is_dirty).toBe(false);
 });
 
-test('a report reaches the host, and a failed one says so', async () => {
+test('passes a report to the host, and tells the user if it failed', async () => {
   const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', 1]] });
   const files: Json[] = [];
   form.set_file_handler((...file) => files.push(file));
@@ -235,7 +235,7 @@ test('a report reaches the host, and a failed one says so', async () => {
   expect(snack_texts(connection)).toContain("Can't reach the server. Check your connection and try again.");
 });
 
-test('a list that could not be read is read again without a word, also when that fails', async () => {
+test('a list that failed to load tries again without repeating the message', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   await until(() => list.data.records.length && !list.data.loading, 'the rows');
   server.world.faults.add({ path: '/data/get', drop: true });
@@ -253,7 +253,7 @@ test('a list that could not be read is read again without a word, also when that
   await until(() => !list.data.load_failure, 'the rows');
 });
 
-test('what a step has changed is read once the server answers again, lines and all', async () => {
+test('loads what a workflow step has changed, including lines, when the server answers again', async () => {
   const form = await open_view<FormScreen>(connection, 21, { current_search: [['id', '=', 2]] });
   const lines = form.get_field_by_name('lines') as One2ManyField;
   lines.initialize(shown(form));
@@ -274,7 +274,7 @@ test('what a step has changed is read once the server answers again, lines and a
 test.each([
   ['list', 10],
   ['form', 11],
-])('a %s that could not be read is read again although somebody types into it', async (_what, view) => {
+])('a %s that failed to load is loaded again without losing what the user types', async (_what, view) => {
   const { id } = party();
   const screen = await open_view(connection, view, view === 11 ? { current_search: [['id', '=', id]] } : {});
   await until(() => screen.get_record_by_id(id) && !screen.data.loading, 'the record');
@@ -293,7 +293,7 @@ test.each([
 const reads = ['reload_data', 'do_search'] as const;
 test.each(
   reads.flatMap(older => [...reads, 'save_active_record' as const].map(way => [older, way] as const)),
-)('what %s has read before %s, and comes after it, is not taken for news', async (older, way) => {
+)('a slow response of %s does not overwrite the result of a later %s', async (older, way) => {
   const form = await open_party();
   const answer = hold_answer('/data/get');
   const reading = form[older]();
@@ -308,8 +308,8 @@ test.each(
   expect(shown(form).get_value('phone')).toBe('556');
 });
 
-test('a view that is described anew is set up again, unless it has become one of another type', async () => {
-  // A list that shows itself as a spreadsheet is still a list.
+test('a changed view definition sets up the screen again, unless the type of view has changed', async () => {
+  // A list that is presented as a spreadsheet still has the type "list".
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   list.type = 'spreadsheet';
   const replaced = vi.spyOn(connection, 'replaceRoute');
@@ -327,9 +327,9 @@ test('a view that is described anew is set up again, unless it has become one of
 });
 
 test.each([
-  ['stay', false],
-  ['are given up by a reset', true],
-])('unsaved edits of a form that is set up anew %s', async (_case, discard) => {
+  ['are kept', false],
+  ['are discarded by a reset', true],
+])('when a form is set up again, unsaved edits %s', async (_case, discard) => {
   const form = await open_view(connection, 21, { current_search: [['id', '=', 2]] });
   const lines = () => form.get_field_by_name('lines') as One2ManyField;
   const show_lines = async () => {
@@ -359,8 +359,8 @@ test.each([
 
 test.each([
   ['of a list', 10, 0],
-  ["of a form whose record can't be read then", 11, 1],
-])('unsaved edits %s stay when it is set up anew', async (_case, view, lost_reads) => {
+  ['of a form whose record fails to load', 11, 1],
+])('unsaved edits %s are kept when the screen is set up again', async (_case, view, lost_reads) => {
   const { id } = party();
   const screen = await open_view<Screen>(
     connection,
@@ -378,7 +378,7 @@ test.each([
   expect([row()?.get_value('phone'), screen.is_dirty]).toEqual(['555', true]);
 });
 
-test('several edited rows of a list are saved before it is refreshed', async () => {
+test('saves all edited rows of a list before it is refreshed', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const rows = list.data.records.slice(0, 2);
   for (const row of rows) row.set_value('phone', '555');

@@ -6,7 +6,7 @@ import { connection, open_view, server, until, with_server } from './testing';
 
 with_server();
 
-test('what a person began ends when they sign out: nothing of it happens in the name of the next one', async () => {
+test('work that a user started stops when another user signs in', async () => {
   const form = await open_view(connection, 21, { current_search: [['id', '=', 2]] });
   const list = await open_view(connection, 20);
   const sale = server.world.db.get('sale', 2)!;

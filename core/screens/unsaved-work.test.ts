@@ -22,11 +22,11 @@ const party = () => server.world.db.all('party')[0]!;
 const shown = (form: Screen) => form.active_record as Record;
 const type = (form: Screen, phone: string) => form.get_field_by_name('phone')!.set_value(phone, shown(form));
 
-/** A form in a dialog, as an action of the screen opens it. */
+/** Opens a form in a dialog, like an action of the screen does. */
 const open_dialog = (over: Screen) =>
   open_view(connection, 11, { current_search: [['id', '=', party().id]] }, {}, over.modal_childs);
 
-/** The host makes a new, empty group whenever somebody signs in or out. */
+/** Signs in again. Like the app, creates a new, empty group of screens first. */
 async function come_back(email: string) {
   await until(() => connection.status === false);
   const group = new ScreenGroup(connection);
@@ -35,30 +35,27 @@ async function come_back(email: string) {
 }
 
 test.each([
-  ['ana@example.com', 'the same person', true],
-  ['ben@example.com', 'somebody else', false],
-])(
-  '%s: a dialog that the end of a session interrupted is there for %s: %s',
-  async (email, _who, is_there) => {
-    const list = await open_view(connection, 10);
-    const dialog = await open_dialog(list);
-    type(dialog, '555');
-    connection.logout(true);
+  ['ana@example.com', 'the same user', true],
+  ['ben@example.com', 'another user', false],
+])('%s: after the session ended, an open dialog is restored for %s: %s', async (email, _who, is_there) => {
+  const list = await open_view(connection, 10);
+  const dialog = await open_dialog(list);
+  type(dialog, '555');
+  connection.logout(true);
 
-    const group = await come_back(email);
-    expect(group.getScreen(10)).toBe(is_there ? list : undefined);
-    expect(list.modal_childs.getScreen(11)).toBe(dialog);
-    expect(!!(await dialog.save_active_record())).toBe(is_there);
-    expect(party().phone === '555').toBe(is_there);
-  },
-);
+  const group = await come_back(email);
+  expect(group.getScreen(10)).toBe(is_there ? list : undefined);
+  expect(list.modal_childs.getScreen(11)).toBe(dialog);
+  expect(!!(await dialog.save_active_record())).toBe(is_there);
+  expect(party().phone === '555').toBe(is_there);
+});
 
 const messages = () => connection.notifications.snack_queue.map(({ message }) => message);
 const in_company = (company: number) => {
   server.world.setting(users.find(({ email }) => email === 'ana@example.com')!).company = company;
 };
 
-test('interrupted work waits for its person, who finds the next record again', async () => {
+test('restores interrupted work only for its own user, including "next" and "previous"', async () => {
   const list = await open_view(connection, 20);
   const [, second, third] = list.data.records;
   const search = { current_search: [['id', '=', second!.id]] as Domain };
@@ -77,20 +74,23 @@ test('interrupted work waits for its person, who finds the next record again', a
   await until(() => form.active_record && form.active_record.id === third!.id);
 });
 
-test.each([10, 11])('view %i comes back as the server has it by then, with what was typed', async view => {
-  const { id } = party();
-  const search = view === 11 ? { current_search: [['id', '=', id]] as Domain } : {};
-  const screen = await open_view(connection, view, search);
-  const value = (name: string) => screen.get_record_by_id(id)?.get_value(name);
-  screen.get_record_by_id(id)!.set_value('phone', '555');
-  connection.logout(true);
-  Object.assign(party(), { code: 'Q-77', phone: '556' });
-  await come_back('ana@example.com');
-  await until(() => value('code') === 'Q-77', 'what a colleague has changed');
-  expect([value('phone'), screen.is_dirty]).toEqual(['555', true]);
-});
+test.each([10, 11])(
+  "view %i is restored with the server's latest values and the user's unsaved edits",
+  async view => {
+    const { id } = party();
+    const search = view === 11 ? { current_search: [['id', '=', id]] as Domain } : {};
+    const screen = await open_view(connection, view, search);
+    const value = (name: string) => screen.get_record_by_id(id)?.get_value(name);
+    screen.get_record_by_id(id)!.set_value('phone', '555');
+    connection.logout(true);
+    Object.assign(party(), { code: 'Q-77', phone: '556' });
+    await come_back('ana@example.com');
+    await until(() => value('code') === 'Q-77', 'what a colleague has changed');
+    expect([value('phone'), screen.is_dirty]).toEqual(['555', true]);
+  },
+);
 
-test('interrupted work comes back in its own company alone', async () => {
+test('restores interrupted work only in the company where it was begun', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');
   connection.logout(true);
@@ -103,7 +103,7 @@ test('interrupted work comes back in its own company alone', async () => {
   expect(messages()).toContain('Your unsaved changes are still here.');
 });
 
-test('a half-written comment is unsaved work, and outlives the session', async () => {
+test('a half-written comment counts as unsaved work and is restored after signing in', async () => {
   const note = new NoteCaptureHandler();
   const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
   host();
@@ -121,7 +121,7 @@ test('a half-written comment is unsaved work, and outlives the session', async (
   expect(note).toMatchObject({ active: true, text: 'Calls back', record: form.active_record });
 });
 
-test('what an edit brings comes after the sign-in, if the server ended the session in its place', async () => {
+test('an on-change request that failed because the session ended is repeated after signing in', async () => {
   const form = await open_view(connection, 21);
   await until(() => shown(form).get_value('date'), 'the defaults');
   const { id, name } = party();
@@ -133,7 +133,7 @@ test('what an edit brings comes after the sign-in, if the server ended the sessi
   await until(() => shown(form).get_value('address'), 'the address of the customer');
 });
 
-test('so does the form of a line that was being opened', async () => {
+test('the form of a line that was opening when the session ended is completed after signing in', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, 21, { current_search: [['id', '=', sale.id]] });
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));
@@ -147,7 +147,7 @@ test('so does the form of a line that was being opened', async () => {
   await until(() => member.default_save_action, 'its button');
 });
 
-test('a comment that was stored while the session ended is not written twice', async () => {
+test('does not store a comment twice when the session ends before its response', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');
   const field = form.get_field_by_name('phone')!;
@@ -168,7 +168,7 @@ test('a comment that was stored while the session ended is not written twice', a
   expect([(await again).ok, server.world.db.all('note').length]).toEqual([true, 1]);
 });
 
-test('signing out asks about a dialog over the tile of a board, and saves it', async () => {
+test('signing out offers to save a dialog that is open over a dashboard tile', async () => {
   const view = (await connection.ensureRouteDefinition(70)) as ViewDefinition;
   const board = add_screen(new ScreenGroup(connection), view, {}) as BoardScreen;
   await until(() => board.child_screens.screens.size);
@@ -182,7 +182,7 @@ test('signing out asks about a dialog over the tile of a board, and saves it', a
   expect([connection.token, party().phone]).toEqual(['', '555']);
 });
 
-test('what is typed while a form is saved before it is left is saved, too', async () => {
+test('saves what is typed while the form is being saved before leaving', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');
   let has_left = false;
@@ -196,7 +196,7 @@ test('what is typed while a form is saved before it is left is saved, too', asyn
   expect([has_left, party().phone]).toEqual([true, '5556']);
 });
 
-test('what is typed after "Cancel" waits, though "Save" was pressed before', async () => {
+test('does not save what is typed after "Cancel", although "Save" was pressed before', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');
   ask_before_leaving(form, () => {});
@@ -215,7 +215,7 @@ test.each([
   ['an old record', 'Discard'],
   ['a new record', 'Discard'],
   ['a new record', 'Discard & refresh'],
-])('%s is not saved any more when "%s" comes while "Save" waits for an answer', async (kind, choice) => {
+])('does not save %s when "%s" is chosen while "Save" is waiting', async (kind, choice) => {
   const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const search = kind === 'an old record' ? { current_search: [['id', '=', id]] } : undefined;
   const form = await open_view(connection, 21, search as MaybeSearch);
@@ -234,7 +234,7 @@ test.each([
   expect(server.world.db.all('sale').filter(({ comment }) => comment === 'Given up')).toEqual([]);
 });
 
-test('who stays after "Discard" all the same can save again, though the "Save" before that still waits', async () => {
+test('a user who stays after "Discard" can save again while the former "Save" is still waiting', async () => {
   const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, 21, { current_search: [['id', '=', id]] });
   const record = shown(form);
@@ -243,7 +243,7 @@ test('who stays after "Discard" all the same can save again, though the "Save" b
   form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, record);
   form.get_field_by_name('party')!.custom_on_change({ value: 2, record });
   const saves = [form.default_save_action!.execute()];
-  // As when signing out, where another question follows.
+  // The user may stay after "Discard", for example by cancelling the sign-out.
   ask_before_leaving(form, () => {});
   const [question] = connection.notifications.dialog_queue;
   await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
@@ -252,7 +252,7 @@ test('who stays after "Discard" all the same can save again, though the "Save" b
   expect([server.world.db.get('sale', id)!.comment, form.is_dirty]).toEqual(['Wanted', false]);
 });
 
-test('what was given up while "Save" waited is not saved after what was typed anew', async () => {
+test('discarded edits do not overwrite newer ones when the former "Save" ends late', async () => {
   const { id } = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const search = { current_search: [['id', '=', id]] as Domain };
   const form = await open_view(connection, 21, search);
@@ -274,7 +274,7 @@ test('what was given up while "Save" waited is not saved after what was typed an
   expect(server.world.db.get('sale', id)!.comment).toBe('Typed anew');
 });
 
-test('a view that has failed can be left by "Discard"', async () => {
+test('"Discard" leaves a view that throws errors', async () => {
   const view = await open_view(connection, 21);
   view.get_field_by_name('comment')!.set_value('Typed', shown(view));
   Object.defineProperty(view, 'loaded_records', {
@@ -289,14 +289,14 @@ test('a view that has failed can be left by "Discard"', async () => {
   expect(leave).toHaveBeenCalled();
 });
 
-test('the defaults of a new form are no loss; what is typed there is', async () => {
+test("the defaults of a new form don't count as unsaved work, but typed values do", async () => {
   const form = await open_view(connection, 21);
   expect(unsaved_in(form)).toEqual([]);
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));
   expect(unsaved_in(form)).toEqual([form]);
 });
 
-test('a row that is being edited is kept in its list when its form is left', async () => {
+test('saving the form of a line before leaving writes it into the list', async () => {
   const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
   const form = await open_view(connection, 21, { current_search: [['id', '=', sale.id]] });
   const lines = form.get_field_by_name('lines') as One2ManyField;
@@ -304,7 +304,7 @@ test('a row that is being edited is kept in its list when its form is left', asy
   await until(() => lines.getRecords().length, 'the lines');
   const member = lines.openFormView(lines.getRecords()[0]) as Screen;
   await until(() => member.active_record && member.actions.length, 'the form of a line');
-  // Its button may be one that only confirms.
+  // The form may lack a save action and only have a button that confirms.
   member.actions = [];
   member.get_field_by_name('quantity')!.set_value(77, shown(member));
   let has_left = false;
@@ -314,7 +314,7 @@ test('a row that is being edited is kept in its list when its form is left', asy
   expect([has_left, lines.getRecords()[0]!.get_value('quantity')]).toEqual([true, 77]);
 });
 
-test('what only goes out with a step is not offered to be saved', async () => {
+test('offers no "Save" for a form that can only be sent by a workflow step', async () => {
   const form = await open_view(connection, 24);
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));
   ask_before_leaving(form, () => {});

@@ -34,7 +34,7 @@ const link = ({ target_view, modal, include_current_search }: Action) => [
   !!include_current_search,
 ];
 
-test('a list leads to the other views that the user may see, with its search to those of many records', async () => {
+test('a list links to the other views of its group, and passes its search to other lists', async () => {
   const screen = await open_list();
   expect(screen.view_group_actions.map(link)).toEqual([
     [form, true, false],
@@ -47,7 +47,7 @@ test('a list leads to the other views that the user may see, with its search to 
   ]);
 });
 
-test('one saved record is looked for by its id, several or a new one are not', async () => {
+test('opens one saved record by its id, but not several or a new one', async () => {
   const screen = await open_list();
   const [one, two] = screen.data.records;
   const opened = async (...records: typeof screen.data.records) => {
@@ -64,7 +64,7 @@ test('one saved record is looked for by its id, several or a new one are not', a
   expect(await screen.open_in_view(hidden, [one!])).toBe(false);
 });
 
-test('a list that names no views of its group opens records all the same', async () => {
+test("a list whose view doesn't name its group can still open records", async () => {
   const info_alone = { view_group: undefined, view_group_info: { ...info, default_open_view: form } };
   const screen = await open_view(connection, list, [], info_alone, new ScreenGroup(connection));
   screen.actions = screen.actions.filter(({ type }) => type !== 'link');
