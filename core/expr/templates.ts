@@ -109,7 +109,13 @@ export function find_value(object: unknown, path: string): unknown {
   return found === bare_path(path) ? undefined : found;
 }
 
-const without_templates = (text: string) => text.replace(template, '');
+/** Behind the last closing brace there is none, and looking for one from each that stays open would take for ever. */
+function replace_templates(text: string, value_of: (span: string) => string): string {
+  const end = text.lastIndexOf('}') + 1;
+  return text.slice(0, end).replace(template, value_of) + text.slice(end);
+}
+
+const without_templates = (text: string) => replace_templates(text, () => '');
 
 /**
  * Replaces each template by its value. A value that looks like a template isn't filled again. A name without a value
@@ -123,7 +129,7 @@ function fill(
   selected: unknown[],
 ): FilledTemplate {
   const variables: Values = {};
-  const str = text.replace(template, span => {
+  const str = replace_templates(text, span => {
     const path = resolve(span.slice(1, -1));
     const is_unset = !/[.]|^_parent_/.test(path) && !has_member(values, path);
     const found = is_unset ? '' : browseObject(values, path, undefined, undefined, parent_values, selected);

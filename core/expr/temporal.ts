@@ -22,6 +22,13 @@ moment.locale('en');
 /** The language, if its month and day names are loaded. Otherwise English. */
 export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');
 
+// The library looks for a language by all the beginnings of its name, and a script of a view can give it a very long one.
+const { locale } = moment.fn;
+const longest_name = 35;
+moment.fn.locale = function (this: moment.Moment, name: moment.LocaleSpecifier) {
+  return locale.call(this, typeof name === 'string' ? name.slice(0, longest_name) : name);
+} as typeof locale;
+
 // Makes clones keep their marks.
 (moment as unknown as { momentProperties: string[] }).momentProperties.push('isDate', 'isDateTime', 'isTime');
 

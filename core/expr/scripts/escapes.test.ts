@@ -161,9 +161,26 @@ test.each<[string, string]>([
      return screen.do_search()`,
   ],
   ['a list of languages', 'return new Intl.NumberFormat({ length: 2 ** 31 }).format(1)'],
+  [
+    'a hundred thousand languages',
+    "return new Intl.NumberFormat(Array.from({ length: 1e5 }, (_, at) => 'en-x-' + at)).format(1)",
+  ],
+  ['a language of many parts', "day.locale('-'.repeat(2e4))"],
+  [
+    'braces that stay open',
+    "screen.mobile_record_title = '{'.repeat(2e5); return record.mobile_record_title",
+  ],
+  [
+    'a text that is larger than its memory',
+    `record.set_value('name', 'x'.repeat(1e6));
+     screen.mobile_record_title = '{name}'.repeat(500);
+     return record.mobile_record_title`,
+  ],
 ])('a script keeps nobody waiting with %s', async (_case, text) => {
   const { length } = screen.data.records;
+  const begun = performance.now();
   await attack(text);
+  expect(performance.now() - begun).toBeLessThan(8000);
   expect(screen.data.records).toHaveLength(length);
 });
 

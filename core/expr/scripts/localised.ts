@@ -15,10 +15,13 @@ const made = new Map<string, object>();
 
 const is_simple = (value: unknown) =>
   !value || !['object', 'function'].includes(typeof value) || value instanceof Date;
+/** The host takes long to tell thousands of languages apart. */
+const most_values = 1000;
 /** The host would read an object with a "length" as a list of languages, however long it says it is. */
 const is_plain = (value: unknown) =>
   is_simple(value) ||
-  (Object.values(value as object).every(is_simple) &&
+  (Object.values(value as object).length <= most_values &&
+    Object.values(value as object).every(is_simple) &&
     (Array.isArray(value) || !('length' in (value as object))));
 
 export function localised([kind, ...details]: unknown[]): unknown {

@@ -83,6 +83,14 @@ function make_error(name: string, message: string): Error {
   return error;
 }
 
+const longest_text = 32 * 1024 * 1024;
+
+/** Each step on the way in would copy a text that is too long for the engine, which takes seconds and fills a phone. */
+export function fitting(text: string): string {
+  if (text.length > longest_text) throw new RangeError('The script has no room for this');
+  return text;
+}
+
 const is_promise = (value: object): value is Promise<unknown> =>
   typeof (value as PromiseLike<unknown>).then === 'function';
 
@@ -122,6 +130,7 @@ export class Membrane {
       case 'bigint':
         return ['b', String(value)];
       case 'string':
+        return fitting(value);
       case 'boolean':
         return value;
     }

@@ -2,7 +2,7 @@ import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-e
 import { uptime } from '../clock';
 import { serve } from './caller';
 import { guest_source } from './guest';
-import { type Encoded, Membrane } from './membrane';
+import { type Encoded, fitting, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
 
 export type Watch = typeof watch;
@@ -103,7 +103,8 @@ export class Realm {
 
   private answer(message: string): string {
     try {
-      return JSON.stringify([true, serve(true, () => this.membrane.answer(JSON.parse(message)))]);
+      const answer = serve(true, () => this.membrane.answer(JSON.parse(message)));
+      return fitting(JSON.stringify([true, answer]));
     } catch (error) {
       return JSON.stringify([false, this.membrane.encode(error)]);
     }
@@ -122,7 +123,7 @@ export class Realm {
   /** Steps inside. What waits for its turn there runs before the outermost step ends. */
   private ask(command: 'compile' | 'call' | 'settle' | 'forget', ...details: unknown[]): Encoded {
     if (this.ended) throw this.ended;
-    const message = JSON.stringify([command, ...details]);
+    const message = fitting(JSON.stringify([command, ...details]));
     if (this.depth) return this.take(this.step(message));
     const began = uptime();
     const outer = { ...this.watch };
