@@ -1,10 +1,10 @@
 import type { Screen } from '../screens/screen/screen';
 
 /**
- * The screen that the same field shows. An embedded screen leaves its group when the user goes elsewhere, and its
- * field still shows it when they return.
+ * The screen in the field of an embedded screen. An embedded screen leaves its group when the user goes elsewhere, and
+ * its field still shows it when they return.
  */
-function is_in_field({ field_instance: field }: Screen): Screen | false | undefined {
+function screen_in_field({ field_instance: field }: Screen): Screen | false | undefined {
   return field && ('view_screen' in field ? field.view_screen : field.list_screen);
 }
 
@@ -16,7 +16,7 @@ export function is_kept(screen: Screen): boolean {
   const { group, parent } = screen;
   // A group made by a script may have no `screens`.
   const has_place =
-    !group.screens || [...group.screens.values()].includes(screen) || is_in_field(screen) === screen;
+    !group.screens || [...group.screens.values()].includes(screen) || screen_in_field(screen) === screen;
   return has_place && (!parent || is_kept(parent));
 }
 
