@@ -23,7 +23,7 @@ const whole_template = /^\{[^}]+\}$/;
 const is_absent = (value: unknown) => value === null || value === undefined || Number.isNaN(value);
 const is_empty = (value: unknown) => !value;
 
-/** Objects of the app's classes may lie among the values, and hold what is nobody's value. */
+/** True for plain data. Values may contain objects of the app's classes, whose members templates must not read. */
 function are_values(object: unknown): object is Values {
   if (typeof object !== 'object' || object === null) return false;
   const prototype: unknown = Object.getPrototypeOf(object);
@@ -109,7 +109,10 @@ export function find_value(object: unknown, path: string): unknown {
   return found === bare_path(path) ? undefined : found;
 }
 
-/** Behind the last closing brace there is none, and looking for one from each that stays open would take for ever. */
+/**
+ * Searches only up to the last closing brace. After that there is no template, and a search from each open brace would
+ * take minutes in a text full of them.
+ */
 function replace_templates(text: string, value_of: (span: string) => string): string {
   const end = text.lastIndexOf('}') + 1;
   return text.slice(0, end).replace(template, value_of) + text.slice(end);

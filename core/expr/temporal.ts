@@ -22,7 +22,7 @@ moment.locale('en');
 /** The language, if its month and day names are loaded. Otherwise English. */
 export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');
 
-// The library looks for a language by all the beginnings of its name, and a script of a view can give it a very long one.
+// The library tries every beginning of a language's name. A script of a view could block the app with a very long name.
 const { locale } = moment.fn;
 const longest_name = 35;
 moment.fn.locale = function (this: moment.Moment, name: moment.LocaleSpecifier) {

@@ -27,11 +27,11 @@ import { is_context, UserContext } from '../user-context';
 import type { Connection } from './connection';
 import { missing } from './recovery';
 
-/** Sessions whose opening has not come to its end yet. */
+/** The sessions that are not completely opened yet. */
 const unopened = new WeakMap<Connection, SessionRecord>();
 
-/** Who has signed in last. An ended session leaves their scripts to them. */
-const people = new WeakMap<Connection, string>();
+/** The last user and their server. Scripts of an ended session go on when the same user signs in again. */
+const last_users = new WeakMap<Connection, string>();
 
 const is_session = object_with<SessionRecord>({ token: is_text });
 
@@ -143,9 +143,9 @@ export async function setSession(
     if (record.url && connection.auth_proxy) connection.setApiPath(record.url);
     connection.status = true;
   });
-  const person = `${given.context?.id} ${connection.api_path}`;
-  if (people.get(connection) !== person) end_scripts();
-  people.set(connection, person);
+  const user = `${given.context?.id} ${connection.api_path}`;
+  if (last_users.get(connection) !== user) end_scripts();
+  last_users.set(connection, user);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
     // Without a network, the device's own store answers the next requests. The stored context tells whose store it is.
