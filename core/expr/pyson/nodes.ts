@@ -67,18 +67,22 @@ export class Eval extends PYSON {
 const default_of = (side: unknown) =>
   side instanceof Eval || side instanceof Get ? side._default : undefined;
 
+/** A node that is true or false. */
+abstract class Condition extends PYSON {
+  override readonly _component: PYSON['_component'] = 'condition';
+  override types() {
+    return ['boolean'];
+  }
+}
+
 /** The base of "Bool" and "Not". Their sides are the sides of their only operand. */
-abstract class Wrapper extends PYSON {
+abstract class Wrapper extends Condition {
   static override readonly members = ['_value'];
-  override readonly _component = 'condition';
   _value: unknown;
 
   constructor(value: unknown) {
     super();
     this._value = value;
-  }
-  override types() {
-    return ['boolean'];
   }
   override __string_params__() {
     return [this._value];
@@ -141,7 +145,7 @@ export class Not extends Wrapper {
   }
 }
 
-export class And extends PYSON {
+export class And extends Condition {
   static override readonly tag: string = 'And';
   static override readonly members = ['_statements'];
   override readonly _component = 'condition_group';
@@ -157,9 +161,6 @@ export class And extends PYSON {
   }
   override pyson(): Members {
     return { __class__: 'And', s: this._statements };
-  }
-  override types() {
-    return ['boolean'];
   }
   override __string_params__() {
     return this._statements;
@@ -191,10 +192,9 @@ const same_types = (a: unknown, b: unknown) => {
   return left.every(type => right.includes(type)) && right.every(type => left.includes(type));
 };
 
-export class Equal extends PYSON {
+export class Equal extends Condition {
   static override readonly tag: string = 'Equal';
   static override readonly members = ['s1', 's2'];
-  override readonly _component = 'condition';
 
   constructor(s1: unknown, s2: unknown) {
     super();
@@ -207,9 +207,6 @@ export class Equal extends PYSON {
   }
   override pyson(): Members {
     return { __class__: 'Equal', s1: this.s1, s2: this.s2 };
-  }
-  override types() {
-    return ['boolean'];
   }
   override __string_params__() {
     return [this.s1, this.s2];
@@ -225,10 +222,9 @@ export class Equal extends PYSON {
   }
 }
 
-export class Greater extends PYSON {
+export class Greater extends Condition {
   static override readonly tag: string = 'Greater';
   static override readonly members = ['s1', 's2', '_equal'];
-  override readonly _component = 'condition';
   _equal: unknown;
 
   constructor(s1: unknown, s2: unknown, equal: unknown = false) {
@@ -246,9 +242,6 @@ export class Greater extends PYSON {
   }
   override pyson(): Members {
     return { __class__: 'Greater', s1: this.s1, s2: this.s2, e: this._equal };
-  }
-  override types() {
-    return ['boolean'];
   }
   override __string_params__() {
     return this.attributes;
@@ -338,10 +331,9 @@ export function contains_key(value: unknown): unknown {
   return is_node(key) || ['string', 'number', 'boolean'].includes(typeof key) ? key : '';
 }
 
-export class In extends PYSON {
+export class In extends Condition {
   static override readonly tag: string = 'In';
   static override readonly members = ['_key', '_obj'];
-  override readonly _component = 'condition';
   @observableRef accessor _key: unknown;
   @observableRef accessor _obj: unknown;
 
@@ -362,9 +354,6 @@ export class In extends PYSON {
   }
   override pyson(): Members {
     return { __class__: 'In', k: this._key, v: this._obj };
-  }
-  override types() {
-    return ['boolean'];
   }
   override __string_params__() {
     return [this._key, this._obj];
