@@ -23,13 +23,13 @@ export const EmptyWidget = ({ field }: Pick<WidgetProps, 'field'>) => (
   </Text>
 );
 
-/** Shown offline, when the device's copy of the record lacks this field. */
-const NotOnDevice = () => {
+/** Shown while the value is unknown: it is still being read, or the device's copy of the record lacks it. */
+const Unread = ({ offline }: { offline: boolean }) => {
   const translate = useTranslate();
   const { colors } = useTokens();
   return (
     <Text style={[typography.bodySmall, { color: colors.text.muted, fontStyle: 'italic' }]}>
-      {translate('Not on this device. Shown when you are online.')}
+      {translate(offline ? 'Not on this device. Shown when you are online.' : 'Loading...')}
     </Text>
   );
 };
@@ -66,7 +66,7 @@ export const Field = observer((props: FieldProps) => {
     : fieldTypeWidgets.get(field.type);
   const is_unread = field.is_unread(record);
   const drawn = is_unread ? (
-    <NotOnDevice />
+    <Unread offline={record.screen.connection.offline_mode} />
   ) : draw ? (
     draw(widget_props)
   ) : (
