@@ -143,8 +143,8 @@ const styles = StyleSheet.create({
   head: {
     flexDirection: 'row',
     alignItems: 'center',
-    minHeight: 44,
     gap: spacing.md,
+    paddingTop: spacing.sm,
     paddingHorizontal: spacing.md,
   },
   label: { flex: 1 },
