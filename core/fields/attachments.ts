@@ -10,7 +10,7 @@ import type { SentFile } from '../session/same-file';
 import type { RequestArgs } from '../session/types';
 import { unsent_files } from '../session/unsent-files';
 import { type WriteMethod, type WriteOptions, write } from '../session/writing';
-import { type Addition, is_there, may_be_there, note_outcome, note_sent } from './lost-additions';
+import { type Addition, has_arrived, may_have_arrived, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
 
 interface NoteOptions {
@@ -97,11 +97,11 @@ export class AttachmentsHandler {
   }
   /** Like `add`, but after a lost response it first looks whether the record already has the note or file. */
   private async add_once(added: Addition, path: string, body: RequestArgs, if_lost: Lost = 'uncertain') {
-    const there = await is_there(this.screen, added);
-    if (there === true) return { done: true };
-    if (there) {
+    const arrived = await has_arrived(this.screen, added);
+    if (arrived === true) return { done: true };
+    if (arrived) {
       if (if_lost !== 'caller') tell_failure(this.screen, 'uncertain');
-      return plain_answer(there);
+      return plain_answer(arrived);
     }
     note_sent(this.screen, added);
     const answer = await write(this.screen, 'POST', path, body, is_taken, { if_lost });
@@ -158,7 +158,7 @@ export class AttachmentsHandler {
       body: { view: this.screen.view.id, related_field, name, type, data },
       place: added.place,
       list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
-      is_lost: may_be_there(this.screen, added),
+      is_lost: may_have_arrived(this.screen, added),
     });
   }
   /** Adds a file to a record of any model, even if this screen doesn't show it. */

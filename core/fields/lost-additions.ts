@@ -42,14 +42,14 @@ export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
   if ((is_lost(answer) && !(answer instanceof Unsent)) || is_session_over(screen)) return;
   lost_on(screen).delete(key_of(added));
 }
-export const may_be_there = (screen: Screen, added: Addition) => lost_on(screen).has(key_of(added));
+export const may_have_arrived = (screen: Screen, added: Addition) => lost_on(screen).has(key_of(added));
 
 /**
  * Whether an earlier attempt has stored this addition, although its response was lost. If the server's data doesn't
  * tell, asks the user. Returns a failure if neither gives an answer.
  */
-export async function is_there(screen: Screen, added: Addition): Promise<boolean | Failure> {
-  if (!may_be_there(screen, added)) return false;
+export async function has_arrived(screen: Screen, added: Addition): Promise<boolean | Failure> {
+  if (!may_have_arrived(screen, added)) return false;
   const path = `/attachment/${added.kind}/${screen.view.id}/${JSON.stringify([added.record_id])}`;
   const rows = await ask(screen.connection, path, {}, are_rows);
   if (rows instanceof Failure) return rows;

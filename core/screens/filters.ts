@@ -39,7 +39,7 @@ export class Filters {
   readonly standalone_layout = true;
   readonly has_default_values: boolean;
   /** The rows as they were last built and the search that they showed. Used to detect edits. */
-  private built?: { search: string; rows: readonly Filter[]; said: string };
+  private built?: { search: string; rows: readonly Filter[]; clauses: string };
   quick_filter_timeout: ReturnType<typeof setTimeout> | false = false;
 
   constructor({ view_layout }: { view_layout?: LayoutDefinition }, screen: Screen) {
@@ -114,7 +114,7 @@ export class Filters {
   private is_being_edited(search: Domain): boolean {
     const { built, active_filters } = this;
     if (built?.search !== JSON.stringify(search)) return false;
-    return built.rows !== active_filters || built.said !== JSON.stringify(this.clauses);
+    return built.rows !== active_filters || built.clauses !== JSON.stringify(this.clauses);
   }
 
   /**
@@ -154,7 +154,7 @@ export class Filters {
     this.sent = [...sent].map(([row, clause]) => {
       return { row, clause, label: row.label, value: this.record.get_value(row.id) };
     });
-    this.built = { search: JSON.stringify(search), rows, said: JSON.stringify(this.clauses) };
+    this.built = { search: JSON.stringify(search), rows, clauses: JSON.stringify(this.clauses) };
   }
 
   /**

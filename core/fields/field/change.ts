@@ -13,7 +13,7 @@ import { Failure, failure_text, is_lost, message_of_lost } from '../../session/f
 import type { Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
-import { is_there, note_outcome, note_sent } from '../lost-additions';
+import { has_arrived, note_outcome, note_sent } from '../lost-additions';
 import type { ContextMenuOption, MetadataScope, PickedFile, UploadOptions } from '../types';
 import type { ChangeScript, Field } from './field';
 
@@ -165,12 +165,12 @@ export async function add_note(
     related_field: scope.id || null,
   };
   const added = { kind: 'notes', record_id: record.id, text: body } as const;
-  const there = await is_there(screen, added);
-  if (there !== true) {
+  const arrived = await has_arrived(screen, added);
+  if (arrived !== true) {
     const options = { raw: true, if_lost: 'caller' } as const;
-    if (!there) note_sent(screen, added);
-    const answer = there || (await write(screen, 'POST', '/record/comments', note, is_response, options));
-    if (!there) note_outcome(screen, added, answer);
+    if (!arrived) note_sent(screen, added);
+    const answer = arrived || (await write(screen, 'POST', '/record/comments', note, is_response, options));
+    if (!arrived) note_outcome(screen, added, answer);
     if (answer instanceof Failure)
       return {
         ok: false,

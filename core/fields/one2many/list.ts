@@ -54,7 +54,7 @@ export function initialize(
   const changed = field.list_screen?.data._changed ? field.get_value() : undefined;
   const unsaved = is_same ? changed : undefined;
   const former = is_same && field.current_record;
-  if (!is_same) leave(field, changed);
+  if (!is_same) detach(field, changed);
   field.current_record = record;
 
   const view = view_for(field, record, options);
@@ -66,7 +66,7 @@ export function initialize(
  * Detaches the list from its record before another one is shown. Unsaved rows move into the values of the former
  * record.
  */
-function leave(field: One2ManyField, changed: RecordValues[] | undefined) {
+function detach(field: One2ManyField, changed: RecordValues[] | undefined) {
   const former = field.current_record;
   runInAction(() => {
     field.list_screen = undefined;

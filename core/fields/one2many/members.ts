@@ -20,9 +20,9 @@ import { remove_screen } from '../../session/screen-group';
 import { hide_link } from './link';
 import type { One2ManyField } from './one2many';
 import {
+  changed_lists,
   keep_row_fields,
-  lists_to_hand,
-  note_handed,
+  note_taken_lists,
   read_saved_lists,
   show_row,
   values_in_form,
@@ -104,7 +104,7 @@ export function open_form_view(
   field.form_opened_at = next_moment();
   runInAction(() => {
     form.set_field_instance(field);
-    form._on_modal_close = () => take_back(field);
+    form._on_modal_close = () => undo_unconfirmed(field);
     if (field.list_screen?.readonly) form.set_readonly(true);
     if (!field.list_screen?.allow_delete) form.allow_delete = false;
     if (inline) field.inline_form_screen = form;
@@ -131,7 +131,7 @@ export function open_form_view(
 }
 
 export function load_into_form(field: One2ManyField, form: Screen, row: Record, rest?: RecordValues) {
-  take_back(field);
+  undo_unconfirmed(field);
   const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
@@ -139,11 +139,11 @@ export function load_into_form(field: One2ManyField, form: Screen, row: Record, 
   record.set_errors(row._errors);
   form.set_active_record(record);
   field.list_active_record = row;
-  if (row.is_answer_due) record.note_coming('late', take_late(row, record));
+  if (row.is_answer_due) record.note_coming('late', copy_late_answers(row, record));
 }
 
 /** Copies answers that the row is still waiting for into its form. */
-async function take_late(row: Record, form_record: Record) {
+async function copy_late_answers(row: Record, form_record: Record) {
   const { edits } = row.work;
   const { position } = edits;
   // Wait only for these answers, not for the whole row: the row also waits for this form, so that would never
@@ -201,7 +201,7 @@ export function stash(field: One2ManyField, form_record: Record): Record {
   return runInAction(() => {
     let row = edited_row(field);
     if (row) {
-      pass_on(field, form_record, row);
+      write_edits_to_row(field, form_record, row);
     } else {
       const all = form_record.get_all_values();
       const values = field.cleanValues(all);
@@ -211,9 +211,9 @@ export function stash(field: One2ManyField, form_record: Record): Record {
       row.work.edits.take_over(form_record.work.edits, Object.keys(all));
     }
     field.flushed.set(form_record, form_record.work.edits.position);
-    note_handed(form_record);
+    note_taken_lists(form_record);
     note_unanswered(row, form_record.work.unanswered);
-    if (form_record.is_answer_due) row.note_coming('late', pass_on_answer(field, form_record, row));
+    if (form_record.is_answer_due) row.note_coming('late', write_answer_to_row(field, form_record, row));
     return row;
   });
 }
@@ -225,12 +225,12 @@ const without = (values: RecordValues, others: RecordValues): RecordValues =>
  * Writes the form's edits since the last call into the row, unless the row has later ones. If the server knows the
  * row, or is receiving it, unedited values are left out: saving them would overwrite a colleague's changes.
  */
-function pass_on(field: One2ManyField, form_record: Record, row: Record) {
+function write_edits_to_row(field: One2ManyField, form_record: Record, row: Record) {
   const { edits } = form_record.work;
   const position = field.flushed.get(form_record) ?? 0;
   const all = form_record.get_all_values();
   const editable = field.cleanValues(all);
-  const lists = lists_to_hand(form_record);
+  const lists = changed_lists(form_record);
   const is_known = saved_somewhere(row.id) || !!row.work.sent_at;
   const has_happened = (name: string) =>
     lists.includes(name) ||
@@ -253,22 +253,22 @@ function pass_on(field: One2ManyField, form_record: Record, row: Record) {
  * Writes the server's answer to the form's last edit into the row, such as the price of a new product. The form
  * may be closed before that answer arrives.
  */
-async function pass_on_answer(field: One2ManyField, form_record: Record, row: Record) {
+async function write_answer_to_row(field: One2ManyField, form_record: Record, row: Record) {
   const given_at = last_moment();
   const is_answered = await form_record.answered();
   const { loads } = field.list_screen?.data ?? {};
   // The list was read again after the edit, so the edit has been discarded.
   if (loads && loads.asked_at > given_at) return is_answered;
   const target = shown_record(row);
-  if (field.getRecords().includes(target) && field.flushed.get(form_record) !== given_up) {
-    runInAction(() => pass_on(field, form_record, target));
+  if (field.getRecords().includes(target) && field.flushed.get(form_record) !== closed_unconfirmed) {
+    runInAction(() => write_edits_to_row(field, form_record, target));
     note_unanswered(target, form_record.work.unanswered);
   }
   return is_answered;
 }
 
 /** Marks forms in `flushed` that were closed without being confirmed. Nothing more is written from them. */
-const given_up = Number.POSITIVE_INFINITY;
+const closed_unconfirmed = Number.POSITIVE_INFINITY;
 
 /** The record in the open form, if it has edits that the list doesn't have yet. */
 export function open_edits(field: One2ManyField): Record | false {
@@ -278,7 +278,7 @@ export function open_edits(field: One2ManyField): Record | false {
   if (!record) return false;
   // A new form without any input must not add a row.
   const is_typed_in = record.work.edits.position > (field.flushed.get(record) ?? 0);
-  return (is_typed_in || lists_to_hand(record).length > 0) && record;
+  return (is_typed_in || changed_lists(record).length > 0) && record;
 }
 
 export function flush_open_form(field: One2ManyField) {
@@ -317,11 +317,11 @@ export interface Unconfirmed {
  * saved stay. If a save is under way, the next save restores the former values, and a new row stays in the list,
  * where the user can delete it.
  */
-function take_back(field: One2ManyField) {
+function undo_unconfirmed(field: One2ManyField) {
   const { unconfirmed: before, list_screen } = field;
   field.unconfirmed = undefined;
   if (!before || !list_screen) return;
-  field.flushed.set(before.form_record, given_up);
+  field.flushed.set(before.form_record, closed_unconfirmed);
   const { values } = before;
   const row = shown_record(before.row);
   if (!field.getRecords().includes(row) || !has_changes(row)) return;

@@ -102,7 +102,7 @@ export function values_in_form(field: One2ManyField, row: Record, rest: RecordVa
 }
 
 /** For each list in the form of a row: its count of changes when the row last took over its rows. */
-const handed = new WeakMap<RecordGroup, number>();
+const taken_at = new WeakMap<RecordGroup, number>();
 
 const lists_in = (form_record: Record) =>
   shown_lists(form_record).flatMap(({ name, list_screen }) =>
@@ -110,14 +110,14 @@ const lists_in = (form_record: Record) =>
   );
 
 /** Names of the lists in a form that have changed since the row last took over their rows. */
-export function lists_to_hand(form_record: Record): string[] {
+export function changed_lists(form_record: Record): string[] {
   const changed = form_record.get_changed_childs_records();
   return lists_in(form_record).flatMap(({ name, list }) =>
-    Object.hasOwn(changed, name) && handed.get(list) !== list.changes ? name : [],
+    Object.hasOwn(changed, name) && taken_at.get(list) !== list.changes ? name : [],
   );
 }
-export function note_handed(form_record: Record) {
-  for (const { list } of lists_in(form_record)) handed.set(list, list.changes);
+export function note_taken_lists(form_record: Record) {
+  for (const { list } of lists_in(form_record)) taken_at.set(list, list.changes);
 }
 
 /**
@@ -131,7 +131,7 @@ export function read_saved_lists({ list_active_record: row, open_screens }: One2
   if (!saved_somewhere(record.id)) name_record(record, row.id);
   for (const field of shown_lists(record)) {
     const list = field.list_screen?.data;
-    if (!list?._changed || handed.get(list) !== list.changes || own(row._changed, field.name)) continue;
+    if (!list?._changed || taken_at.get(list) !== list.changes || own(row._changed, field.name)) continue;
     list.setChanged(false);
     in_background(field.reload(record));
   }

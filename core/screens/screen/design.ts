@@ -26,10 +26,15 @@ function layout_of(screen: Screen, field: Field): ScreenLayout | undefined {
 
 /** Adds a new field below all others. */
 export function place_field(screen: Screen, field: Field, size: { w: number; h: number }): void {
-  if (screen.use_view_layout) put_into(screen, field, undefined, size);
+  if (screen.use_view_layout) add_to_layout(screen, field, undefined, size);
 }
 
-function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: number; h: number }): void {
+function add_to_layout(
+  screen: Screen,
+  field: Field,
+  page_id?: string,
+  size?: { w: number; h: number },
+): void {
   const into = field.parent_widget;
   const name = field.original_name;
   if (!(into instanceof NotebookField)) {
@@ -42,7 +47,7 @@ function put_into(screen: Screen, field: Field, page_id?: string, size?: { w: nu
   if (is_new) screen.view_layout?.set_changed(true);
 }
 
-function take_out(screen: Screen, field: Field): void {
+function remove_from_layout(screen: Screen, field: Field): void {
   const from = field.parent_widget;
   const name = field.original_name;
   if (from instanceof NotebookField) from.remove_field_member(name, Number(field.id) > 0);
@@ -75,7 +80,7 @@ export function add_field(
 }
 
 export function remove_field(screen: Screen, field: Field): Field {
-  if (screen.use_view_layout) take_out(screen, field);
+  if (screen.use_view_layout) remove_from_layout(screen, field);
   screen.fields = screen.fields.filter(other => other !== field);
   return field;
 }
@@ -88,7 +93,7 @@ export function move_field_to_container(
   if (!field) return undefined;
   const { parent_widget_id = null } = target;
   const former = place_of(field);
-  const moved = move_here(screen, field, target);
+  const moved = replace_in(screen, field, target);
   if (Number(field.id) < 0) {
     // A new field is stored together with its place.
     if (moved.edition_record) moved.edition_record.set_value('parent_widget', parent_widget_id);
@@ -98,7 +103,7 @@ export function move_field_to_container(
     moved.update_field_attributes({ parent_widget: parent_widget_id }, false).then(taken => {
       const current = taken === false && screen.get_field_by_id(moved.id);
       if (current && current.parent_widget_id === parent_widget_id)
-        runInAction(() => move_here(screen, current, former));
+        runInAction(() => replace_in(screen, current, former));
     }),
   );
   return moved;
@@ -110,17 +115,17 @@ function place_of({ parent_widget, parent_widget_id, original_name }: Field): Co
   return { parent_widget_id: parent_widget_id || null, page_id: page?.id };
 }
 
-function move_here(
+function replace_in(
   screen: Screen,
   field: Field,
   { parent_widget_id = null, page_id }: ContainerTarget,
 ): Field {
-  if (screen.use_view_layout) take_out(screen, field);
+  if (screen.use_view_layout) remove_from_layout(screen, field);
   const definition = { ...field.attributes, parent_widget: parent_widget_id };
   const { new_field } = replace_field(screen, field, definition);
   if (field.edition_record) field.edition_record.store({ parent_widget: parent_widget_id });
   if (screen.editor) screen.editor.hand_over(field, new_field);
-  if (screen.use_view_layout) put_into(screen, new_field, page_id);
+  if (screen.use_view_layout) add_to_layout(screen, new_field, page_id);
   return new_field;
 }
 

@@ -92,7 +92,7 @@ export async function resume(screen: Screen): Promise<void> {
   screen.find_background_steps();
   if (screen.data.load_failure) await search_again(screen, screen.search_state);
   // An embedded list is read with its record, and a list without a search so far stays empty.
-  else if (screen.running_search && !screen.field_instance) await read_beside(screen);
+  else if (screen.running_search && !screen.field_instance) await reload_keeping_selection(screen);
 }
 
 /**
@@ -200,7 +200,7 @@ export function reinitialize_field_childs(screen: Screen): void {
  * Reads data again after some work was done. If that fails, the work still counts as successful, and the read is
  * repeated later.
  */
-async function read_on(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
+async function read_after_work(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
   await reading.catch(() => {});
   await screen.reload_field_childs(skip);
 }
@@ -210,19 +210,19 @@ export async function reload_root_screen(screen: Screen): Promise<void> {
     in_background(screen.parent.reload_root_screen());
     return;
   }
-  await read_on(screen, search_again(screen, undefined));
+  await read_after_work(screen, search_again(screen, undefined));
 }
 
 export async function reload_parent({ parent }: Screen): Promise<void> {
   if (!parent) return;
-  await read_on(parent, search_again(parent, parent.search_state));
+  await read_after_work(parent, search_again(parent, parent.search_state));
 }
 
 /**
  * Reads a list again without the user asking for it, so the selection must stay. Only rows that are no longer in the
  * list are deselected, or the next action would affect rows that the user can't see.
  */
-async function read_beside(screen: Screen) {
+async function reload_keeping_selection(screen: Screen) {
   const list: RecordGroupHost = screen;
   const ids = () => new Set(screen.loaded_records.map(({ id }) => id));
   const { data } = screen;
@@ -252,7 +252,7 @@ export function reload_beside(screen: Screen): void {
     // Skip screens without a search so far: they stay empty.
     for (const other of shown)
       if (other !== inner && other.model === screen.model && other.running_search)
-        in_background(read_beside(other));
+        in_background(reload_keeping_selection(other));
     // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
   }
@@ -260,12 +260,12 @@ export function reload_beside(screen: Screen): void {
 
 export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {
   if (!field_instance || !parent || !parent.active_record) return;
-  await read_on(parent, reload_record(parent.active_record), field_instance);
+  await read_after_work(parent, reload_record(parent.active_record), field_instance);
 }
 
 export async function reload_after_workflow(screen: Screen): Promise<void> {
   await screen.reload_parent_record();
   const { active_record: record, single_record } = screen;
-  if (!single_record) await read_on(screen, search_again(screen, screen.search_state));
-  else if (record) await read_on(screen, reload_record(record));
+  if (!single_record) await read_after_work(screen, search_again(screen, screen.search_state));
+  else if (record) await read_after_work(screen, reload_record(record));
 }

@@ -21,7 +21,7 @@ export async function save_active_record(
 }
 
 /** Saves the record and leaves its form open. The form of a row writes into its list instead of the server. */
-async function keep_edits(screen: Screen): Promise<unknown> {
+async function save_and_stay(screen: Screen): Promise<unknown> {
   const { active_record: record, field_instance, save_in_place } = screen;
   if (record && save_in_place && screen.default_save_action)
     return !is_record_dirty(record) || save_in_place(record);
@@ -32,7 +32,7 @@ async function keep_edits(screen: Screen): Promise<unknown> {
 }
 
 export async function save_before_reload(screen: Screen): Promise<boolean> {
-  if (screen.single_record || screen.has_drafts) return succeeded(await keep_edits(screen));
+  if (screen.single_record || screen.has_drafts) return succeeded(await save_and_stay(screen));
   const changed = screen.loaded_records.filter(is_record_dirty);
   if (!changed.length) return true;
   if (!screen.default_save_action) return refuse_without_action(screen);
