@@ -240,7 +240,7 @@ test('on a slow line, a row opens with its columns, and its other fields follow'
   expect(server.world.db.get('specimen.item', first.id)).toMatchObject({ name: 'Typed', remark: 'Remark 1' });
 });
 
-test('fields of a row that could not be read come once the server answers', async () => {
+test('loads the missing fields of a row after a failure, once the server answers again', async () => {
   const { items } = await open_specimen(1);
   server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
   const row = await open_row(items, items.getRecords()[0]);
