@@ -53,10 +53,7 @@ export class AttachmentsField extends MultiLinkField {
   display: string;
   /** Uploads in progress or failed, by the record's id as text. */
   @observableRef accessor uploads: { [record_key: string]: Upload[] } = {};
-  /**
-   * Ids of files uploaded by this field. If the user removes one before the record is saved, it is deleted on the
-   * server.
-   */
+  /** Files uploaded here. One that is removed before the record is saved is deleted on the server. */
   readonly pending_ids = new Set<FieldId>();
   /** For each uploaded file: the record whose value contains it, and the position of that edit. */
   private readonly joined = new Map<FieldId, { record: Record; at: number }>();
@@ -166,8 +163,7 @@ export class AttachmentsField extends MultiLinkField {
     const discards = discards_in(record.screen);
     const answers = await few_at_once(files, (file, at) => this._upload_one(record, file, entries[at]));
     const holder = shown_record(record);
-    // The user discarded the edits during the upload. Then no record gets the files, not even the same one opened
-    // again.
+    // The user discarded the edits during the upload. No record gets the files then, even if it is opened again.
     if (discards_in(record.screen) !== discards) {
       for (const { key } of entries) this.dismiss_upload(holder, key);
       return [];

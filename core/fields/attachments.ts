@@ -20,10 +20,7 @@ interface NoteOptions {
   related_field?: FieldId | false;
 }
 
-/**
- * Converts a downloaded file to a URL. Returns false after a failed request, and for a JSON response, which means that
- * there is no file.
- */
+/** Converts a download to a URL. Returns false after a failure, and for JSON, which means that there is no file. */
 export async function read_content(answer: unknown): Promise<string | false> {
   if (!is_download(answer)) return false;
   const content = answer.data;
@@ -89,9 +86,7 @@ export class AttachmentsHandler {
   private async send(method: WriteMethod, path: string, body: RequestArgs, if_lost?: Lost): Promise<unknown> {
     return plain_answer(await write(this.screen, method, path, body, is_taken, { if_lost }));
   }
-  /**
-   * If the response is lost, reports that the outcome is uncertain. Sending the request again could add a duplicate.
-   */
+  /** Sending the request again could add a duplicate, so a lost response is reported as uncertain. */
   private add(path: string, body: RequestArgs): Promise<unknown> {
     return this.send('POST', path, body, 'uncertain');
   }

@@ -16,9 +16,7 @@ import type { FieldDefinition } from './types';
 const same_type = (one: string, other: string) =>
   one === other || [one, other].every(type => type === 'image/jpg' || type === 'image/jpeg');
 
-/**
- * Returns false to clear the value, and undefined if the value is no file, such as the server's mark for a stored file.
- */
+/** False clears the value. Returns undefined if it is no file, such as the server's mark for a stored one. */
 function chosen_file(value: unknown): ChosenFile | false | undefined {
   if (!value) return false;
   return is_file(value) ? value : undefined;

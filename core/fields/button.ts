@@ -42,10 +42,7 @@ export class Button extends Field {
     const state = super.get_state_attrs(record, depth);
     return state.invisible || this.is_allowed(record) ? state : { ...state, invisible: true };
   }
-  /**
-   * The step is allowed when its condition gives a false value. If the condition can't be evaluated, the step is
-   * hidden.
-   */
+  /** The condition hides the step if it is true, and also if it can't be evaluated. */
   private is_allowed(record: Record): boolean {
     const condition = this.transition_condition;
     if (this.attributes.hide_button) return false;

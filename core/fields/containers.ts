@@ -20,9 +20,7 @@ export function make_sub_screen(
   return sub_screen;
 }
 
-/**
- * The visible fields of a container. The form's own `visible_fields` don't include the members of groups and notebooks.
- */
+/** The visible fields of a container. The form's `visible_fields` leave out those in groups and notebooks. */
 export function members_of(container: Field): Field[] {
   const fields = container.screen?.fields ?? [];
   return fields.filter(field => field.visible && field.parent_widget_id === container.id);

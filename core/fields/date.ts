@@ -119,10 +119,7 @@ export class DateField extends TemporalField {
 export class DateTimeField extends DateField {
   protected override readonly kind: TemporalKind = 'datetime';
 
-  /**
-   * Grouped rows hold a calendar day, a month or the like. These have no time, so don't convert them to the user's time
-   * zone.
-   */
+  /** Grouped rows hold a day or a month without a time, so don't convert it to the user's time zone. */
   override parse_value(text: unknown, grain: Grain = false): Temporal | null {
     if (typeof grain === 'string' && calendar_grains.includes(grain) && typeof text === 'string')
       return marked(moment(text, moment.ISO_8601), 'datetime');

@@ -22,10 +22,7 @@ export function read_dependencies(text: FieldDefinition['formula_dependencies'])
     .filter(Boolean);
 }
 
-/**
- * Creates the ordinary field that displays a computed value. The outer field runs the on-change script and has the
- * label.
- */
+/** Creates the field that displays a computed value. Script and label stay with the outer field. */
 export const inner_field = (definition: FieldDefinition, screen?: Screen) =>
   createField(
     { ...definition, type: underlying_type(definition), on_change: false, external_label: false },

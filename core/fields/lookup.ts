@@ -31,9 +31,7 @@ export class LookUpField extends Field {
       : this.depends;
     this.field_widget = inner_field(definition, screen);
   }
-  /**
-   * The value belongs to another record. So it doesn't matter whether this device has a complete copy of this record.
-   */
+  /** The value belongs to another record, so it doesn't matter whether this one was read completely. */
   override is_unread(_record: Record): boolean {
     return false;
   }

@@ -16,10 +16,7 @@ export type Addition = { record_id: number } & (
   | { kind: 'list'; file: SentFile; place: string }
 );
 
-/**
- * Additions that were sent without getting a response. The server may have stored them, so sending them again could
- * create duplicates.
- */
+/** Additions without a response. The server may have stored them, so sending them again could duplicate them. */
 const lost = new WeakMap<Screen, Set<string>>();
 
 const lost_on = (screen: Screen) => made_once(lost, screen, () => new Set());
@@ -37,8 +34,7 @@ export function note_sent(screen: Screen, added: Addition) {
   lost_on(screen).add(key_of(added));
 }
 export function note_outcome(screen: Screen, added: Addition, answer: unknown) {
-  // A response that came after the end of the session was never shown to the user, who may send the addition again. So
-  // treat it as lost.
+  // The user never sees a response that comes after the session ended, and may send again. So it counts as lost.
   if ((is_lost(answer) && !(answer instanceof Unsent)) || is_session_over(screen)) return;
   lost_on(screen).delete(key_of(added));
 }

@@ -48,9 +48,7 @@ export class Many2OneField extends Field {
   @observable accessor component_key = new_uuid();
   /** Ids of the records whose companion is being loaded. */
   @observableRef accessor loading: RecordId[] = [];
-  /**
-   * For each record: the value whose companion was last requested by a draw. Prevents endless requests after a failure.
-   */
+  /** The value for which a draw last requested the companion. Prevents endless requests after a failure. */
   private readonly asked = new WeakMap<Record, unknown>();
   /** Records whose companion is being loaded. A set of objects, not ids, because a reload replaces the object. */
   private readonly reading = new WeakSet<Record>();
@@ -82,8 +80,7 @@ export class Many2OneField extends Field {
     const value = record.get_value(this.name);
     if (this.has_value(record) && (!companion || (is_set(companion.id) && !same_id(companion.id, value)))) {
       this.ask_for_companion(record);
-      // Don't show the former target for the new value. With a `value_field`, the value is not the target's id, so the
-      // ids always differ.
+      // Don't show the former record's name for a new id. With a `value_field`, the value is not the id.
       if (!this.value_field) return null;
     }
     // Scripts and the server may clear only the id and leave the companion.
@@ -206,10 +203,7 @@ export class Many2OneField extends Field {
     if (Array.isArray(value)) return value.filter(id => id !== null && id !== undefined);
     return value ? [value] : [];
   }
-  /**
-   * Choosing the current target again must not count as a change: the on-change request would overwrite values that the
-   * user has typed since.
-   */
+  /** Whether these records are linked already. Choosing them again must not start an on-change request. */
   is_linked(chosen: unknown, record: Record): boolean {
     const ids = [chosen].flat().map(picker.id_of);
     const current = this._current_value_ids(record);

@@ -20,10 +20,7 @@ abstract class NumberField extends Field {
   /** Converts text to a number. Returns undefined if that isn't possible. */
   protected abstract read(text: string, record: Record): number | undefined;
 
-  /**
-   * If the text is no number, keeps it as typed and marks it as an error. The record then can't be saved or used for a
-   * search.
-   */
+  /** Text that is no number stays as typed and is marked as an error, so it can't be saved or searched for. */
   override set_value(value: unknown, record: Record): unknown {
     const text = typeof value === 'string' ? value.trim() : '';
     const read = text ? this.read(text, record) : this.plain(value);

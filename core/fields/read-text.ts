@@ -19,10 +19,7 @@ export function by_label<T>(
   return found.length === 1 ? found[0] : undefined;
 }
 
-/**
- * Finds several options by a list of labels, separated by commas, semicolons or lines. One label may contain such
- * characters itself.
- */
+/** Finds options by labels, separated by commas, semicolons or lines. Labels may contain these themselves. */
 export function each_by_label<T>(
   options: readonly T[],
   text: string,

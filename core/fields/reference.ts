@@ -115,9 +115,7 @@ export class ReferenceField extends Field {
   get_data_value(record: Record): RelatedRow | undefined {
     return related_row(record.get_value(this.data_name));
   }
-  /**
-   * Copied values arrive as a "model,id" text in `value`. The widget passes a model or the data of a record instead.
-   */
+  /** Copied values arrive as "model,id" in `value`. The widget passes a model or a record's data instead. */
   override set_value(
     value: unknown,
     record: Record,

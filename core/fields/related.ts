@@ -1,9 +1,7 @@
 import { is_object } from '../session/answers';
 import type { RelatedRow } from './types';
 
-/**
- * The data of a linked record, as stored beside the link. Scripts and servers may store anything there, so check it.
- */
+/** The data of a linked record, stored beside the link. Scripts and servers may store anything there. */
 export const related_row = (value: unknown): RelatedRow | undefined => (is_object(value) ? value : undefined);
 
 /** If all elements are objects, returns the same array, so that components don't redraw. */

@@ -83,9 +83,7 @@ function read_path(record: Record, path: string, parent_record: Record | undefin
   return record._is_filter && found === path ? undefined : found;
 }
 
-/**
- * Runs while a component draws. Collecting the rows of embedded lists is slow, so do it only if the path needs them.
- */
+/** Runs on every draw. Collecting the rows of embedded lists is slow, so do it only if the path needs them. */
 function values_for(record: Record, path: string): RecordValues {
   const head = path.split('.', 1)[0];
   const goes_through_rows = record.group && record.group.o2m_fields.some(({ name }) => name === head);

@@ -160,8 +160,7 @@ export function chips(field: Many2OneField, record: Record): Chip[] {
 }
 
 export function remove_value(field: Many2OneField, id: unknown, record: Record) {
-  // Start from all ids. Otherwise records without a name, such as those that the user may not see, would be removed
-  // too.
+  // Start from all ids. The user may not see the names of some records, and these must stay linked.
   const all = field.value_field ? elements(field, record).map(id_of) : field._current_value_ids(record);
   const ids = all.filter(other => !same_id(other, id));
   field.set_value(field.is_multi_link && ids.length ? ids : null, record);

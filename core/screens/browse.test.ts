@@ -274,7 +274,7 @@ test.each([
   ['a form', sale_form],
   ['a page', 71],
   ['a calendar', 42],
-])('%s ignores "start empty", because the user can\'t search there', async (_kind, id) => {
+])('%s loads its records although its view starts empty', async (_kind, id) => {
   const screen = await open_view(connection, id, [], { start_empty: true });
   expect(screen.running_search).toBeDefined();
 });

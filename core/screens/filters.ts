@@ -157,10 +157,7 @@ export class Filters {
     this.built = { search: JSON.stringify(search), rows, clauses: JSON.stringify(this.clauses) };
   }
 
-  /**
-   * The searched value as text. Empty after the user has edited the row, because the new value is not part of the
-   * search yet.
-   */
+  /** The searched value as text. Empty once the user edits the row, as the new value isn't searched for yet. */
   sent_text({ row, value }: SentFilter): string {
     const is_edited = !row.field || this.record.get_value(row.id) !== value;
     return (!is_edited && row.field && row.field.get_string_value(this.record)) || '';
@@ -258,9 +255,7 @@ export class Filters {
   }
 }
 
-/**
- * Whether to search for a part of the text, which is the name in case of a relation. Numbers keep their own operators.
- */
+/** Whether to search for a part of the text or, for a relation, of the name. Numbers are compared. */
 const is_text_search = (operator: string, value: unknown) =>
   operator === 'ilike' && typeof value !== 'number';
 

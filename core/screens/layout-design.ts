@@ -33,9 +33,7 @@ export function with_renamed(layouts: Layouts, name: string, new_name: string | 
   );
 }
 
-/**
- * Gives each breakpoint a layout. Those without one of their own inherit the default layout, arranged in one column.
- */
+/** Completes the breakpoints. Those without a layout inherit the default one, arranged in one column. */
 export function complete_breakpoints(layout: ScreenLayout) {
   const { current_breakpoint, breakpoints, cols } = layout;
   const inherited = (layout.inherited_breakpoints || []).filter(name => name !== current_breakpoint);
@@ -97,10 +95,7 @@ interface SavedLayout {
 }
 const is_saved = object_with<SavedLayout>({ main_layout: optional(object_with({})) });
 
-/**
- * Applies a layout that the server has sent. A copied layout still has to be saved (`is_change`), the answer to a save
- * does not.
- */
+/** Applies the server's layout. A copied one still has to be saved (`is_change`), the answer to a save doesn't. */
 export function apply_answer(layout: ScreenLayout, answer: unknown, is_change = true): void {
   if (!is_saved(answer)) return;
   const layouts = answer.main_layout?.layouts;

@@ -109,8 +109,7 @@ export class ScreenLayout {
     const parent = screen.main_view_layout;
     this.stored = given.layouts;
     this.breakpoints = screen.single_breakpoint ? { default: 0 } : defaults.breakpoints;
-    // Use the layout's own number of columns. With the default twelve, a list made for two columns would fill a sixth
-    // of the width.
+    // Prefer the layout's own number of columns: on the default twelve, a list made for two would be narrow.
     this.cols = (parent ? parent.cols : given.cols) || defaults.cols;
     this.margin = (parent ? parent.margin : given.margin) || defaults.margin;
     this.inherited_breakpoints = given.inherited_breakpoints;

@@ -3,16 +3,11 @@ import type { Record } from '../records/record/record';
 import { saved_somewhere } from '../records/record-ids';
 import type { Screen } from './screen/screen';
 
-/**
- * Whether the user could edit this field on this record. Check this before writing a value for the user, such as a
- * pasted one.
- */
+/** Whether the user could edit this field. Check it before writing a value for the user, such as a pasted one. */
 export const may_change = (record: Record, field: Field): boolean =>
   !record.screen.readonly && !field.is_readonly(record);
 
-/**
- * Whether the user may delete these records. New rows can always be removed, because the server doesn't have them yet.
- */
+/** Whether the user may delete these records. Unsaved ones can always be removed. */
 export function may_delete({ readonly, allow_delete }: Screen, records: readonly Record[] = []): boolean {
   const are_new = records.length > 0 && records.every(({ id }) => !saved_somewhere(id));
   return !readonly && (allow_delete || are_new);

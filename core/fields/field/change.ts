@@ -47,10 +47,7 @@ type Changed = Parameters<ChangeScript>[0]['record'];
 
 const is_one = (changed: Changed): changed is Record => !!changed && !Array.isArray(changed);
 
-/**
- * A script may wait for the user, or for a save that itself waits for the script. After this time, saves stop
- * waiting.
- */
+/** Milliseconds until saves stop waiting for a script, which may itself wait for the user or for the save. */
 const longest_wait = 3000;
 
 export async function run_script(field: Field, value: unknown, record: Changed): Promise<void> {
@@ -145,10 +142,7 @@ export function open_quick_capture(field: Field, record: Record | undefined, kin
 
 const is_response: Shape<Response> = answer => answer instanceof Response;
 
-/**
- * If the response is lost, the server may have stored the comment. So the next attempt looks for it before sending
- * again.
- */
+/** After a lost response, the next attempt first checks whether the server has stored the comment. */
 export async function add_note(
   field: Field,
   record: Record,

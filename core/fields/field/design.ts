@@ -216,9 +216,7 @@ function ask_to_delete(field: Field) {
   });
 }
 
-/**
- * Menu entries for the places where the field can be moved: the top level, other containers, other notebook pages.
- */
+/** Menu entries that move the field to the top level, to another container or to another notebook page. */
 export function get_container_targets(field: Field): ContextMenuOption[] {
   const screen = field.layout_screen;
   if (!screen) return [];
@@ -269,10 +267,7 @@ export function edit_field(field: Field, options: OpenFieldOptions): unknown {
   return editor ? editor.openFieldScreen({ field_id: field.real_id, ...options }) : undefined;
 }
 
-/**
- * Whether the server no longer has the field. A colleague, or an earlier request whose response was lost, may have
- * deleted it.
- */
+/** Whether the field is gone on the server. A request whose response was lost may have deleted it. */
 async function is_gone({ layout_screen, real_id }: Field): Promise<boolean> {
   const stored = await read_stored_fields(layout_screen!);
   return !(stored instanceof Failure) && !stored.some(({ id }) => same_id(id, real_id));

@@ -265,10 +265,7 @@ export class Field {
     const id = this.parent_widget_id;
     return id ? this.layout_screen?.fields.find(field => field.id === id) : undefined;
   }
-  /**
-   * Opens the folded sections and the notebook page that contain the field. Returns whether the field was hidden by
-   * them.
-   */
+  /** Opens the folded sections and the notebook page around the field. Returns whether they were hiding it. */
   reveal(): boolean {
     const container = this.parent_widget;
     if (!container || container === this) return false;
@@ -322,10 +319,7 @@ export class Field {
   set_value(value: unknown, record: Record): unknown {
     return record.set_value(this.name, value);
   }
-  /**
-   * Converts text from outside the field, such as a pasted cell, to a value for `set_value`. Undefined when the text
-   * is unclear.
-   */
+  /** Converts text such as a pasted cell to a value for `set_value`. Undefined if the text is unclear. */
   read_text(_text: string, _record: Record): unknown {
     return undefined;
   }
@@ -341,10 +335,7 @@ export class Field {
   protected with_prefix(record: Record | false, text: string): string {
     return `${this.get_prefix_value(record) || ''}${text}`;
   }
-  /**
-   * Whether the server's value was never read. Such a value must not be shown as empty, edited, sent or reported as
-   * missing.
-   */
+  /** True if the value was never read. Don't show it as empty, edit it, send it or report it as missing. */
   is_unread(record: Record): boolean {
     return shows_value(this.type) && type_of(this.type).shows !== 'rows' && record.is_unread(this.name);
   }

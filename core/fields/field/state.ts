@@ -51,9 +51,7 @@ export function must_be_filled_in(field: Field, record: Record): boolean {
   return required && !readonly && !invisible;
 }
 
-/**
- * The field's current state on a record. This runs on every draw, so it must not send requests or change anything.
- */
+/** The field's state on a record. This runs on every draw, so it must not send requests or change anything. */
 export function get_state_attrs(
   field: Field,
   record: Record,

@@ -30,10 +30,7 @@ interface SetUpOptions {
 export const local_rows = (value: unknown): RecordValues[] =>
   Array.isArray(value) ? value.filter(is_object) : [];
 
-/**
- * Builds the embedded list for a record. Returns false when there is nothing to build, and undefined while the
- * view is loading.
- */
+/** Builds the list for a record. Returns false if there is nothing to build, undefined while the view loads. */
 export function initialize(
   field: One2ManyField,
   record: Record,
@@ -62,10 +59,7 @@ export function initialize(
   return embed(field, owner, record, view, unsaved, former, options);
 }
 
-/**
- * Detaches the list from its record before another one is shown. Unsaved rows move into the values of the former
- * record.
- */
+/** Detaches the list from its record. Unsaved rows move into the values of that record. */
 function detach(field: One2ManyField, changed: RecordValues[] | undefined) {
   const former = field.current_record;
   runInAction(() => {
@@ -76,10 +70,7 @@ function detach(field: One2ManyField, changed: RecordValues[] | undefined) {
   });
 }
 
-/**
- * Drops the list with its rows and unsaved edits. The next record then reads its rows again, even if it is the
- * same one.
- */
+/** Drops the list with all unsaved edits. The next record reads its rows again, even if it is the same one. */
 export function release(field: One2ManyField) {
   field.return_to_list();
   field.list_screen = undefined;
@@ -124,8 +115,7 @@ function embed(
       runInAction(() => {
         field.addRecords(rows);
         if (former) take_along(former, record, field.name, screen.data);
-        // From now on the list holds these rows. A copy in the record would bring them back after the user discards
-        // them.
+        // The list holds these rows now. A copy in the record would bring back rows that the user discards.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
         // In the form of a row, that row still holds them. Opening the form is no edit, so the list starts unchanged.
         if (rows !== unsaved && owner.field_instance) screen.data.setChanged(false);
@@ -239,8 +229,7 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
   const noted = noted_changes(given);
-  // Force this, because the row may have values for fields that only its form has, and the form may not be open
-  // yet.
+  // Use force, because the row may have fields that only its form knows, and the form may not be open yet.
   row.set_changed(noted ?? Object.keys(given), !!noted);
   screen.data.setChanged(true);
   return row;

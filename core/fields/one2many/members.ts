@@ -121,8 +121,7 @@ export function open_form_view(
   const confirm = (records: readonly Record[]) =>
     field.confirmForm(records, form.id, on_confirm ?? (inline ? undefined : close));
   form.on_load_actions = () => {
-    // Both actions confirm the form. Its own save action would store the row without the record that it belongs
-    // to.
+    // Both actions confirm the form. Its own save action would store the row without its record.
     const names = [field.confirm_form_action?.name, form.default_save_action?.name];
     const confirming = names.flatMap(name => (name ? [[name, confirm]] : []));
     form.set_actions_map({ ...actions_map, ...Object.fromEntries(confirming) });
@@ -146,8 +145,7 @@ export function load_into_form(field: One2ManyField, form: Screen, row: Record, 
 async function copy_late_answers(row: Record, form_record: Record) {
   const { edits } = row.work;
   const { position } = edits;
-  // Wait only for these answers, not for the whole row: the row also waits for this form, so that would never
-  // end.
+  // Don't wait for the whole row: it also waits for this form, so that would never end.
   const answers = await Promise.all(answers_due(row.work));
   const is_news = (name: string) =>
     edits.is_later(name, position) && edits.edit_of(name) > form_record.work.edits.edit_of(name);
@@ -378,10 +376,7 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
   return is_form;
 }
 
-/**
- * Updates the list's unsaved state after a deletion. Stored rows are deleted on the server at once, so they leave
- * nothing to save.
- */
+/** Updates the list's unsaved state. Stored rows are deleted at once, so they leave nothing to save. */
 function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly Record[]) {
   if (data_origin === 'none') return data.setChanged(true);
   const holder = field.current_record;
@@ -403,10 +398,7 @@ export function return_to_list(field: One2ManyField) {
   field.unconfirmed = undefined;
 }
 
-/**
- * Opens a view of the list's group in place of the list. Returns false when the list's normal navigation should
- * open it.
- */
+/** Opens a view of the group in place of the list. Returns false if the normal navigation should do it. */
 export function open_member_inline(
   field: One2ManyField,
   view_id: ViewId,

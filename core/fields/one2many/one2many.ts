@@ -46,10 +46,7 @@ export class One2ManyField extends Many2OneField {
   form_opened_at = 0;
   /** Tells whether a row is still the last one that the user wanted to open. */
   readonly row_reads = latest_only();
-  /**
-   * The state of the list before it took over edits from a form that is still open. Restored if the form isn't
-   * confirmed.
-   */
+  /** The state of the list before it took over edits from an open form. Restored if the form isn't confirmed. */
   unconfirmed: members.Unconfirmed | undefined;
   /** For the record in each form: the position of the last edit that was written into the list. */
   readonly flushed = new WeakMap<Record, number>();
@@ -150,8 +147,7 @@ export class One2ManyField extends Many2OneField {
         if (screen.locks.has('holder') !== is_locked) queueMicrotask(() => screen.set_readonly(is_locked));
       }
     } else if (this.current_record && this.current_record.id === record.id && this.shows(record)) {
-      // Consecutive new records can have the same id, so the form can't tell them apart. Show the rows of the new
-      // one.
+      // Two new records can have the same id, so the form can't tell them apart. Show the rows of this one.
       queueMicrotask(() => this.initialize(record));
     }
     return flags;
@@ -219,10 +215,7 @@ export class One2ManyField extends Many2OneField {
     if (!remove) return undefined;
     return remove.execute(rows, false, confirmed);
   }
-  /**
-   * Call this after rows were deleted in the list or in the form of a row. In the second case, closes the form and
-   * returns true.
-   */
+  /** Call this after rows were deleted. If that was done in the form of a row, closes it and returns true. */
   note_deleted(from: Screen, rows: readonly Record[]): boolean {
     return members.note_deleted(this, from, rows);
   }
@@ -265,18 +258,14 @@ export class One2ManyField extends Many2OneField {
   @action return_to_list() {
     members.return_to_list(this);
   }
-  /**
-   * Writes the open form into its row, even if nothing was typed. Needed before an action runs on the form's record.
-   */
+  /** Writes the open form into its row even if nothing was typed, because an action will run on it. */
   take_open_form(record: Record) {
     members.take_open_form(this, record);
   }
   get has_open_edits(): boolean {
     return !!members.open_edits(this);
   }
-  /**
-   * Writes the edits of an open form into its row. Needed before the record is saved, checked or sent to the server.
-   */
+  /** Writes the edits of an open form into its row, before the record is saved, checked or sent. */
   flush_open_form() {
     members.flush_open_form(this);
   }

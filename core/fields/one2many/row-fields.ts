@@ -35,7 +35,7 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   list.row_fields = field.row_fields;
 }
 
-/** In milliseconds. */
+/** Milliseconds after which a form opens without the fields that the list doesn't have. */
 const usual_wait = 700;
 
 /**
@@ -84,10 +84,7 @@ function fill_unread(field: One2ManyField, record: Record, rest: RecordValues) {
   });
 }
 
-/**
- * The values of a row for its form. `rest` was read from the server just now, but unsaved edits of the row are
- * newer.
- */
+/** The values of a row for its form. Unsaved edits of the row are newer than `rest`, read just now. */
 export function values_in_form(field: One2ManyField, row: Record, rest: RecordValues = {}): RecordValues {
   const names = new Set(field.row_fields.map(({ name }) => name));
   for (const name of names_to_save(row)) names.delete(name);

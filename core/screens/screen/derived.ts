@@ -64,9 +64,7 @@ export abstract class DerivedScreen extends ScreenState {
   get root_screen(): Screen {
     return this.parent ? this.parent.root_screen : this.self;
   }
-  /**
-   * Whether this dialog is still open. Undefined for other screens, because groups keep them after the user has left.
-   */
+  /** Whether this dialog is open. Undefined for other screens, because groups keep them after the user left. */
   get is_open(): boolean | undefined {
     return this.modal ? [...this.group.screens.values()].includes(this.self) : undefined;
   }

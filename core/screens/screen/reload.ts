@@ -68,9 +68,7 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   in_background(all);
 }
 
-/**
- * A record that was created offline may lack its default values. Requests them again and keeps what the user has typed.
- */
+/** Requests the defaults of a record that was created offline. What the user has typed stays. */
 function ask_defaults_again({ active_record: record }: Screen) {
   if (record && !saved_somewhere(record.id) && record.work.lacks_defaults) void fill_new_record(record);
 }
@@ -106,10 +104,7 @@ export function search_of_created(screen: Screen): SearchState | undefined {
   return { ...screen.search_state, current_search: [['id', '=', record.id]] };
 }
 
-/**
- * Repeats a search because other data has changed. The user didn't ask for it, so unsaved edits stay and groups stay
- * open.
- */
+/** Searches again because other data has changed. Unsaved edits stay, and groups stay open. */
 async function search_again(
   screen: Screen,
   state: MaybeSearch,
@@ -196,10 +191,7 @@ export function reinitialize_field_childs(screen: Screen): void {
   if (record) for (const field of screen.fields) if (is_one2many(field)) field.initialize(record, true);
 }
 
-/**
- * Reads data again after some work was done. If that fails, the work still counts as successful, and the read is
- * repeated later.
- */
+/** Reads data after some work was done. If reading fails, the work is still done, so it is repeated later. */
 async function read_after_work(screen: Screen, reading: Promise<unknown>, skip: Field | false = false) {
   await reading.catch(() => {});
   await screen.reload_field_childs(skip);

@@ -246,10 +246,7 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
   await open_linked(screen, state);
 }
 
-/**
- * Removes the former record while the requested one is loading. Otherwise the user could save or delete the wrong
- * record.
- */
+/** Removes the former record while the next one loads, so that the user can't save or delete the wrong one. */
 function leave_record(screen: Screen, { current_search }: SearchState): void {
   const { active_record: former, single_record, data } = screen;
   const wanted = wanted_id(current_search);
@@ -297,8 +294,7 @@ export function apply_view_states(screen: Screen, record: Record): void {
   if (!view_states || record !== active_record) return;
   try {
     const names = names_read(view_states)?.map(name => name.replace(/^_parent_/, ''));
-    // A new record has no values for the rule until its defaults arrive, which never happens offline. It must stay
-    // editable then.
+    // A new record has no values for the rule until its defaults arrive, never if offline. It must stay editable.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
     set_lock(screen, 'rule', !lacks_values && record.eval_pyson_expr(view_states) === true);

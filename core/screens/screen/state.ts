@@ -75,10 +75,7 @@ export abstract class ScreenState {
   single_record = false;
   single_breakpoint = false;
   @observable accessor readonly = false;
-  /**
-   * The reasons why the screen is read-only: its view, a rule about the active record, or the field or dialog around
-   * it.
-   */
+  /** Why the screen is read-only: its view, a rule about the active record, or the field or dialog around it. */
   readonly locks = new Set<'view' | 'rule' | 'holder'>();
   allow_create = true;
   allow_delete = true;

@@ -234,10 +234,7 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   if (was_typed_in()) take_over(screen, search_of(shown.id));
 }
 
-/**
- * Returns a function that tells whether the user has typed since this call. If the next record loads slowly, the
- * current one then stays open.
- */
+/** Returns a function that tells whether the user has typed since now. If so, the current record stays open. */
 function typed_since_now(screen: Screen): () => boolean {
   const record = screen.active_record;
   if (!record) return () => false;
