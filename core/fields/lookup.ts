@@ -6,10 +6,8 @@ import { is_object } from '../session/answers';
 import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
 import { formatted, inner_field, read_dependencies, underlying_type } from './formula';
-import { Many2OneField } from './many2one';
+import { is_set, Many2OneField } from './many2one';
 import type { FieldDefinition, Style } from './types';
-
-const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 
 /** Shows a value of a linked record, such as the city of an order's customer. */
 export class LookUpField extends Field {
@@ -66,9 +64,9 @@ export class LookUpField extends Field {
   }
   override get_string_value(record: Record): string | null {
     const text = this.field_widget!.get_string_value(record);
-    if (!is_missing(text)) return text;
+    if (is_set(text)) return text;
     const raw = this.get_raw_value(record);
-    return is_missing(raw) ? text : this.field_widget!.get_string_value(record, raw);
+    return is_set(raw) ? this.field_widget!.get_string_value(record, raw) : text;
   }
   override get_style(record: Record): Style {
     return { ...super.get_style(record), ...this.field_widget!.get_style(record, this.get_value(record)) };

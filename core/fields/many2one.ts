@@ -18,7 +18,7 @@ import * as relation_options from './relation-options';
 import * as picker from './relation-picker';
 import type { FieldDefinition, FieldId, Maybe, RelatedRow, RelationOption, Style } from './types';
 
-const is_set = (value: unknown) => value !== null && value !== undefined && value !== '';
+export const is_set = (value: unknown) => value !== null && value !== undefined && value !== '';
 const is_numeric = (value: unknown) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
 
 /** The linked record or records, or just the id if the caller asked for that. */

@@ -367,7 +367,7 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
   }
   // Close the form of a deleted row, with everything that is open in it.
   if (is_form || (row && rows.some(gone => is_same_record(gone, row)))) field.return_to_list();
-  if (list) note_rows_left(field, list, rows);
+  if (list) update_unsaved_state(field, list, rows);
   // Totals of the record depend on its rows. If no on-change request updates them, read the record again.
   const holder = field.current_record;
   if (holder && known_to_server(holder.id) && !holder.screen.needs_server_on_change(field.name))
@@ -376,8 +376,8 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
   return is_form;
 }
 
-/** Updates the list's unsaved state. Stored rows are deleted at once, so they leave nothing to save. */
-function note_rows_left(field: One2ManyField, { data, data_origin }: Screen, gone: readonly Record[]) {
+/** Call this after a deletion. Stored rows are deleted on the server at once, so they leave nothing to save. */
+function update_unsaved_state(field: One2ManyField, { data, data_origin }: Screen, gone: readonly Record[]) {
   if (data_origin === 'none') return data.setChanged(true);
   const holder = field.current_record;
   const stored = holder && holder.get_value(field.name);
