@@ -77,6 +77,7 @@ export function getHeaders(connection: Connection): Headers {
   return headers;
 }
 
+/** Sends a request, or has the offline store answer it when the server can't or needn't be asked. */
 export async function dispatch(
   connection: Connection,
   type: string,
