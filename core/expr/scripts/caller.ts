@@ -1,18 +1,18 @@
-/** One run of a script of a view. */
+/** One run of a view's script. */
 export interface ScriptRun {
-  /** The edit that it answers to: what was typed since is not its to change. */
+  /** The edit to which the script responds. The script must not change what the user has typed since. */
   readonly edit?: number;
-  /** The action whose script it is. */
+  /** The action whose script this is. */
   readonly action?: object;
-  /** The run that has called the app for this one, and may wait for it. */
+  /** The run that made the app start this one, and may wait for it. */
   readonly caller?: ScriptRun;
-  /** Nobody waits for it any longer, though what it has opened may still stand there. */
+  /** True when nothing waits for the run any more. A dialog that it has opened may still be open. */
   has_ended?: boolean;
 }
 
 let current: ScriptRun | undefined;
 
-/** The run that is calling the app just now; nothing while no script does. */
+/** The run that is calling the app at this moment. Undefined while no script does. */
 export const script_run = (): ScriptRun | undefined => current;
 
 export function called_by<T>(run: ScriptRun | undefined, step: () => T): T {
@@ -27,10 +27,13 @@ export function called_by<T>(run: ScriptRun | undefined, step: () => T): T {
 
 let serving = false;
 
-/** Whether the app does just now what a script has asked for. */
+/** True while the app does something that a script has asked for. */
 export const serves_script = () => serving;
 
-/** `is_asked` is false for a step that no script has a hand in, whoever has asked for what it is part of. */
+/**
+ * Runs a step, and notes whether a script has asked for it. `is_asked` is false for a step that no script can
+ * influence, even as a part of something that a script has asked for.
+ */
 export function serve<T>(is_asked: boolean, step: () => T): T {
   const outer = serving;
   serving = is_asked;
@@ -41,7 +44,7 @@ export function serve<T>(is_asked: boolean, step: () => T): T {
   }
 }
 
-/** Whether a script of the action waits for what the run does. */
+/** Whether a script of the action waits for the result of this run. */
 export function is_awaited_by(run: ScriptRun | undefined, action: object): boolean {
   if (!run || run.has_ended) return false;
   return run.action === action || is_awaited_by(run.caller, action);

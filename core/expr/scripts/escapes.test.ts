@@ -21,7 +21,7 @@ beforeEach(async () => {
   screen = await open_view(connection, 10);
 });
 
-/** `read` has the app read a member of any object by name. */
+/** `read` makes the app read a member of any object by name. */
 const tools = `
   const { group, screen } = record, { connection, notifications } = screen;
   const read = (records, name) => {
@@ -30,7 +30,7 @@ const tools = `
   };
   const code = 'globalThis.escaped = true; return globalThis';
   const session = connection => read(connection, 'storage').getItem(key);
-  /** Has the app put what a path leads to among the values of a record, under any name. */
+  /** Makes the app store what a path leads to among the values of a record, under any name. */
   const take = (name, path) => {
     record.set_values(screen);
     screen.parent = screen;
@@ -42,7 +42,7 @@ const tools = `
     return values;
   };`;
 
-/** Runs a script of a view. Its answer, or its error, as text. */
+/** Runs a script of a view, and gives its answer or its error as text. */
 async function attack(text: string): Promise<string> {
   const script = compile_script(`return (async () => { ${tools} ${text} })()`, ['record', 'day', 'key']);
   const key = connection.storageKey('brimora_session');
@@ -96,24 +96,27 @@ test.each<[string, string]>([
 
 test.each<[string, string]>([
   [
-    'by way of a date and its language',
+    'through a date and its language',
     "return day.localeData().calendar.call({ _calendar: record.get_value }, 'constructor', null, code)()",
   ],
-  ['of functions', "return read(record.get_value, 'constructor')(code)()"],
-  ['of asynchronous functions', "return read(record.extend_values, 'constructor')(code)()"],
-  ["of the script's own functions", "return read(async () => {}, 'constructor')(code)()"],
+  ['through the constructor of functions', "return read(record.get_value, 'constructor')(code)()"],
   [
-    'in a page that takes the place of dialogs',
+    'through the constructor of asynchronous functions',
+    "return read(record.extend_values, 'constructor')(code)()",
+  ],
+  ['through the constructor of its own functions', "return read(async () => {}, 'constructor')(code)()"],
+  [
+    'in a page that replaces the dialogs',
     "notifications.setDialogComponent('iframe', { srcDoc: '<script>' + code + '</script>' })",
   ],
-])('a script finds no compiler %s', async (_case, text) => {
+])('a script can not compile code for the app %s', async (_case, text) => {
   Reflect.deleteProperty(globalThis, 'escaped');
   await attack(text);
   expect('escaped' in globalThis).toBe(false);
   expect(connection.notifications.dialog_component).toBe('');
 });
 
-test('a script has no module of its own loaded as a custom view', async () => {
+test('a script can not load a module of its own as a custom view', async () => {
   const load = vi.fn(async () => ({}));
   module_loader.load = load;
   screen.group.custom_views = new CustomViewRegistry(connection);
@@ -128,7 +131,7 @@ test('a script has no module of its own loaded as a custom view', async () => {
   expect(load).not.toHaveBeenCalled();
 });
 
-test('a script of a session that has ended is not at work in that of the next person', async () => {
+test('a script of a session that has ended does not work in the session of the next user', async () => {
   const asking = attack(`
     while (true) {
       const { name } = await connection.dispatch('GET', '/user/context', { environment: 'native' });
@@ -176,7 +179,7 @@ test.each<[string, string]>([
      screen.mobile_record_title = '{name}'.repeat(500);
      return record.mobile_record_title`,
   ],
-])('a script keeps nobody waiting with %s', async (_case, text) => {
+])('a script can not block the app with %s', async (_case, text) => {
   const { length } = screen.data.records;
   const begun = performance.now();
   await attack(text);
@@ -184,7 +187,7 @@ test.each<[string, string]>([
   expect(screen.data.records).toHaveLength(length);
 });
 
-test('a script replaces records by records, but no part of the app by something that it made', async () => {
+test('a script can replace a record by another one, but no part of the app by an object of its own', async () => {
   const { data } = screen;
   const { records } = data;
   await attack(`
@@ -196,7 +199,7 @@ test('a script replaces records by records, but no part of the app by something 
     }
     connection.user_context.base_values.id = 2;`);
   expect(screen.active_record).toBe(records[1]);
-  // It names what the device keeps for each person.
+  // The device keeps the data of each user under this id.
   expect(connection.user_context && connection.user_context.base_values.id).toBe(1);
   expect([screen.connection === connection, screen.data === data, data.records]).toEqual([
     true,

@@ -1,10 +1,10 @@
 /**
- * The side of the membrane that runs inside the engine, as text: compiled apps keep no source of functions.
- * Host objects appear as proxies that ask the host for each member. Lists get their methods from the
- * engine itself. Values cross as JSON; what JSON lacks goes as a list of a letter and its details, which
- * membrane.ts reads and writes in the same way.
+ * The side of the membrane that runs inside the script engine. It is a text, because compiled apps don't keep the
+ * source of functions. Objects of the host appear as proxies, which ask the host for each member. Lists get their
+ * methods from the engine itself. Values cross as JSON. What JSON lacks crosses as a list of a letter and its details,
+ * which membrane.ts reads and writes in the same way.
  *
- * Nothing here guards the host: a script may change every built-in that this code uses, and gains only
+ * This code doesn't protect the host. A script may change every built-in function that is used here, and gains only
  * what the host would answer anyway.
  */
 export const guest_source = `(function (host) {
@@ -138,11 +138,11 @@ export const guest_source = `(function (host) {
     },
   };
 
-  // Shared memory is counted nowhere.
+  // The memory limit doesn't count shared memory.
   delete globalThis.SharedArrayBuffer;
   delete globalThis.Atomics;
 
-  // What scripts print may be anybody's data: it goes nowhere.
+  // Scripts may print personal data, so nothing is printed.
   globalThis.console = {};
   for (const name of ['debug', 'dir', 'error', 'group', 'groupEnd', 'info', 'log', 'table', 'time', 'timeEnd', 'trace', 'warn'])
     console[name] = () => {};

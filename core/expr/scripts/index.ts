@@ -4,15 +4,17 @@ import { called_by, type ScriptRun } from './caller';
 import { Realm, type Watch } from './realm';
 
 /**
- * Scripts that the server attaches to views. They run in an engine with a heap of its own and see only the
- * members of the objects handed to them.
+ * A script that the server attaches to a view. It runs in an engine with a heap of its own, and sees only the objects
+ * that are passed to it.
  */
 export interface Script {
-  /** Rejects with a `SyntaxError` when the text can't be read, else when scripts can't run just now. */
+  /** Rejects with a `SyntaxError` when the text can't be read, and with another error when scripts can't run now. */
   check(): Promise<void>;
   /** Runs the script and waits for a promise that it returns. Rejects with what the script throws. */
   run(...values: unknown[]): Promise<unknown>;
-  /** The same. Whatever of the app it calls finds the run in `script_run`, also after it has waited. */
+  /**
+   * Like `run`. Whatever the script calls in the app finds this run in `script_run`, even after the script has waited.
+   */
   run_as(run: ScriptRun, ...values: unknown[]): Promise<unknown>;
 }
 
@@ -27,7 +29,7 @@ async function read_engine(): Promise<Engine> {
   return { module: await load_quickjs(), watch };
 }
 
-/** A megabyte of code, read only where a view has scripts. A browser reads it over the network. */
+/** Loads a megabyte of code, and only when a view has scripts. A browser loads it over the network. */
 function load_engine(): Promise<Engine> {
   engine ??= at_most(60_000, read_engine()).then(loaded => {
     if (!loaded) throw new Error('The scripts were not loaded');
@@ -39,10 +41,13 @@ function load_engine(): Promise<Engine> {
   return engine;
 }
 
-/** Ready scripts, the last used at the end. A view opened again finds them by their text. */
+/** Compiled scripts by their text, the last used one at the end. A view that is opened again finds them here. */
 const ready = new Map<string, Realm>();
 const most_ready = 24;
-/** Scripts that gave the host functions, such as the answers of a dialog, live on for these. */
+/**
+ * Scripts that gave functions to the app, such as the answers of a dialog. They stay alive so that these can be
+ * called.
+ */
 const retired: Realm[] = [];
 const most_retired = 24;
 
@@ -60,10 +65,10 @@ function drop_broken_engine() {
   engine = undefined;
 }
 
-/** Whoever signs out is asked nothing more, and neither is the next person. Runs end without a result. */
+/** Ends all scripts without a result at the sign-out, so that they ask neither this user nor the next one anything. */
 export const end_scripts = () => end_all(realm => realm.leave());
 
-/** Takes a script out of use, but keeps it for what it may still have to answer. */
+/** Takes a script out of use, but keeps it alive for the functions that it gave to the app. */
 function retire(key: string) {
   if (retired.length === most_retired) {
     const unused = retired.findIndex(realm => !realm.in_use);
@@ -92,8 +97,8 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
 }
 
 /**
- * A function with this text as its body. Parameters are written as in a function's head, so one that takes
- * an object apart is `{ value, record }`. The engine loads with the first check or run.
+ * A function with this text as its body. Parameters are written as in a function's head: `{ value, record }` takes an
+ * object apart. The engine is loaded by the first check or run.
  */
 export function compile_script(text: string, parameters: string[]): Script {
   const key = JSON.stringify([parameters, text]);

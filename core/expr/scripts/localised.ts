@@ -1,4 +1,4 @@
-/** The engine brings no languages of its own: what is written for people, the host writes for it. */
+/** The engine knows no languages, so the app formats dates, numbers and texts for it. */
 const kinds = new Set([
   'Collator',
   'DateTimeFormat',
@@ -10,14 +10,17 @@ const kinds = new Set([
 const methods = new Set(['compare', 'format', 'formatToParts', 'resolvedOptions', 'select']);
 const value_methods = /^(?:toLocale(?:Date|Time)?String|localeCompare)$/;
 
-/** They cost far more to make than to use. */
+/** Formatters are far slower to make than to use. */
 const made = new Map<string, object>();
 
 const is_simple = (value: unknown) =>
   !value || !['object', 'function'].includes(typeof value) || value instanceof Date;
-/** The host takes long to tell thousands of languages apart. */
+/** A list of thousands of languages would block the app. */
 const most_values = 1000;
-/** The host would read an object with a "length" as a list of languages, however long it says it is. */
+/**
+ * False for objects that could block the app. It would read an object with a `length` as a list of languages, however
+ * long that claims to be.
+ */
 const is_plain = (value: unknown) =>
   is_simple(value) ||
   (Object.values(value as object).length <= most_values &&

@@ -3,7 +3,10 @@ import { called_by, script_run } from './caller';
 import { localised } from './localised';
 import { delete_member, free, has_member, names_of, outside, write_member } from './visible';
 
-/** A value as it crosses: what JSON has as it is, the rest as a letter and its details. */
+/**
+ * A value as it crosses the membrane. What JSON can hold crosses as it is, and everything else as a letter and its
+ * details.
+ */
 export type Encoded =
   | string
   | number
@@ -20,7 +23,10 @@ export type Encoded =
   | [list: 'l', items: Encoded[]]
   | [object: 'o', members: [name: string, value: Encoded][]];
 
-/** What the engine asks the host. A script can garble it, and then gets an error or what it might have asked for. */
+/**
+ * A request from the engine to the app. A script can garble it, and then gets an error or something that it could have
+ * asked for.
+ */
 export type Question =
   | ['get' | 'delete', object: number, name: string]
   | ['set', object: number, name: string, value: Encoded]
@@ -30,35 +36,37 @@ export type Question =
   | ['wait', time: number]
   | ['localised', ...details: Encoded[]];
 
-/** How the membrane reaches into the engine. */
+/** How the membrane calls into the engine. */
 export interface Inside {
   call(id: number, self: Encoded, values: Encoded[]): Encoded;
   settle(id: number, ok: boolean, value: Encoded): void;
 }
 
-/** What a call may have opened for a person: a dialog, or a form over the screen. `is_open` is observable. */
+/**
+ * Something that a call may have opened for the user: a dialog, or a form over the screen. `is_open` is observable.
+ */
 interface Opened {
   is_open: boolean | undefined;
-  /** What the form lies over. */
+  /** The form below this one. */
   parent?: Opened | false;
 }
-/** On a slow line a form may also open when the one below it is closed already. */
+/** On a slow connection a form may open after the one below it was closed. It then counts as closed, too. */
 const is_closed = ({ is_open, parent }: Opened): boolean =>
   is_open === false || (!!parent && is_closed(parent));
-/** Plain values have a member of their own by that name, if any. */
+/** Plain data may have a member `is_open` of its own, which means something else. */
 const is_opened = (value: unknown): value is Opened =>
   typeof value === 'object' &&
   value !== null &&
   !Object.hasOwn(value, 'is_open') &&
   typeof (value as Partial<Opened>).is_open === 'boolean';
 
-/** A call of the host into the script, and how things stood with what it had opened for people. */
+/** A call of the app into the script, and what the script had open for the user at that moment. */
 interface Call {
   readonly open: ReadonlySet<Opened>;
   readonly closed: number;
 }
 
-/** A promise of the script, as the host sees it. Either side may speak of it first. */
+/** A promise of the script, as the app sees it. The app may learn of the promise or of its result first. */
 class Settling {
   resolve!: (value: unknown) => void;
   reject!: (error: unknown) => void;
@@ -66,7 +74,7 @@ class Settling {
     this.resolve = resolve;
     this.reject = reject;
   });
-  /** `call` is the host's call that it answers. */
+  /** The app's call that the promise answers. */
   constructor(readonly call: Call) {}
 }
 
@@ -85,7 +93,10 @@ function make_error(name: string, message: string): Error {
 
 const longest_text = 32 * 1024 * 1024;
 
-/** Each step on the way in would copy a text that is too long for the engine, which takes seconds and fills a phone. */
+/**
+ * Refuses texts that are too long for the engine. Each step on the way there would copy them, which takes seconds and
+ * fills the memory of a phone.
+ */
 export function fitting(text: string): string {
   if (text.length > longest_text) throw new RangeError('The script has no room for this');
   return text;
@@ -98,8 +109,8 @@ const is_iterable = (value: object): value is Iterable<unknown> =>
   Symbol.iterator in value && typeof value[Symbol.iterator] === 'function';
 
 /**
- * The host's side of the membrane: it knows which objects a script may ask about and answers for them.
- * Objects go in by reference. Objects that a script makes come out as copies, its functions as functions.
+ * The app's side of the membrane. It knows which objects a script may use, and answers requests about them. Objects of
+ * the app go in by reference. Objects that a script makes come out as copies, and its functions as functions.
  */
 export class Membrane {
   private readonly objects = new Map<number, object>();
@@ -107,15 +118,15 @@ export class Membrane {
   private readonly functions = new WeakMap<object, number>();
   private readonly settling = new Map<number, Settling>();
   private last_id = 0;
-  /** Promises of the host that the script still waits for. */
+  /** How many promises of the app the script still waits for. */
   pending = 0;
-  /** What the script has opened for a person. Replaced as a whole. */
+  /** What the script has opened for the user. Replaced as a whole. */
   private open: ReadonlySet<Opened> = new Set();
-  /** How often something of that was closed. */
+  /** How many of these the user or the script has closed. */
   private closed = 0;
-  /** The one that is at work. */
+  /** The call that is running. */
   private call: Call = { open: this.open, closed: 0 };
-  /** Whether the host holds functions of the script, which it may call at any time. */
+  /** True when the app holds functions of the script, which it may call at any time. */
   gave_functions = false;
 
   constructor(private readonly inside: Inside) {}
@@ -149,7 +160,7 @@ export class Membrane {
   private id_of(object: object): number {
     let id = this.ids.get(object);
     if (id === undefined) {
-      id = ++this.last_id; // never given twice: a script may have kept an old one
+      id = ++this.last_id; // never reused, because a script may have kept an old one
       this.ids.set(object, id);
       this.objects.set(id, object);
     }
@@ -173,11 +184,11 @@ export class Membrane {
   get has_opened() {
     return this.open.size > 0;
   }
-  /** What a call gives may stand open until a person closes it. */
+  /** Remembers what a call has opened, until it is closed. */
   private follow(value: unknown) {
     if (!is_opened(value) || this.open.has(value)) return;
     this.open = new Set([...this.open, value]);
-    // The script may close it first, and then say what was answered.
+    // Not at once, because a script may close a dialog and then tell what was answered.
     void when(() => is_closed(value)).then(() => {
       this.open = new Set([...this.open].filter(each => each !== value));
       this.closed++;
@@ -185,8 +196,9 @@ export class Membrane {
     });
   }
   /**
-   * Whoever closes a question without an answer leaves a script that waits for nothing else, and would do so for ever:
-   * it ends without a result. So do calls that came from a window which is still open, but not the one that opened it.
+   * Ends calls that would wait for ever. When the user closes a question without an answer, the script may have
+   * nothing else to wait for, and ends without a result. Calls that came from a window which is still open end too,
+   * but not the call that opened it.
    */
   private end_if_left() {
     if (this.pending) return;
@@ -194,7 +206,7 @@ export class Membrane {
       if (call.closed < this.closed && [...this.open].every(each => call.open.has(each))) resolve(undefined);
   }
 
-  /** Has a function of the script answer. */
+  /** Calls a function of the script. */
   enter(id: number, self: unknown, values: unknown[]): unknown {
     const outer = this.call;
     this.call = { open: this.open, closed: this.closed };
@@ -228,7 +240,7 @@ export class Membrane {
       case 'o':
         return Object.fromEntries(
           value[1]
-            // Copied to another object, it would not be a member, but what that object inherits from.
+            // Copied to another object, this would not become a member but the object's prototype.
             .filter(([name]) => String(name) !== '__proto__')
             .map(([name, member]) => [name, this.decode(member)]),
         );
@@ -239,7 +251,7 @@ export class Membrane {
     }
   }
 
-  /** Kept until the second of them has spoken. */
+  /** The promise with this id. It is kept until both the promise and its result have arrived. */
   private other_side(id: number): Settling {
     const known = this.settling.get(id);
     if (known) this.settling.delete(id);
@@ -250,8 +262,8 @@ export class Membrane {
   private make_function(id: number): (...values: unknown[]) => unknown {
     this.gave_functions = true;
     const membrane = this;
-    // Those who wait for the script wait for this, too. To an edit only the script itself answers: what a person says
-    // later is newer.
+    // Runs that wait for the script also wait for this function. But to an edit only the script itself may respond,
+    // because what the user answers later is newer.
     const maker = script_run();
     const waiting = maker?.edit === undefined ? maker : undefined;
     function from_script(this: unknown, ...values: unknown[]) {
@@ -268,7 +280,7 @@ export class Membrane {
     return object;
   }
 
-  /** Answers a question from inside. */
+  /** Answers a request from the engine. */
   answer(question: Question): unknown {
     switch (question[0]) {
       case 'get': {
@@ -302,7 +314,7 @@ export class Membrane {
       case 'settle': {
         const [, id, ok, value] = question;
         const { promise, resolve, reject } = this.other_side(id);
-        // Nobody may ever ask for it.
+        // The app may never read this promise.
         promise.catch(() => undefined);
         if (ok) resolve(this.decode(value));
         else reject(this.decode(value));
@@ -316,17 +328,17 @@ export class Membrane {
     throw new TypeError('Unknown question');
   }
 
-  /** The entries of a map are lists made for this walk alone. */
+  /** The entries of a map are lists that exist only for this walk, so they cross as copies. */
   private encode_entry(item: unknown): Encoded {
     return Array.isArray(item) ? ['l', item.map(part => this.encode(part))] : this.encode(item);
   }
 
-  /** Nobody cares for the script any longer. */
+  /** Ends all calls without a result, because they are no longer needed. */
   leave() {
     for (const { resolve } of this.settling.values()) resolve(undefined);
   }
 
-  /** The script has ended before its time: nobody waits for it any longer. */
+  /** Rejects all calls, because the script has ended before its time. */
   abandon(error: Error) {
     for (const waiting of this.settling.values()) waiting.reject(error);
     this.settling.clear();

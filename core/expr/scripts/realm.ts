@@ -7,31 +7,34 @@ import type { watch } from './quickjs.bundle.js';
 
 export type Watch = typeof watch;
 
-/** `time` is how long a script may keep the app from answering, in milliseconds, all its steps together. */
+/** `time` is how many milliseconds a script may keep the app from responding, in all its steps together. */
 export const limits = { time: 3000 };
-/** For one script. The engine's own count leaves out how large buffers and lists are; its heap tells. */
+/**
+ * For one script. The engine doesn't count how large buffers and lists are, so the size of its heap is watched as
+ * well.
+ */
 const memory_limit = 32 * 1024 * 1024;
-/** For the engine's own functions, which look at the clock only when the script should have ended already. */
+/** Milliseconds after the time limit. By then the engine's own functions are stopped too. */
 const grace = 200;
-/** Little, because each step inside takes far more of the host's own stack. */
+/** Small, because each step inside the engine takes far more of the app's own stack. */
 const stack_limit = 128 * 1024;
 
-/** One script in a heap of its own. */
+/** One script, with a heap of its own. */
 export class Realm {
   private readonly vm: QuickJSContext;
   private readonly enter: QuickJSHandle;
   private readonly membrane: Membrane;
   private depth = 0;
-  /** None until the script's own text is at work. */
+  /** Infinite until the script's own text runs. */
   private deadline = Number.POSITIVE_INFINITY;
-  /** Of `limits.time`. */
+  /** How much of `limits.time` is used up. */
   private used = 0;
   private last_call = 0;
   private readonly heap: number;
   private runs = 0;
   private script = 0;
   private ended: Error | undefined;
-  /** The engine itself broke down; no other script of it can go on. */
+  /** The engine itself has failed, so none of its scripts can go on. */
   broken = false;
 
   constructor(
@@ -58,12 +61,12 @@ export class Realm {
     host.dispose();
   }
 
-  /** Free for another run of its script. */
+  /** True when the script can run again in this realm. */
   get reusable() {
     return !this.ended && !this.membrane.gave_functions;
   }
 
-  /** Somebody waits for it, or may press something in what it has opened. */
+  /** True while a caller waits for the script, or while something that it has opened is open. */
   get in_use() {
     return this.runs > 0 || this.membrane.has_opened;
   }
@@ -73,8 +76,8 @@ export class Realm {
   }
 
   /**
-   * The app's own calls bring time with them, half of what has passed since the last: a script may answer to each
-   * letter that is typed, and to each press in what it has opened, but not keep itself going.
+   * Each call by the app gives the script half of the time back that has passed since the last one. So a script may
+   * respond to each typed letter and to each press, but it can't keep itself going.
    */
   private begin_call() {
     if (this.depth) return;
@@ -94,7 +97,7 @@ export class Realm {
     }
   }
 
-  /** Between runs nothing of the host is held here. */
+  /** Releases the app's objects between runs. */
   private tidy() {
     if (this.runs || this.membrane.pending || !this.reusable) return;
     this.ask('forget', this.script);
@@ -116,11 +119,11 @@ export class Realm {
       this.ask('settle', id, ok, value);
       this.tidy();
     } catch {
-      // The script ran out of time; who waits for it has been told.
+      // The script ran out of time, and its callers have been told.
     }
   }
 
-  /** Steps inside. What waits for its turn there runs before the outermost step ends. */
+  /** Runs a step inside the engine. Jobs that wait there run before the outermost step ends. */
   private ask(command: 'compile' | 'call' | 'settle' | 'forget', ...details: unknown[]): Encoded {
     if (this.ended) throw this.ended;
     const message = fitting(JSON.stringify([command, ...details]));
@@ -190,7 +193,10 @@ export class Realm {
     return this.ended;
   }
 
-  /** An exception of the host inside the engine, such as an exhausted stack or the end of its time, leaves it in disorder. */
+  /**
+   * An exception of the app inside the engine, such as an exhausted stack or the end of its time, leaves the engine
+   * unusable.
+   */
   private break_down(error: unknown): Error {
     this.broken = true;
     return this.end((error as Error)?.message === 'interrupted' ? 'interrupted' : 'too deep');

@@ -108,7 +108,7 @@ test.each<[string, string, Json]>([
   expect(await run(text)).toEqual(result);
 });
 
-test('what a script writes is there', async () => {
+test('a script can write values and members', async () => {
   const record = new Row();
   const text = `
     record.set_value('name', 'Eva');
@@ -124,14 +124,14 @@ test('what a script writes is there', async () => {
   expect('amount' in record.stored).toBe(false);
 });
 
-test('a request takes plain values', async () => {
+test('passes plain values to a request', async () => {
   const answer = await run(
     "return session.dispatch('POST', '/a', { ids: [1], record: record.stored.lines })",
   );
   expect(answer).toMatchObject({ path: '/a', args: { ids: [1] }, plain: true });
 });
 
-test('functions answer after the script has ended', async () => {
+test('functions of a script can be called after it has ended', async () => {
   const record = new Row() as any;
   await run("record.on_ok = () => record.set_value('name', 'later ' + value)", record);
   await run('record.on_ok = record.on_ok', new Row()); // the same engine goes on
@@ -139,7 +139,7 @@ test('functions answer after the script has ended', async () => {
   expect(record.stored.name).toBe('later 5');
 });
 
-test('errors keep their kind', async () => {
+test('errors keep their type', async () => {
   await expect(run('return missing.member')).rejects.toThrow(ReferenceError);
   await expect(run("throw new TypeError('no')")).rejects.toThrow(new TypeError('no'));
   await expect(run("throw 'text'")).rejects.toBe('text');
@@ -147,7 +147,7 @@ test('errors keep their kind', async () => {
   await expect(unreadable.check()).rejects.toThrow(SyntaxError);
 });
 
-describe('what stays out of reach', () => {
+describe('what a script can not reach', () => {
   test.each([
     'typeof fetch + typeof process + typeof window + typeof document + typeof require + typeof SharedArrayBuffer',
     'session.token',
@@ -190,12 +190,12 @@ describe('what stays out of reach', () => {
     expect((Row.prototype as any).polluted).toBeUndefined();
   });
 
-  test('hidden members cannot be written', async () => {
+  test('hidden members can not be written', async () => {
     await expect(run("(() => { 'use strict'; session.token = 'mine' })()")).rejects.toThrow(TypeError);
   });
 });
 
-describe('what never ends, ends', () => {
+describe('ends a script that would run for ever', () => {
   const { time } = limits;
   beforeAll(() => {
     limits.time = 300;
@@ -232,7 +232,7 @@ describe('what never ends, ends', () => {
   });
 });
 
-test('buffers end with the memory of one script', async () => {
+test('limits the buffers of a script to its memory', async () => {
   const before = process.memoryUsage().arrayBuffers;
   const text =
     'const all = []; try { while (true) all.push(new ArrayBuffer(4e6)) } catch {} return all.length';
@@ -246,14 +246,14 @@ test('buffers end with the memory of one script', async () => {
   expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(1e9);
 });
 
-test('a script can not replace what others rely on', async () => {
+test('a script can not replace members of the session', async () => {
   const session = new Session();
   const replace = compile_script("session.dispatch = () => 'mine'; delete session.language", ['session']);
   await replace.run(session).catch(() => undefined);
   expect([Object.hasOwn(session, 'dispatch'), session.language]).toEqual([false, 'es']);
 });
 
-test('the bundled engine is made of the installed packages', () => {
+test('the bundled engine matches the installed packages', () => {
   const [made_of] = readFileSync('core/expr/scripts/quickjs.bundle.js', 'utf8').split('\n', 1);
   for (const name of ['quickjs-emscripten-core', '@jitl/quickjs-asmjs-mjs-release-sync']) {
     const { version } = JSON.parse(readFileSync(`node_modules/${name}/package.json`, 'utf8'));
@@ -261,7 +261,7 @@ test('the bundled engine is made of the installed packages', () => {
   }
 });
 
-test('a clock that is set back by an hour takes no time away from a script', async () => {
+test('setting the clock back takes no time away from a script', async () => {
   const script = compile_script('for (let i = 0; i < 1e5; i++) value++; return value', ['{ value }']);
   expect(await script.run({ value: 1 })).toBe(100_001);
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000);
@@ -282,7 +282,7 @@ describe('a window that a script has opened', () => {
   }
   beforeEach(() => runInAction(() => opened.set(true)));
 
-  test('answers to its buttons until it is closed, however many other scripts have left functions meanwhile', async () => {
+  test('responds to its buttons until it is closed, even if many other scripts run meanwhile', async () => {
     const app = { open: () => new Window(), press: () => 0 };
     await run('record.open(); record.press = () => 5', app);
     for (let other = 0; other < 50; other++) await run('record.press = () => 1', {});
@@ -290,7 +290,7 @@ describe('a window that a script has opened', () => {
     runInAction(() => opened.set(false));
   });
 
-  test('takes no place from what a later script leaves to the app, however many are open', async () => {
+  test('does not displace the functions of a later script, even if many windows are open', async () => {
     for (let window = 0; window < 25; window++)
       await run('record.open(); record.press = () => 1', { open: () => new Window() });
     const app: { press?(): unknown } = {};
@@ -302,7 +302,7 @@ describe('a window that a script has opened', () => {
   test.each([
     ['has left something open', ''],
     ['waits for an answer', 'return new Promise(() => {})'],
-  ])('gives it time with each press while the script %s', async (_case, end) => {
+  ])('gives the script new time with each press while it %s', async (_case, end) => {
     const [begun, { time }] = [performance.now(), limits];
     let passed = 0;
     const app = {

@@ -61,7 +61,7 @@ test('writes values, shows messages and asks the server', async () => {
   expect(await run(asked)).toHaveProperty('tree');
 });
 
-test('the token is on none of the paths from a record', async () => {
+test('no path from a record leads to the token', async () => {
   const text = `
     const seen = new Set(), found = [], queue = [[action, 'action'], [records[0], 'record']];
     while (queue.length && seen.size < 3000) {
@@ -82,7 +82,7 @@ test('the token is on none of the paths from a record', async () => {
   const { token } = connection;
   expect(token.length).toBeGreaterThan(5);
   const script = compile_script(text, ['action', 'records', 'token']);
-  // Far more work than a view's script has, on machines that do other things as well.
+  // This search does far more work than the script of a view, so it gets more time.
   const { time } = limits;
   limits.time = 60_000;
   try {

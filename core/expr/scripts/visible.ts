@@ -3,13 +3,13 @@ import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
 
 /**
- * What of the app's objects crosses to scripts. Plain data does, as it is. An object of a class does where its class
- * says `static readonly script_members = 'all'`. In place of any other goes a front object, with the members that the
- * class names there, or with none. What a script gives back is still the front, so that the app's own code, too, finds
- * nothing behind it.
+ * Decides what scripts see of the app's objects. They get plain data as it is. They get an object of a class only if the
+ * class says `static readonly script_members = 'all'`. In place of any other object they get a front object, which has
+ * the members that the class names there, or none. When a script hands the front back, the app's own code gets only the
+ * front as well, and finds nothing behind it.
  *
- * 'all' is for what scripts work on, such as records and fields. They may replace members there, and so change what the
- * object's methods do: none of these may read or write the device's storage.
+ * 'all' is for objects that scripts work on, such as records and fields. Scripts may replace members there, and so change
+ * what the object's methods do. So none of these methods may read or write the device's storage.
  */
 interface AnyClass {
   prototype: object;
@@ -26,7 +26,7 @@ const is_class_of = (made_by: unknown, prototype: object): made_by is AnyClass =
 const is_prototype = (value: object) =>
   Object.hasOwn(value, 'constructor') && is_class_of(value.constructor, value);
 
-/** Data may carry a "constructor" of its own, and inherit from anything: only the prototype of a class tells. */
+/** Finds an object's class by its prototypes. Data may carry a "constructor" of its own, which doesn't count. */
 function class_of(object: object): AnyClass | undefined {
   let at: object | null = Object.getPrototypeOf(object);
   while (at && !is_prototype(at)) at = Object.getPrototypeOf(at);
@@ -40,7 +40,10 @@ const dates = `add clone date dates day dayOfYear days daysInMonth diff endOf fo
   quarters second seconds set startOf subtract to toArray toDate toISOString toJSON toNow toObject toString unix utc
   utcOffset valueOf week weekYear weekday weeks year years`;
 
-/** Objects of libraries hold no secrets, and the app needs them back: they cross themselves, with a few members. */
+/**
+ * Objects of libraries hold no secrets, and the app needs them back. Scripts get them as they are, but see only these
+ * members.
+ */
 const of_libraries = new Map<unknown, ReadonlySet<string>>([
   [ObservableMap, new Set(collections.split(' '))],
   [ObservableSet, new Set(collections.split(' '))],
@@ -49,7 +52,7 @@ const of_libraries = new Map<unknown, ReadonlySet<string>>([
 
 const built_in = new Set<unknown>();
 
-/** Whether scripts see the member of the class's objects. */
+/** Whether scripts see this member on the objects of the class. */
 function shows(made_by: AnyClass, name: string): boolean {
   if (built_in.has(made_by)) return true;
   const names = of_libraries.get(made_by) ?? made_by.script_members ?? [];
@@ -66,15 +69,15 @@ function no_code() {
   throw new TypeError('Texts are no code here');
 }
 
-/** Collected at the first script: the host has set up its globals by then. */
+/** Collected at the first script, because the host has set up its globals by then. */
 function collect_built_in() {
-  // Code that reads a member by name would find a compiler under "constructor" of any function.
+  // The "constructor" of any function can compile code, and a script could make the app read it by name.
   for (const made of [() => {}, async () => {}, function* () {}, async function* () {}])
     Object.defineProperty(Object.getPrototypeOf(made), 'constructor', { value: no_code });
   add_with_prototype(globalThis);
   for (const { value } of Object.values(Object.getOwnPropertyDescriptors(globalThis)))
     add_with_prototype(value);
-  // A phone makes these when they are first asked for.
+  // Phones make these when they are first read.
   for (const name of ['AbortController', 'Blob', 'File', 'Headers', 'Response'])
     add_with_prototype(Reflect.get(globalThis, name));
   for (const prototype of [Object.prototype, Function.prototype]) {
@@ -85,25 +88,25 @@ function collect_built_in() {
   }
 }
 
-// What crosses
+// What scripts get
 
-/** Kinds that the host's language, and not its window or device, provides. */
+/** Kinds of objects that come with the language, and not with the window or the device. */
 const plain_kinds =
   /^\[object (?:Object|Array|Map|Set|WeakMap|Promise|Error|Blob|File|Response|Headers|AbortController|AbortSignal|ArrayBuffer|\w+Array|(?:Map|Set|Array|String) Iterator|Generator)\]$/;
 
-/** They cross themselves, whatever their class says: fronts, and functions of scripts. */
+/** Fronts, and functions of scripts. Scripts get these as they are, whatever their class says. */
 export const free = new WeakSet<object>();
 const fronts = new WeakMap<object, object>();
 const behind = new WeakMap<object, object>();
 
-/** What crosses in place of an object or function, if anything. */
+/** What a script gets in place of an object or a function. Undefined if it gets nothing. */
 export function outside(object: object): object | undefined {
   if (!built_in.size) collect_built_in();
   if (built_in.has(object)) return undefined;
   if (free.has(object)) return object;
   if (typeof object === 'function') return front_of(object, () => front_function(object));
   const is_plain_kind = plain_kinds.test(Object.prototype.toString.call(object));
-  // An element of React may be changed into a page of any content.
+  // A React element could be changed into a page with any content.
   if (!is_plain_kind || is_prototype(object) || '$$typeof' in object) return undefined;
   const made_by = class_of(object);
   if (!made_by || built_in.has(made_by) || of_libraries.has(made_by)) return object;
@@ -134,7 +137,7 @@ function front_object(object: object, names: readonly string[]): object {
 
 const nobody = Object.freeze({});
 
-/** A method works on an object of which scripts see it, never on what a script has put together. */
+/** A method only runs on an object on which scripts can see it, and never on one that a script has put together. */
 const front_function = (method: Function) =>
   function (this: object | undefined, ...values: unknown[]) {
     const self = (this && behind.get(this)) ?? this;
@@ -153,9 +156,9 @@ const methods_of = (made_by: AnyClass) =>
     return found;
   });
 
-// Members of what has crossed
+// Members of objects that scripts have
 
-/** A script may also have made up the name. */
+/** The name may be anything, because scripts can make it up. */
 const is_hidden = (object: object, name: unknown): boolean =>
   typeof object === 'function' ||
   typeof name !== 'string' ||
@@ -167,12 +170,12 @@ const is_position = (name: string) => /^(?:0|[1-9]\d*)$/.test(name);
 
 export function has_member(object: object, name: string): boolean {
   if (is_hidden(object, name)) return false;
-  // Scripts bring the methods of lists themselves.
+  // Scripts use the list methods of their own engine.
   if (Array.isArray(object)) return name === 'length' || (is_position(name) && Number(name) < object.length);
   return name in object && !(name in Object.prototype && inherits_from_object(object, name));
 }
 
-/** "toString" and its like count only where a class brings its own. */
+/** Members that every object inherits, such as "toString", count only when a class brings its own. */
 function inherits_from_object(object: object, name: string): boolean {
   let at: object | null = object;
   while (at && !Object.hasOwn(at, name)) at = Object.getPrototypeOf(at);
@@ -182,7 +185,7 @@ function inherits_from_object(object: object, name: string): boolean {
 export const names_of = (object: object): string[] =>
   Object.keys(object).filter(name => !is_hidden(object, name));
 
-/** The class that all fields, or all screens, come from. None for plain data. */
+/** The base class of all fields, or of all screens. Undefined for plain data. */
 function family(object: object): object | undefined {
   const prototype: object | null = Object.getPrototypeOf(object);
   if (!prototype || prototype === Object.prototype) return undefined;
@@ -190,8 +193,8 @@ function family(object: object): object | undefined {
 }
 
 /**
- * Methods rely on what their object is made of: a list there gives way to lists only, and a screen to screens. What has
- * a front gives way to nothing.
+ * Methods rely on the kinds of their object's members. So a list can only be replaced by a list, and a screen by a
+ * screen. A member that scripts see as a front can't be replaced.
  */
 function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
@@ -199,7 +202,7 @@ function fits(object: object, name: string, value?: unknown): boolean {
   return outside(former) === former && (!value || (is_object(value) && family(former) === family(value)));
 }
 
-/** Nobody should wait for a walk over the holes of a list. */
+/** A longer list could block the app, which would walk over all its holes. */
 const longest_list = 1_000_000;
 
 export function write_member(object: object, name: string, value: unknown): boolean {
