@@ -7,7 +7,7 @@ import { start_server } from '../devserver/server.ts';
 import { open_route, phone, sign_in } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
-import { middle, print } from './common/figures.ts';
+import { median, print } from './common/figures.ts';
 
 const events = 500;
 const rounds = 4;
@@ -100,8 +100,8 @@ try {
     ['longest frame meanwhile', 'worst'],
   ] as const;
   for (const [what, figure] of rows) {
-    print(`calendar, 500 events: ${what}`, middle(full.map(each => each[figure])));
-    print(`calendar, no events: ${what}`, middle(empty.map(each => each[figure])));
+    print(`calendar, 500 events: ${what}`, median(full.map(each => each[figure])));
+    print(`calendar, no events: ${what}`, median(empty.map(each => each[figure])));
   }
 } finally {
   await browser.close();

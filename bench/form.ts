@@ -7,7 +7,7 @@ import { start_server } from '../devserver/server.ts';
 import { connect, enter, open_route, the_bell } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
-import { middle, print } from './common/figures.ts';
+import { median, print } from './common/figures.ts';
 
 const keys = 60;
 
@@ -106,9 +106,9 @@ try {
   await type_into(page, 'Title');
   const bare = await type_into(page, 'bare input');
   const field = await type_into(page, 'Title');
-  print('key press to paint, bare input', middle(bare.paints));
-  print('key press to paint, form of 150 fields', middle(field.paints));
-  print('the form takes longer by (aim: below 16)', middle(field.paints) - middle(bare.paints));
+  print('key press to paint, bare input', median(bare.paints));
+  print('key press to paint, form of 150 fields', median(field.paints));
+  print('the form takes longer by (aim: below 16)', median(field.paints) - median(bare.paints));
   print('components drawn for a key press', field.drawn / keys, '');
   await print_start(page);
 } finally {

@@ -1,6 +1,6 @@
 /**
- * Records of large companies in the browser build: how long an order of 800 lines stands still for a typed letter and for
- * a save, and when the save of a record with 60 photos reaches the server over a slow line.
+ * Records of large companies in the browser build: how long an order of 800 lines freezes the page when a letter is
+ * typed and when it is saved, and how long a record with 60 photos takes to reach the server over a slow line.
  */
 import { chromium, type Page } from 'playwright-core';
 import { start_server } from '../devserver/server.ts';
@@ -8,7 +8,7 @@ import type { World } from '../devserver/world.ts';
 import { button, field, open_route, phone, sign_in } from '../e2e/steps.ts';
 import { build_app } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
-import { middle, print } from './common/figures.ts';
+import { median, print } from './common/figures.ts';
 
 const line_count = 800;
 const photo_count = 60;
@@ -26,7 +26,7 @@ function add_lines({ db }: World, sale: number) {
   }
 }
 
-/** The browser shows a picture of any length: what follows its end is ignored. */
+/** Adds large photos: a tiny picture followed by zeros, which browsers ignore. */
 function add_photos({ db }: World, sale: number) {
   const pixel =
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
@@ -38,7 +38,7 @@ function add_photos({ db }: World, sale: number) {
   Object.assign(db.get('sale', sale)!, { documents });
 }
 
-/** Runs in the page: notes each time that it stands still for longer than 50 ms. */
+/** Runs in the page: records each freeze of more than 50 ms. */
 function watch_freezes() {
   const freezes: number[] = ((globalThis as any).freezes = []);
   new PerformanceObserver(list => {
@@ -46,7 +46,7 @@ function watch_freezes() {
   }).observe({ type: 'longtask' });
 }
 
-/** The freezes that follow an act, until the page has been quiet for a while. */
+/** Does something, and returns the freezes that follow until the page is quiet. */
 async function freezes_after(page: Page, act: () => Promise<unknown>): Promise<number[]> {
   await page.evaluate(() => void ((globalThis as any).freezes.length = 0));
   await act();
@@ -75,7 +75,7 @@ async function measure_order(page: Page) {
   const letters: number[] = [];
   for (const letter of 'abcde')
     letters.push(longest(await freezes_after(page, () => page.keyboard.press(letter))));
-  print(`a letter typed into an order of ${line_count} lines: longest freeze`, middle(letters));
+  print(`a letter typed into an order of ${line_count} lines: longest freeze`, median(letters));
 
   await button(page, 'Open Coffee beans, dark roast 250 g').first().click();
   await field(page, 'Quantity').fill('30');

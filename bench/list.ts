@@ -9,7 +9,7 @@ import { start_server } from '../devserver/server.ts';
 import { connect, enter, open_route, phone, the_bell } from '../e2e/steps.ts';
 import { build_app, root } from '../tools/build.mjs';
 import { ensure_chromium } from '../tools/chromium.mjs';
-import { middle, print } from './common/figures.ts';
+import { median, print } from './common/figures.ts';
 
 const first_row = 'M-00001';
 const fields =
@@ -140,7 +140,7 @@ try {
     if (run === runs) print_fling('bare FlatList', await page.evaluate(fling, 5));
     await context.close();
   }
-  const [app, bare] = [middle(times.app), middle(times.bare)];
+  const [app, bare] = [median(times.app), median(times.bare)];
   print("list: from the server's answer to the first rows", app, 'ms (aim: below 100)');
   print('bare FlatList: the same', bare, 'ms');
   print('list / bare FlatList (aim: below 2)', app / bare, '×');

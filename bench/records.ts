@@ -8,7 +8,7 @@ import type { Json } from '../core/expr/types';
 import type { Record } from '../core/records/record/record';
 import type { SpreadsheetScreen } from '../core/screens/spreadsheet';
 import { NotificationManager } from '../core/session/snacks';
-import { middle, print } from './common/figures';
+import { median, print } from './common/figures';
 
 const row_count = 10_000;
 const types = ['char', 'integer', 'float', 'date', 'boolean', 'selection'];
@@ -51,7 +51,7 @@ async function open_list(): Promise<SpreadsheetScreen> {
   });
 }
 
-/** The middle time of the runs, in milliseconds. */
+/** The median time of the runs, in milliseconds. */
 async function timed(work: () => unknown, runs = 15): Promise<number> {
   const times: number[] = [];
   for (let run = 0; run < runs; run++) {
@@ -59,7 +59,7 @@ async function timed(work: () => unknown, runs = 15): Promise<number> {
     await work();
     times.push(performance.now() - start);
   }
-  return middle(times);
+  return median(times);
 }
 
 const kept: unknown[] = [];

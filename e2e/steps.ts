@@ -34,7 +34,9 @@ export async function enter(page: Page, email = 'ana@example.com', password = 'd
 /** The bell of the notifications. It appears as soon as the user is signed in and the first view is there. */
 export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
 
-/** Presses a button after the session has ended. The app may have noticed it before: no button then. */
+/**
+ * Presses a button after the session has ended. The app may have noticed the end already, and then there is no button.
+ */
 export const press_after_end = (page: Page, name: string) =>
   button(page, name)
     .click({ timeout: 5000 })

@@ -1,4 +1,4 @@
-export const middle = (numbers: readonly number[]) =>
+export const median = (numbers: readonly number[]) =>
   [...numbers].sort((one, other) => one - other)[numbers.length >> 1] ?? Number.NaN;
 
 export function print(what: string, value: number, unit = 'ms') {

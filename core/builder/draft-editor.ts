@@ -117,7 +117,7 @@ export abstract class DraftEditorScreen<Payload> extends FormScreen {
     try {
       if (this.save_lost) {
         const now = await read(this, this.path_of(id), {}, this.is_payload, { tell: true });
-        // The user may have turned to another record, whose draft must not be saved here.
+        // The user may have switched to another record, whose draft must not be saved here.
         if (now instanceof Failure || !is_latest()) return false;
         runInAction(() => this.take_over_saved(now));
         this.save_lost = false;

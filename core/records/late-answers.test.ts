@@ -34,7 +34,7 @@ interface Line {
 }
 interface Book {
   sale: { [name: string]: Json };
-  /** By the note of each line. */
+  /** The lines of the sale, by their note. */
   lines: { [note: string]: Line };
 }
 const written = ['comment', 'priority', 'party', 'contact', 'address', 'salesperson'];

@@ -186,7 +186,7 @@ export class SpreadsheetScreen extends Screen {
     this.set_selected_record(all ? [...this.data.records] : []);
   }
 
-  // Rows that are dragged to another place.
+  // Dragging a row to another place.
   @action set_row_height(height: number): void {
     this.row_height = height;
   }

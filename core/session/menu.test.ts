@@ -33,7 +33,7 @@ const tree = [
   { type: 'category', id: 1, name: 'All', childs: [7, { type: 'category', id: 2, name: 'In', childs: [7] }] },
 ];
 
-test('builds views, lines and categories', () => {
+test('builds the menu from views, lines and categories', () => {
   const menu = new_menu();
   menu.setup_tree([], tree);
   const [view, line, category] = menu.tree as [ViewMenuEntry, ViewMenuEntry, CategoryMenuEntry];

@@ -81,7 +81,7 @@ export class ViewNavigationSession {
   window_offset = 0;
   /** The position to which the latest step leads. */
   @observable accessor index = -1;
-  /** The position of the record that is shown until that step is complete. */
+  /** The position of the record that is still shown while the latest step loads its own. */
   shown_at = -1;
   list_snapshot: ListSnapshot | null = null;
   /** The record that was opened from the list, or to which the latest step leads. */
@@ -185,7 +185,7 @@ export class ViewNavigationSession {
   }
 
   private async step(by: 1 | -1): Promise<RecordId | null> {
-    // Changed before the record is loaded, so that the next press goes on from there.
+    // Change the position before the record is loaded, so that the next press continues from there.
     this.index += by;
     const position = this.index;
     const id = await this._id_at(position);

@@ -130,7 +130,7 @@ test('a failed load ends its spinner, keeps the list and can be repeated', async
   expect(ids(store.read_notifications)).toEqual([9]);
 });
 
-test('drops an answer from before a change of company', async () => {
+test('ignores notifications that were requested before a change of company', async () => {
   const { connection } = inbox([1]);
   const store = new NotificationStore(connection);
   store.setPanelOpen(true);

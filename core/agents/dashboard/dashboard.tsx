@@ -41,7 +41,7 @@ const chip = { ...muted, padding: '0 8px', borderRadius: 999, background: '#f3f4
 interface RowProps {
   session: AgentSessionRecord;
   selected: boolean;
-  /** One of its prompts has failed and waits to be sent again. */
+  /** A prompt of this session has failed and waits to be sent again. */
   is_unsent: boolean;
   onSelect(): unknown;
 }

@@ -124,8 +124,8 @@ async function reply(
 }
 
 /**
- * Whether the question was already answered, perhaps on another device. Its status has changed, a prompt follows it
- * that doesn't show here, or a prompt waits for its run.
+ * Whether the question was already answered, perhaps on another device. That is so if its status has changed, if a
+ * prompt follows it that this conversation doesn't show yet, or if a prompt still waits for its run.
  */
 function was_answered(manager: AgentManager, click: ConversationEntry, detail: AgentSessionDetail): boolean {
   const rows = as_followed(detail);

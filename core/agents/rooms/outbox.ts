@@ -121,7 +121,7 @@ export class Outbox {
       const since = message.since ? { since: message.since } : {};
       const read = await ask(store.connection, `${path_of(room)}/messages`, since, is_messages);
       if (is_lost(read)) return read;
-      // If the server refuses this read, its answer to the message tells the reason.
+      // If the server refuses this read, send the message all the same: the answer will tell the user why.
       const found =
         !(read instanceof Failure) && read_entries(read.messages).find(({ id }) => id === message.id);
       if (found) return found;

@@ -101,12 +101,12 @@ export class OwnMessage<Body extends object = object> {
     const delivery = status === 'sent' || status === 'stopped' ? undefined : status;
     return this.entries.map((entry, index) => (delivery && !index ? { ...entry, delivery } : entry));
   }
-  /** The server never got it: the user may send it again. */
+  /** The server never received the message, so the user may send it again. */
   @action give_up() {
     this.heard = undefined;
     this.status = 'failed';
   }
-  /** Removes it from its conversation: the server shows it, or its text went back to the composer. */
+  /** Removes the message from its conversation, because the server shows it or its text went back to the composer. */
   @action drop() {
     const { place } = this;
     this.place = undefined;

@@ -157,8 +157,8 @@ export class CodeEditorScreen extends with_history(FormScreen) {
 
   /**
    * Runs a request whose result the screen shows. Saves the files first. `busy` and `error` name the members that hold
-   * the busy flag and the error text. The result is dropped if the user turns to another package, or if a newer request
-   * of this kind starts.
+   * the busy flag and the error text. The result is dropped if the user switches to another package, or if a newer
+   * request of this kind starts.
    */
   protected async task(
     kind: string,
@@ -295,7 +295,7 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     if (last) await open_in(place, last);
     return { ok, failed };
   }
-  /** Loads the list of files, unless the user has turned to another package. */
+  /** Loads the list of files, unless the user has switched to another package. */
   private async load_files_of({ copy }: OpenPackage) {
     if (copy === this.shown.copy) await this.loadFiles();
   }

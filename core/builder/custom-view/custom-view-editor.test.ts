@@ -95,7 +95,7 @@ test('publishing fails without an answer, and does not start if a file can not b
   expect([requests('/preview').length, requests('/publish').length]).toEqual([builds, 1]);
 });
 
-test('a late build does not show after the user has turned to another package', async () => {
+test('a late build does not show after the user has switched to another package', async () => {
   server.world.db.insert('portal.custom.view', {
     name: 'Other',
     key: 'other',

@@ -223,7 +223,7 @@ export class CustomViewEditorScreen extends CodeEditorScreen {
       // The running build may lack the latest text, so wait for it and build again.
       if (this.building) await this.running_build;
       const result = is_wanted() && (await this.preview());
-      // The user may have turned to another package during the build.
+      // The user may have switched to another package during the build.
       if (!is_wanted() || !is_accepted(result) || result.status !== 'ok') return false;
       return await this.publish_build(pkg, message, is_wanted);
     } finally {

@@ -2,7 +2,7 @@ import type { NotificationManager, SnackNotification } from '../../session/snack
 
 /** Offers to restore unsaved text that the server's text has replaced. */
 export class PutAside {
-  /** By the file's name in the message. */
+  /** The offers that are shown, by the name of the file. */
   private readonly offers = new Map<string, { snack: SnackNotification; bring_back: () => void }>();
 
   constructor(private readonly notifications: NotificationManager) {}

@@ -61,9 +61,9 @@ const has_place = (entries: readonly FileEntry[], path: string) => {
 };
 
 /**
- * The files of one package while they are edited. An editor that turns to another package creates a new working copy,
- * so late answers can't reach the wrong package. Several editors of one package have a working copy each. These copies
- * tell each other what they load and save, so that older text never overwrites newer text.
+ * The files of one package while they are edited. An editor that switches to another package creates a new working
+ * copy, so late answers can't reach the wrong package. Several editors of one package have a working copy each. These
+ * copies tell each other what they load and save, so that older text never overwrites newer text.
  */
 export class WorkingCopy {
   @observableRef accessor listing: Listing = { files: [], folders: [] };

@@ -99,7 +99,7 @@ async function create(editor: TeamEditorScreen): Promise<boolean> {
     );
     if (id instanceof Failure) return false;
     editor._snack('Team created', 'success');
-    // The user has turned to another team.
+    // The user has switched to another team.
     if (!is_shown()) return true;
     runInAction(() => {
       editor.subject = id;

@@ -135,7 +135,7 @@ export class DevWorkspaceScreen extends with_history(Screen) {
     return expect_answer(await read(this, path, keys, fits), fits, failure);
   }
 
-  // The index
+  // The index of all models and packages
 
   async loadIndex(): Promise<void> {
     const is_wanted = this.tasks.begin('index');

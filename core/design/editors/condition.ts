@@ -51,8 +51,8 @@ function compared_value(node: Comparison): unknown {
 }
 
 /**
- * The date or time that a comparison compares with, as a field holds it. `formatted_condition` can't tell: it shows
- * dates as counted from today.
+ * The date or time that a comparison compares with, as a field holds it. `formatted_condition` isn't used, because it
+ * ignores the date's own start and counts from today.
  */
 function compared_moment({ encoder }: ConditionSet, node: Comparison): unknown {
   const value = compared_value(node);
@@ -194,7 +194,10 @@ export class Condition {
     // A list with a single value may hold a reference to another field.
     return others.length || !is_shown_node(only) ? value : only.formatted_condition;
   }
-  /** `s2_value` as a field holds it. Dates need a conversion: `s2_value` shows them as counted from today. */
+  /**
+   * `s2_value` as a field holds it. Dates are converted, because `s2_value` ignores their own start and counts from
+   * today.
+   */
   private get entered_value(): unknown {
     const is_moment = this.expr && is_temporal(this.s2_value);
     return is_moment ? compared_moment(this.condition_set, this.expr as Comparison) : this.s2_value;

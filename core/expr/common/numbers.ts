@@ -13,7 +13,7 @@ const sizes: [at_least: number, suffix: string][] = [
 const writers = new Map<string | undefined, Intl.NumberFormat>();
 
 /** Keeps one formatter for each language, because creating one is far slower than formatting. */
-function writer(language: string | undefined): Intl.NumberFormat {
+function formatter_of(language: string | undefined): Intl.NumberFormat {
   let found = writers.get(language);
   if (!found) {
     const style = { maximumFractionDigits: 1 };
@@ -33,5 +33,5 @@ export function formatCompactNumber(value: unknown, language?: string | null): u
   const number = Number(value);
   if (!Number.isFinite(number)) return value;
   const [divisor, suffix] = sizes.find(([at_least]) => Math.abs(number) >= at_least) ?? [1, ''];
-  return writer(language || undefined).format(number / divisor) + suffix;
+  return formatter_of(language || undefined).format(number / divisor) + suffix;
 }

@@ -242,8 +242,8 @@ async function run_action(
   const kind = kinds.get(action.type);
   let records = chosen;
   const override = override_of(action, given);
-  // Wait for the server's answers to the latest edits. An action that sends values waits for all that a save waits
-  // for. So does an override, which may put a row into its list.
+  // Every action waits for the server's answers to the latest edits. An action that sends values waits for all that a
+  // save waits for. So does a function that replaces the action, because it may put a row into its list.
   const waits_for_all = override || kind?.sends_values;
   const waiting = records.flatMap(
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],

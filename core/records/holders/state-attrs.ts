@@ -130,7 +130,7 @@ export class StateAttrs extends watched_members {
       this.update_inputs();
     } catch {
       const message = `Bad states on field: ${this.field.name} Please, review yout configuration`;
-      // A component may be drawing now, and the message would make others draw.
+      // A component may be drawing now. React forbids it to update others meanwhile, so show the message afterwards.
       queueMicrotask(() => {
         this.record.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
       });

@@ -38,7 +38,7 @@ export interface RecordWork extends Coming {
   lost?: LostSave;
   /** The view undoes the edit if the save fails, as with a moved card. So no message may say that it is kept. */
   takes_back?: boolean;
-  /** When the row was requested that this record has its values from. */
+  /** When the values of this record were requested from the server. */
   read_at?: number;
   /** `edits.position` when the record was last sent. Later edits are still unsaved. */
   sent_at?: number;

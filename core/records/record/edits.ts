@@ -103,7 +103,7 @@ export class EditLog {
     const follows = ([, asked]: [string, readonly string[]]) => asked.some(name => own(changed, name));
     return [...this.filled].filter(follows).map(([name]) => name);
   }
-  /** Whether the value was last written after `position`, even if it comes from an earlier edit. */
+  /** Whether the value was last written after `position`. That can also be a late answer to an earlier edit. */
   is_later(name: string, position: number): boolean {
     return (this.written.get(field_of(name)) ?? 0) > position;
   }

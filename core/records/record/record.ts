@@ -171,7 +171,7 @@ export class Record extends RecordData {
   ask_again() {
     if (this.running) on_change.ask_again(this);
   }
-  /** Ends when all reactions to the latest edits have arrived. False if the server could not answer. */
+  /** Waits for the server and for change scripts to finish with the latest edits. False if one of them failed. */
   answered(): Promise<boolean> {
     return ended(() => answers_due(this.work));
   }

@@ -30,8 +30,8 @@ function has_more(taken: Taken, given: Record): boolean {
 }
 
 /**
- * Whether the work saves, and when a second run of it begins: at once if each record waits for its turn anyway, or
- * after the first one.
+ * False if the work saves nothing. Otherwise, when a second run begins: at once, if the records queue their saves
+ * themselves, or after the first run.
  */
 export type Saves = false | 'at once' | 'after the former';
 

@@ -93,8 +93,8 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
   screen.data_origin = view.data_origin;
   screen.mobile_record_title = view.mobile_record_title;
   screen.mobile_record_header_image = view.mobile_record_header_image;
-  // Ignore `start_empty` where the user can't search, as in a form or a calendar. They would stay empty for ever. A
-  // dashboard searches its own tiles.
+  // Ignore `start_empty` where the user can't search, as in a form or a calendar: the view would stay empty for ever.
+  // Tiles are searched by their dashboard.
   const has_search = !seedsActiveRecord(view) && view.type !== 'calendar';
   screen.start_empty = view.start_empty && (has_search || !!screen.context.board_tile);
   screen.view_template = view.view_template;
@@ -294,7 +294,8 @@ export function apply_view_states(screen: Screen, record: Record): void {
   if (!view_states || record !== active_record) return;
   try {
     const names = names_read(view_states)?.map(name => name.replace(/^_parent_/, ''));
-    // A new record has no values for the rule until its defaults arrive, never if offline. It must stay editable.
+    // A new record lacks the values that the rule reads until its defaults arrive, and offline they never do. Keep such
+    // a record editable.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
     set_lock(screen, 'rule', !lacks_values && record.eval_pyson_expr(view_states) === true);

@@ -158,7 +158,7 @@ export abstract class ScreenState {
   /** Stops the polling of workflow steps. */
   destroyed = false;
 
-  // The tree of screens.
+  // The place in the tree of screens.
   @observable accessor modal: boolean | 'left' = false;
   /** Screens of embedded lists. */
   field_childs!: ScreenGroup;

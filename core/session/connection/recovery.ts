@@ -14,9 +14,9 @@ const slow = 5000;
 
 /** Data that could not be read, and how to read it again. */
 export interface Missing {
-  /** False once it is no longer needed, or was requested anew. It is then forgotten. */
+  /** False once the data is no longer needed, or was requested anew. This entry is then forgotten. */
   wanted(): boolean;
-  /** False while it isn't on the screen. It then waits until the user comes back to it. */
+  /** False while the data isn't on the screen. It is read when the user comes back to it. */
   in_sight?(): boolean;
   read(): unknown;
 }

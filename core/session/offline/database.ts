@@ -91,7 +91,7 @@ export class Database {
   );
   readonly answers = new KeptAnswers(() => this.structure);
   readonly refusals = new Refusals(this);
-  /** Creations about which the user was asked in this session, whether the server has them already. */
+  /** New records for which the user was already asked in this session whether the server has them. */
   private readonly asked = new Set<string>();
   /** The server accepts the session, but has refused for a while to synchronise with this device. */
   @observable accessor is_shut_out = false;
@@ -309,7 +309,7 @@ export class Database {
     this.start_live_sync();
     complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
-    // Not after every short gap in the network.
+    // After a short gap in the network, the copies are still fresh enough.
     if (uptime() - this.loaded_at > fresh_for) in_background(this.populateModels());
   }
 
@@ -321,7 +321,7 @@ export class Database {
       Promise.all(both).catch(error => this.resume_later(error));
     };
     this.replications.pull_structure(false, false, true).then(is_complete => {
-      // It was cancelled. The next start continues it.
+      // The synchronisation was cancelled. The next start continues it.
       if (!is_complete) return;
       in_background(this.note_described());
       go_on();
@@ -343,13 +343,13 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
   }
-  /** The server accepts what was saved on this device. */
+  /** Called when the server accepts what was saved on this device. */
   note_exchange() {
     this.resuming.stop();
     this.refused_at = undefined;
     this.is_shut_out = false;
   }
-  /** The view descriptions match the server's. Records are of no use without them. */
+  /** Called when the view descriptions match the server's. Records are of no use without them. */
   async note_described(): Promise<void> {
     this.is_described = true;
     await this.note_full_sync();

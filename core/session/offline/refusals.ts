@@ -53,7 +53,7 @@ export class Refusals {
     const { store } = this;
     await this.drop_corrected();
     const all = await read_transactions(store);
-    // Refusals of another device or another company are corrected where their copies are.
+    // Leave out refused changes of other devices and other companies: the user corrects them there.
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
     const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));

@@ -28,7 +28,7 @@ export class Replications {
       return false;
     } finally {
       this.running.delete(replication);
-      // It ended in the middle of a transfer.
+      // A replication that stops during a transfer doesn't reset its status.
       if (this.store.status[part] === 'syncing') this.store.setStatus({ [part]: false });
     }
   }

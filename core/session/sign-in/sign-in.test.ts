@@ -58,7 +58,7 @@ test('keeps the form after a wrong password, and does not store the right one', 
   ]);
 });
 
-test('stores no hidden value of the form', async () => {
+test('never stores a hidden value of the sign-in form', async () => {
   const field = (name: string, more = {}) => ({ id: name, name, type: 'char', description: name, ...more });
   server.world.faults.add({
     path: '/auth/login_view',
@@ -90,7 +90,7 @@ test('shows the built-in form when the server has none', async () => {
   ]);
 });
 
-test('loads the form again after a failure', async () => {
+test('loads the sign-in form again after a failure', async () => {
   server.world.faults.add({ path: '/auth/login_view', drop: true, times: 1 });
   const login = new Login(await connect());
   login.loadLoginView();

@@ -49,7 +49,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     start: moment().startOf('month'),
     end: moment().endOf('month'),
   };
-  /** The selected day. Its events stay loaded when the user turns to another month. */
+  /** The selected day. Its events stay loaded when the user switches to another month. */
   chosen_day: Moment | false = false;
   /** Increases when hosts must draw the events again. */
   @observable accessor calendarEventsKey = 0;
@@ -278,7 +278,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     return this.updateEventTimes(current, start, times.moved_end(this, current, start));
   }
 
-  // Slots, in hosts with a pointer.
+  // Slots: days and times that the user selects by clicks, in hosts with a mouse.
   _slotFromInfo(info?: SlotInfo | null): CalendarSlot | null {
     return slot_of(info);
   }

@@ -164,7 +164,7 @@ export async function update_times(
   if (!save) return;
 
   before_moves.set(record, former);
-  // If the user turns to another month and back, another object stands for the same event.
+  // If the user switches to another month and back, another object stands for the same event.
   const latest_move = () =>
     Math.max(...[record, shown_record(record)].map(({ work }) => work.edits.edit_of(first.name)));
   const this_move = latest_move();

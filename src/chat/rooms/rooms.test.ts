@@ -8,7 +8,7 @@ test.each([
   [{ id: 42 }, '#6366f1'],
   [{ name: 'abc' }, '#8b5cf6'],
   [{ id: 0 }, '#3b82f6'],
-  // Long enough to overflow 32 bits.
+  // A name so long that its hash overflows 32 bits.
   [{ name: 'Maximiliana Fernández' }, '#14b8a6'],
 ])('gives a person always the same colour: %j', (user, colour) => {
   expect(avatar_colour(user)).toBe(colour);
