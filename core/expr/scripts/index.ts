@@ -66,7 +66,7 @@ function drop_broken_engine() {
 }
 
 /** Ends all scripts without a result at the sign-out, so that they ask neither this user nor the next one anything. */
-export const end_scripts = () => end_all(realm => realm.leave());
+export const end_scripts = () => end_all(realm => realm.end_quietly());
 
 /** Takes a script out of use, but keeps it alive for the functions that it gave to the app. */
 function retire(key: string) {

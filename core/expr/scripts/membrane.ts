@@ -1,7 +1,7 @@
 import { when } from 'mobx';
 import { called_by, script_run } from './caller';
 import { localised } from './localised';
-import { delete_member, free, has_member, names_of, outside, write_member } from './visible';
+import { delete_member, for_scripts, has_member, names_of, passed_as_is, write_member } from './visible';
 
 /**
  * A value as it crosses the membrane. What JSON can hold crosses as it is, and everything else as a letter and its
@@ -150,7 +150,7 @@ export class Membrane {
     if (own !== undefined) return ['f', own];
     if (value instanceof Date) return ['d', value.getTime()];
     if (value instanceof Error) return ['e', value.name, value.message];
-    const object = outside(value);
+    const object = for_scripts(value);
     if (!object) return ['u'];
     if (is_promise(object)) return this.encode_promise(object);
     const kind = typeof object === 'function' ? 'function' : Array.isArray(object) ? 'list' : 'object';
@@ -172,10 +172,10 @@ export class Membrane {
     this.pending++;
     const run = script_run();
     const settle = (ok: boolean) => (value: unknown) => {
-      this.follow(value);
+      this.track_opened(value);
       this.pending--;
       called_by(run, () => this.inside.settle(id, ok, this.encode(value)));
-      this.end_if_left();
+      this.end_abandoned_calls();
     };
     promise.then(settle(true), settle(false));
     return ['p', id];
@@ -185,14 +185,14 @@ export class Membrane {
     return this.open.size > 0;
   }
   /** Remembers what a call has opened, until it is closed. */
-  private follow(value: unknown) {
+  private track_opened(value: unknown) {
     if (!is_opened(value) || this.open.has(value)) return;
     this.open = new Set([...this.open, value]);
     // Not at once, because a script may close a dialog and then tell what was answered.
     void when(() => is_closed(value)).then(() => {
       this.open = new Set([...this.open].filter(each => each !== value));
       this.closed++;
-      this.end_if_left();
+      this.end_abandoned_calls();
     });
   }
   /**
@@ -200,7 +200,7 @@ export class Membrane {
    * nothing else to wait for, and ends without a result. Calls that came from a window which is still open end too,
    * but not the call that opened it.
    */
-  private end_if_left() {
+  private end_abandoned_calls() {
     if (this.pending) return;
     for (const { call, resolve } of this.settling.values())
       if (call.closed < this.closed && [...this.open].every(each => call.open.has(each))) resolve(undefined);
@@ -245,14 +245,14 @@ export class Membrane {
             .map(([name, member]) => [name, this.decode(member)]),
         );
       case 'p':
-        return this.other_side(value[1]).promise;
+        return this.settling_of(value[1]).promise;
       case 'f':
         return this.make_function(value[1]);
     }
   }
 
   /** The promise with this id. It is kept until both the promise and its result have arrived. */
-  private other_side(id: number): Settling {
+  private settling_of(id: number): Settling {
     const known = this.settling.get(id);
     if (known) this.settling.delete(id);
     else this.settling.set(id, new Settling(this.call));
@@ -270,7 +270,7 @@ export class Membrane {
       return called_by(script_run() ?? waiting, () => membrane.enter(id, this, values));
     }
     this.functions.set(from_script, id);
-    free.add(from_script);
+    passed_as_is.add(from_script);
     return from_script;
   }
 
@@ -308,12 +308,12 @@ export class Membrane {
         if (typeof called !== 'function') throw new TypeError('Not a function');
         const given = values.map(value => this.decode(value));
         const answer = Reflect.apply(called, this.decode(self), given);
-        this.follow(answer);
+        this.track_opened(answer);
         return this.encode(answer);
       }
       case 'settle': {
         const [, id, ok, value] = question;
-        const { promise, resolve, reject } = this.other_side(id);
+        const { promise, resolve, reject } = this.settling_of(id);
         // The app may never read this promise.
         promise.catch(() => undefined);
         if (ok) resolve(this.decode(value));
@@ -334,7 +334,7 @@ export class Membrane {
   }
 
   /** Ends all calls without a result, because they are no longer needed. */
-  leave() {
+  end_calls() {
     for (const { resolve } of this.settling.values()) resolve(undefined);
   }
 

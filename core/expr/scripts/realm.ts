@@ -127,7 +127,7 @@ export class Realm {
   private ask(command: 'compile' | 'call' | 'settle' | 'forget', ...details: unknown[]): Encoded {
     if (this.ended) throw this.ended;
     const message = fitting(JSON.stringify([command, ...details]));
-    if (this.depth) return this.take(this.step(message));
+    if (this.depth) return this.unwrap(this.step(message));
     const began = uptime();
     const outer = { ...this.watch };
     this.deadline = began + limits.time - this.used;
@@ -144,10 +144,10 @@ export class Realm {
       Object.assign(this.watch, outer);
       if (this.ended) this.dispose(this.ended);
     }
-    return this.take(answer);
+    return this.unwrap(answer);
   }
 
-  private take([ok, value]: [boolean, Encoded]): Encoded {
+  private unwrap([ok, value]: [boolean, Encoded]): Encoded {
     if (!ok) throw this.membrane.decode(value);
     return value;
   }
@@ -202,8 +202,8 @@ export class Realm {
     return this.end((error as Error)?.message === 'interrupted' ? 'interrupted' : 'too deep');
   }
 
-  leave() {
-    this.membrane.leave();
+  end_quietly() {
+    this.membrane.end_calls();
     this.dispose();
   }
 

@@ -95,15 +95,15 @@ const plain_kinds =
   /^\[object (?:Object|Array|Map|Set|WeakMap|Promise|Error|Blob|File|Response|Headers|AbortController|AbortSignal|ArrayBuffer|\w+Array|(?:Map|Set|Array|String) Iterator|Generator)\]$/;
 
 /** Fronts, and functions of scripts. Scripts get these as they are, whatever their class says. */
-export const free = new WeakSet<object>();
+export const passed_as_is = new WeakSet<object>();
 const fronts = new WeakMap<object, object>();
-const behind = new WeakMap<object, object>();
+const object_behind = new WeakMap<object, object>();
 
 /** What a script gets in place of an object or a function. Undefined if it gets nothing. */
-export function outside(object: object): object | undefined {
+export function for_scripts(object: object): object | undefined {
   if (!built_in.size) collect_built_in();
   if (built_in.has(object)) return undefined;
-  if (free.has(object)) return object;
+  if (passed_as_is.has(object)) return object;
   if (typeof object === 'function') return front_of(object, () => front_function(object));
   const is_plain_kind = plain_kinds.test(Object.prototype.toString.call(object));
   // A React element could be changed into a page with any content.
@@ -119,8 +119,8 @@ function front_of(object: object, make: () => object): object {
   if (!front) {
     front = make();
     fronts.set(object, front);
-    behind.set(front, object);
-    free.add(front);
+    object_behind.set(front, object);
+    passed_as_is.add(front);
   }
   return front;
 }
@@ -129,7 +129,7 @@ function front_object(object: object, names: readonly string[]): object {
   const front = {};
   const read = (name: string) => {
     const value: unknown = Reflect.get(object, name);
-    return typeof value === 'function' || is_object(value) ? outside(value) : value;
+    return typeof value === 'function' || is_object(value) ? for_scripts(value) : value;
   };
   for (const name of names) Object.defineProperty(front, name, { get: () => read(name) });
   return Object.freeze(front);
@@ -140,7 +140,7 @@ const nobody = Object.freeze({});
 /** A method only runs on an object on which scripts can see it, and never on one that a script has put together. */
 const front_function = (method: Function) =>
   function (this: object | undefined, ...values: unknown[]) {
-    const self = (this && behind.get(this)) ?? this;
+    const self = (this && object_behind.get(this)) ?? this;
     const made_by = self && class_of(self);
     return Reflect.apply(method, made_by && methods_of(made_by).has(method) ? self : nobody, values);
   };
@@ -199,7 +199,7 @@ function family(object: object): object | undefined {
 function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
   if (!is_object(former) || !family(former)) return true;
-  return outside(former) === former && (!value || (is_object(value) && family(former) === family(value)));
+  return for_scripts(former) === former && (!value || (is_object(value) && family(former) === family(value)));
 }
 
 /** A longer list could block the app, which would walk over all its holes. */
