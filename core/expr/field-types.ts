@@ -23,10 +23,7 @@ export interface FieldType {
   first_operator?: '=' | 'in';
   /** Makes the value of a new domain clause. An empty text by default. */
   domain_value?: () => unknown;
-  /**
-   * Makes the value of a new condition. An empty text by default. Editors change the value, so each condition needs
-   * its own.
-   */
+  /** Makes the value of a new condition, which editors change. An empty text by default. */
   condition_value?: () => unknown;
   /** True when the server always answers with exactly the value that was sent. */
   comes_back_as_sent?: true;
@@ -34,10 +31,7 @@ export interface FieldType {
   has_default?: true;
 }
 
-/**
- * Field types by the server's name. `core/fields/field-types.ts` fills this map, because only that folder may import
- * the field classes.
- */
+/** Field types by the server's name. Filled in `core/fields`, the only folder that may import the field classes. */
 export const field_types = new Map<string, FieldType>();
 
 export const type_of = (name: string): FieldType => field_types.get(name) ?? {};

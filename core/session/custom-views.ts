@@ -67,10 +67,7 @@ class BundleError extends Error {
   }
 }
 
-/**
- * Loads a module from an address in the browser. Set by the browser's own entry, because the phone's bundler refuses
- * such code.
- */
+/** Loads a module in the browser. Set by the browser's own entry, because the phone's bundler refuses such code. */
 export const module_loader: { load?: (address: string) => Promise<BundleModule> } = {};
 
 const mark = 'data-brimora-custom-view';

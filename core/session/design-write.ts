@@ -12,10 +12,7 @@ interface Designed {
   main_screen?: Designed | false;
 }
 
-/**
- * Changes a view itself. Cached answers about the view are dropped, even if the answer got lost, because the server
- * may have made the change.
- */
+/** Changes a view itself. Cached answers about it are dropped, even if it isn't known whether the change was made. */
 export async function write_design<T = unknown>(
   screen: Designed,
   path: string,

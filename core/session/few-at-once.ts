@@ -1,10 +1,7 @@
 /** Browsers open six connections to a server. This leaves some for what the user does meanwhile. */
 export const at_once = 4;
 
-/**
- * Does the work for all items, a few at a time. If hundreds of requests started together, most would wait in line
- * until their time runs out.
- */
+/** Does the work for all items, a few at a time. Hundreds of requests at once would time out while they wait. */
 export async function few_at_once<Item, Result>(
   items: readonly Item[],
   work: (item: Item, place: number) => Promise<Result>,

@@ -8,10 +8,7 @@ function screen_in_field({ field_instance: field }: Screen): Screen | false | un
   return field && ('view_screen' in field ? field.view_screen : field.list_screen);
 }
 
-/**
- * False once a screen is closed. Groups keep the screens of routes that the user has left, but a dialog leaves its
- * group when it closes.
- */
+/** False once a screen is closed. A dialog leaves its group then. Screens of routes stay in theirs. */
 export function is_kept(screen: Screen): boolean {
   const { group, parent } = screen;
   // A group made by a script may have no `screens`.
@@ -20,10 +17,7 @@ export function is_kept(screen: Screen): boolean {
   return has_place && (!parent || is_kept(parent));
 }
 
-/**
- * True for a screen that the user sees. A group shows the screen of one route at a time, with everything opened from
- * it.
- */
+/** True for a screen that the user sees. A group shows one route at a time, with everything opened from it. */
 export function is_in_sight(screen: Screen): boolean {
   const { group, parent } = screen;
   if (parent) return is_in_sight(parent);

@@ -56,10 +56,7 @@ const is_instant = (value: unknown): value is string | number | Date | moment.Mo
 /** Display tokens whose text depends on the language: names, week numbers, its own forms. */
 const in_words = /MMM|d|w|l|L|A/;
 
-/**
- * The user's language and its conventions for dates, times and numbers. The connection calls `start()` once after
- * construction.
- */
+/** The user's language, and its conventions for dates, times and numbers. Call `start()` once after construction. */
 export class Locale {
   static readonly script_members = [
     'lang',

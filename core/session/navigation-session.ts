@@ -121,10 +121,7 @@ export class ViewNavigationSession {
     return this.index;
   }
 
-  /**
-   * Called when a form shows a record. It may come from the list that the user has left, be the next one of that list,
-   * or come from elsewhere.
-   */
+  /** Called when a form shows a record, from the list that the user has left or from elsewhere. */
   arrive({ id: view_id, model }: Screen, id: RecordId) {
     const left = left_lists.get(this.connection);
     left_lists.delete(this.connection);

@@ -162,10 +162,7 @@ interface CoordinatorOptions {
 
 const most_single_notices = 3;
 
-/**
- * Shows desktop notifications when the unread count rises. Where there are none, as on the phone, it only keeps the
- * count.
- */
+/** Shows desktop notifications when the unread count rises. On the phone it only keeps the count. */
 export class DesktopNotificationCoordinator {
   connection: Connection;
   readonly isFocused: () => boolean;

@@ -1,9 +1,6 @@
 import { is_object } from './answers';
 
-/**
- * For these members null is a value of its own: an option that stands for none, or the group of records without a
- * value.
- */
+/** Here null is a value: an option that stands for none, or the group of records without a value. */
 const values = new Set(['id', 'value', 'editable']);
 
 /** The result for each object, so that a cached answer always gives the same one. */

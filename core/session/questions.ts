@@ -15,10 +15,7 @@ interface QuestionOptions {
   once?: boolean;
 }
 
-/**
- * Asks a question in the user's language. The dialog closes when the chosen work is done, and stays when it has
- * failed.
- */
+/** Asks in the user's language. The dialog closes when the chosen work is done, and stays when it has failed. */
 export function ask_person(
   { locale, notifications }: Pick<Connection, 'locale' | 'notifications'>,
   question: string,

@@ -72,9 +72,7 @@ export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.
  */
 export const description = <T>(fits: Shape<T>): Shape<T> => read_first(without_nulls, fits);
 
-/**
- * An object that must have this member. Null stands for an empty value, but an answer without the member doesn't fit.
- */
+/** An object that must have this member. Null stands for an empty value, but a missing member doesn't fit. */
 const object_with_member = <T extends object>(
   name: keyof T & string,
   empty: unknown,

@@ -12,10 +12,7 @@ export class Retry {
 
   constructor(
     private readonly longest = longest_delay,
-    /**
-     * If given, the attempt is also repeated at once when the network is back, or when the device can answer instead
-     * of the server.
-     */
+    /** With a connection, it also tries at once when the network is back or the device can answer. */
     private readonly connection?: Connection,
   ) {}
 

@@ -70,10 +70,7 @@ export class ScreenGroup {
     if (!sub_group) connection.setMainScreenGroup(this);
   }
 
-  /**
-   * Opens the screen of a view. If the group already has it, it is searched again. False when the view isn't available
-   * offline.
-   */
+  /** Opens the screen of a view, or searches the one that is there. False when the view isn't available offline. */
   @action addScreen(
     view: ViewDefinition,
     navigate: Navigate = false,
@@ -145,9 +142,7 @@ export class ScreenGroup {
     return this.screens.get(key) ?? false;
   }
 
-  /**
-   * Removes the screens that are embedded in the fields of the former screen. Its fields make them again when needed.
-   */
+  /** Removes the screens in the fields of the former screen. Its fields make them again when needed. */
   @action set_active_screen(screen: Screen) {
     if (this.active_screen) {
       const embedded = this.active_screen.field_childs;

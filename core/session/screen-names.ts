@@ -49,10 +49,7 @@ export function view_at(routes: readonly ViewDefinition[], address: string): str
 export const address_of = (routes: readonly ViewDefinition[], route: ViewDefinition): string =>
   route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
 
-/**
- * The phone app uses no addresses. Its drawer screens take a search as it is, and an address would turn the values
- * into texts.
- */
+/** The phone's drawer screens take a search as it is, where an address would turn its values into texts. */
 const has_address = ({ path }: ViewDefinition) => !!path && environment() !== 'native';
 
 /** Shows a route with this search. A browser goes to its address, and the phone app to its drawer screen. */

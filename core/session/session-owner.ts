@@ -8,15 +8,10 @@ export interface Owner {
   connection: Connection;
 }
 
-/**
- * The token, even while the app serves a script of a view. A script can make the app read members by name, but it
- * can't call this function.
- */
+/** The token, even while the app serves a script of a view. Scripts can't call this function. */
 export const token_of = (connection: Connection): string => serve(false, () => connection.token);
 
-/**
- * An object that ends together with the screens of a session. Data that must not reach the next user is tied to it.
- */
+/** An object that ends with the screens of a session, for data that must not reach the next user. */
 export const session_of = ({ connection }: Owner): object => connection.main_screen_group || connection;
 
 /** The session token under which each owner began. Kept here, because scripts can read the members of a screen. */

@@ -16,10 +16,7 @@ import { unsent_files } from './unsent-files';
  * signing out, a session that the server ends, and closing the page.
  */
 
-/**
- * True for unsaved changes in the records of a screen, and for the drafts that its editor keeps. Defaults alone don't
- * count.
- */
+/** True for unsaved changes in a screen's records, and for the drafts of its editor. Defaults alone don't count. */
 export const has_edits = (screen: Screen): boolean =>
   screen.has_drafts || (screen.is_dirty && !screen.shows_only_defaults);
 
@@ -27,10 +24,7 @@ export const has_edits = (screen: Screen): boolean =>
 const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
   group && group.screens ? [...group.screens.values()] : [];
 
-/**
- * The screens with unsaved changes, among this one and all that it has opened. Dialogs come before the screens that
- * they cover.
- */
+/** The screens with unsaved changes, here and in all that was opened from here. Dialogs come first. */
 export function unsaved_in(screen: Screen): Screen[] {
   try {
     const is_designed = !!screen.editor && screen.editor.pending_changes.size > 0;
@@ -98,10 +92,7 @@ export function forget_screens(group: ScreenGroup) {
 
 // Questions before something is lost.
 
-/**
- * Calls `go_on` once the unsaved changes in a screen are saved or discarded. `give_up` is for forms that are kept
- * after the user has left them.
- */
+/** Calls `go_on` once the unsaved changes are saved or discarded. `give_up` resets forms that are kept. */
 export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: () => void) {
   const question = 'You have unsaved changes. Save them before leaving this form?';
   ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up);
@@ -222,10 +213,7 @@ interface Work {
   comment?: Pick<NoteCaptureHandler, 'field' | 'record' | 'text' | 'label'>;
 }
 
-/**
- * Interrupted work. It waits until its user is back, whoever uses the app meanwhile, and is saved for the company for
- * which it was done.
- */
+/** Interrupted work waits until its user is back, and is saved for the company for which it was done. */
 const interrupted = new WeakMap<Connection, Work[]>();
 
 function owner_of({ user_context, api_path }: Connection): string | undefined {

@@ -25,10 +25,7 @@ interface UnsentFile {
   list_path: string;
   /** True when the file may have reached the server. */
   is_lost: boolean;
-  /**
-   * The user context in which the file was put aside, so that it goes to that company. Missing in files of older
-   * versions.
-   */
+  /** The user context in which the file was put aside, with its company. Missing in files of older versions. */
   context?: string;
 }
 

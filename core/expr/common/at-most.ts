@@ -1,7 +1,4 @@
-/**
- * Waits for `work`, but for at most `time` milliseconds. Gives undefined when it takes longer; the work itself goes
- * on.
- */
+/** Waits for `work`, but at most `time` milliseconds. Then it gives undefined, while the work itself goes on. */
 export async function at_most<T>(time: number, work: T): Promise<Awaited<T> | undefined> {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const too_long = new Promise<undefined>(resolve => {

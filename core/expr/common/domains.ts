@@ -7,10 +7,7 @@ export function flatten(list: unknown[]): unknown[] {
   return list.flat(Number.POSITIVE_INFINITY);
 }
 
-/**
- * Maps each searched field to its value. A later clause of the same field wins. Operators and nested domains are
- * ignored.
- */
+/** Maps each searched field to its value. The last clause of a field wins. Nested domains are ignored. */
 export function domain_to_object(domain: Domain): { [name: string]: unknown } {
   const values: { [name: string]: unknown } = {};
   for (const item of domain) {

@@ -18,10 +18,7 @@ function read_data_url(file: Blob): Promise<string> {
   });
 }
 
-/**
- * Reads a file as text: base64 if the phone's picker has read it already, an object URL in a browser, otherwise a data
- * URL.
- */
+/** Reads a file: base64 if the phone's picker has read it, an object URL in a browser, otherwise a data URL. */
 export async function readFile(file: FileContent, mode: 'url' | 'data_url' = 'url'): Promise<string> {
   const content = file instanceof Blob ? file : file.data;
   if (typeof content === 'string') return content;

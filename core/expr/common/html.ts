@@ -38,10 +38,7 @@ interface AttachmentGetter {
   get_by_id(id: string, as_url: true): Promise<string | undefined>;
 }
 
-/**
- * Loads the attachments that the images of a text name by id, and sets their addresses. False for a text without
- * images.
- */
+/** Loads the attachments that the images of a text name by id. False for a text without images. */
 export async function render_images(html: string, getter: AttachmentGetter): Promise<string | false> {
   if (!html) return false;
   const { tags, html_tree } = findTags(html, 'img');

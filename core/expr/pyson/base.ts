@@ -15,10 +15,7 @@ export interface NodeClass {
 /** The node classes by their tag, which written conditions carry as `__class__`. */
 export const node_classes = new Map<string, NodeClass>();
 
-/**
- * How editors show a node. A comparison gives its two sides, and a side gives the field that it reads. Plain values
- * are shown as they are.
- */
+/** How editors show a node: a comparison by its two sides, and a side by the field that it reads. */
 export interface FormattedNode {
   field_name?: unknown;
   value?: unknown;

@@ -61,9 +61,7 @@ const constant =
   () =>
     value;
 
-/**
- * Reads most names directly from the context. Names that every object inherits, such as "constructor", need `look_up`.
- */
+/** Reads names directly from the context, except those that every object inherits, such as "constructor". */
 function compile_eval(name: unknown, otherwise: Compiled): Compiled {
   if (typeof name !== 'string' || name in Object.prototype) {
     return context => look_up(context, name, otherwise(context));

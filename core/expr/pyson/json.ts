@@ -60,10 +60,7 @@ export class Decoder {
     return is_plain_mapping(value) ? map_members(value, member => this.prepare_conditions(member)) : value;
   }
 
-  /**
-   * Calls the handler for each node's kind, outer nodes first. Its result is passed to the handlers of the nodes
-   * inside.
-   */
+  /** Calls the handler for each node's kind, outer nodes first. The nodes inside get its result. */
   iterate_pyson(value: unknown, handlers: Handlers, accumulator: unknown = null) {
     let below = accumulator;
     let members: unknown[] = [];

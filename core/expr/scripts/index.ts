@@ -3,18 +3,13 @@ import { at_most } from '../common/at-most';
 import { called_by, type ScriptRun } from './caller';
 import { Realm, type Watch } from './realm';
 
-/**
- * A script that the server attaches to a view. It runs in an engine with a heap of its own, and sees only the objects
- * that are passed to it.
- */
+/** A script that the server attaches to a view. It has a heap of its own, and sees only what is passed to it. */
 export interface Script {
   /** Rejects with a `SyntaxError` when the text can't be read, and with another error when scripts can't run now. */
   check(): Promise<void>;
   /** Runs the script and waits for a promise that it returns. Rejects with what the script throws. */
   run(...values: unknown[]): Promise<unknown>;
-  /**
-   * Like `run`. Whatever the script calls in the app finds this run in `script_run`, even after the script has waited.
-   */
+  /** Like `run`. What the script calls in the app finds this run in `script_run`, even after the script has waited. */
   run_as(run: ScriptRun, ...values: unknown[]): Promise<unknown>;
 }
 
@@ -44,10 +39,7 @@ function load_engine(): Promise<Engine> {
 /** Compiled scripts by their text, the last used one at the end. A view that is opened again finds them here. */
 const ready = new Map<string, Realm>();
 const most_ready = 24;
-/**
- * Scripts that gave functions to the app, such as the answers of a dialog. They stay alive so that these can be
- * called.
- */
+/** Scripts that gave functions to the app, such as the answers of a dialog. They stay alive for these. */
 const retired: Realm[] = [];
 const most_retired = 24;
 

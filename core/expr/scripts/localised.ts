@@ -17,10 +17,7 @@ const is_simple = (value: unknown) =>
   !value || !['object', 'function'].includes(typeof value) || value instanceof Date;
 /** A list of thousands of languages would block the app. */
 const most_values = 1000;
-/**
- * False for objects that could block the app. It would read an object with a `length` as a list of languages, however
- * long that claims to be.
- */
+/** False for objects that could block the app, such as one with a huge `length` in place of a list of languages. */
 const is_plain = (value: unknown) =>
   is_simple(value) ||
   (Object.values(value as object).length <= most_values &&

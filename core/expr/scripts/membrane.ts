@@ -3,10 +3,7 @@ import { called_by, script_run } from './caller';
 import { localised } from './localised';
 import { delete_member, for_scripts, has_member, names_of, passed_as_is, write_member } from './visible';
 
-/**
- * A value as it crosses the membrane. What JSON can hold crosses as it is, and everything else as a letter and its
- * details.
- */
+/** A value as it crosses the membrane: what JSON can hold as it is, the rest as a letter and its details. */
 export type Encoded =
   | string
   | number
@@ -23,10 +20,7 @@ export type Encoded =
   | [list: 'l', items: Encoded[]]
   | [object: 'o', members: [name: string, value: Encoded][]];
 
-/**
- * A request from the engine to the app. A script can garble it, and then gets an error or something that it could have
- * asked for.
- */
+/** A request from the engine to the app. A script that garbles it gains nothing that it could not ask for anyway. */
 export type Question =
   | ['get' | 'delete', object: number, name: string]
   | ['set', object: number, name: string, value: Encoded]
@@ -42,9 +36,7 @@ export interface Inside {
   settle(id: number, ok: boolean, value: Encoded): void;
 }
 
-/**
- * Something that a call may have opened for the user: a dialog, or a form over the screen. `is_open` is observable.
- */
+/** Something that a call may have opened for the user: a dialog, or a form over the screen. */
 interface Opened {
   is_open: boolean | undefined;
   /** The form below this one. */
@@ -93,10 +85,7 @@ function make_error(name: string, message: string): Error {
 
 const longest_text = 32 * 1024 * 1024;
 
-/**
- * Refuses texts that are too long for the engine. Each step on the way there would copy them, which takes seconds and
- * fills the memory of a phone.
- */
+/** Refuses texts that are too long for the engine, because copying them would fill the memory of a phone. */
 export function fitting(text: string): string {
   if (text.length > longest_text) throw new RangeError('The script has no room for this');
   return text;

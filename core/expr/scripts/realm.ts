@@ -9,10 +9,7 @@ export type Watch = typeof watch;
 
 /** `time` is how many milliseconds a script may keep the app from responding, in all its steps together. */
 export const limits = { time: 3000 };
-/**
- * For one script. The engine doesn't count how large buffers and lists are, so the size of its heap is watched as
- * well.
- */
+/** For one script. The engine doesn't count the size of buffers and lists, so its heap is watched as well. */
 const memory_limit = 32 * 1024 * 1024;
 /** Milliseconds after the time limit. By then the engine's own functions are stopped too. */
 const grace = 200;
@@ -193,10 +190,7 @@ export class Realm {
     return this.ended;
   }
 
-  /**
-   * An exception of the app inside the engine, such as an exhausted stack or the end of its time, leaves the engine
-   * unusable.
-   */
+  /** After an exception of the app inside it, such as an exhausted stack, the engine is unusable. */
   private break_down(error: unknown): Error {
     this.broken = true;
     return this.end((error as Error)?.message === 'interrupted' ? 'interrupted' : 'too deep');

@@ -40,10 +40,7 @@ const dates = `add clone date dates day dayOfYear days daysInMonth diff endOf fo
   quarters second seconds set startOf subtract to toArray toDate toISOString toJSON toNow toObject toString unix utc
   utcOffset valueOf week weekYear weekday weeks year years`;
 
-/**
- * Objects of libraries hold no secrets, and the app needs them back. Scripts get them as they are, but see only these
- * members.
- */
+/** Objects of libraries hold no secrets, and the app needs them back. Scripts see only these members of them. */
 const of_libraries = new Map<unknown, ReadonlySet<string>>([
   [ObservableMap, new Set(collections.split(' '))],
   [ObservableSet, new Set(collections.split(' '))],

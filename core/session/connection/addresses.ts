@@ -12,9 +12,7 @@ export function getBasePath(connection: Connection): string {
   return environment() === 'web' ? (current_origin() ?? '') : connection.base_path;
 }
 
-/**
- * The full address of an API path. A browser adds the page's origin, unless the API's address names a server itself.
- */
+/** The full address of an API path. A browser adds the page's origin, unless the API's address names a server. */
 export function getFullPath(connection: Connection, path: string): string | false {
   const address = getPath(connection, path);
   if (!address || environment() !== 'web' || /^https?:\/\//i.test(address)) return address;

@@ -36,10 +36,7 @@ import * as session from './session';
 export type Headers = { [name: string]: string };
 export type { DispatchOptions } from './requests';
 
-/**
- * The session with one server. Every request of the application goes through its `dispatch`. The factory calls
- * `start()` once after construction.
- */
+/** The session with one server. Every request goes through `dispatch`. Call `start()` once after construction. */
 export class Connection {
   /** The only members that scripts of views may read. The token, which signs requests, is not among them. */
   static readonly script_members = [
@@ -88,10 +85,7 @@ export class Connection {
   @observable accessor opening_failed = false;
   /** The last sign-in got no answer from the server, so its password may be right. */
   sign_in_unheard = false;
-  /**
-   * Retries opening a session. Before the user context is loaded, no other request is sent whose answer would show
-   * that the server is back.
-   */
+  /** Retries opening a session. Before that succeeds, no other request is sent that would notice the server. */
   readonly reopening = new Retry();
   @observableRef accessor superset: NonNullable<SessionRecord['superset']> = {};
   @observableRef accessor user_context: UserContext | false = false;
@@ -128,9 +122,7 @@ export class Connection {
   navigation_sessions = new Map<string, ViewNavigationSession>();
   @observableRef accessor cache = new Cache<Promise<unknown>>();
 
-  /**
-   * Marks each initialisation and each opened session. Work of an older one checks this after every await, and stops.
-   */
+  /** Marks each initialisation and each opened session. Work of an older one stops at its next check. */
   readonly epochs = latest_only();
   readonly route_loads = latest_only();
 
@@ -232,10 +224,7 @@ export class Connection {
   @action toogleLoading() {
     this.loading = !this.loading;
   }
-  /**
-   * Called before every request. False when the device has no network, or works offline because the server can't be
-   * reached.
-   */
+  /** Called before every request. False without a network, and while the server can't be reached. */
   checkConnection(): Promise<boolean> {
     return network.check(this);
   }

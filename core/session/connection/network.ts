@@ -31,10 +31,7 @@ const probe_timeout = 6000;
 const large_transfer_timeout = 30_000;
 const longest_pause = 15_000;
 
-/**
- * Notices when the server can't be reached. A device with its own copies then works offline, and returns to the server
- * as soon as it answers.
- */
+/** Notices when the server can't be reached. A device with copies then works offline until the server answers. */
 export class ServerSearch {
   is_away = false;
   private probing?: Promise<boolean>;
@@ -43,10 +40,7 @@ export class ServerSearch {
 
   constructor(private readonly connection: Connection) {}
 
-  /**
-   * Checks, after a request without an answer, whether the server can be reached. If not, a device with copies goes
-   * offline.
-   */
+  /** Checks whether the server can be reached, after a lost request. If not, a device with copies goes offline. */
   async check_server(): Promise<boolean> {
     const { connection } = this;
     const { db_handler } = connection;

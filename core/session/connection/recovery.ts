@@ -23,10 +23,7 @@ export interface Missing {
 
 const newest = new WeakMap<object, Map<string, Missing>>();
 
-/**
- * Data that `owner` loads by itself. Call this for each request, because a newer one with the same `what` replaces the
- * older.
- */
+/** Data that `owner` loads by itself. Call this for each request: the newest one with the same `what` counts. */
 export function missing(owner: object, what: string, read: () => unknown): Missing {
   const own = made_once(newest, owner, () => new Map());
   const made: Missing = { wanted: () => own.get(what) === made, read };
@@ -44,10 +41,7 @@ export function missing_in(
   return { wanted: () => wanted() && is_kept(screen), in_sight: () => is_in_sight(screen), read };
 }
 
-/**
- * Reads again what could not be read, as soon as the server answers again or the network is back. So nothing on the
- * screen stays missing.
- */
+/** Reads again what could not be read, as soon as the server answers again or the network is back. */
 export class Recovery {
   private readonly waiting = new Set<Missing>();
   /** When more than this many are waiting, those that are no longer needed are removed. */
@@ -80,9 +74,7 @@ export class Recovery {
   note_failure() {
     this.failed_at = uptime();
   }
-  /**
-   * The server has answered a request. Other requests that have just failed get a moment to register what they lack.
-   */
+  /** The server has answered. Other requests that have just failed get a moment to register what they lack. */
   note_answer() {
     if (!this.failed_at || this.timer) return;
     if (uptime() - this.recovered_at > 2 * longest_pause) this.pause = first_pause;

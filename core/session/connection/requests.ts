@@ -15,10 +15,7 @@ import { following, type Progress, with_timeout } from './timeout';
 import { transfer } from './transfer';
 
 export interface DispatchOptions {
-  /**
-   * GET: ignores the cached answer and caches the new one. The former answer is dropped at once, or only when the new
-   * one has arrived.
-   */
+  /** GET: requests again, and replaces the cached answer, either at once or only when the new one has arrived. */
   reset_cache?: boolean | 'once answered';
   /** Shows no failures to the user. For polls and other requests that the app sends by itself. */
   silent?: boolean;
@@ -26,10 +23,7 @@ export interface DispatchOptions {
   server_only?: boolean;
   /** POST of a sign-in: a 401 means wrong credentials, and the caller tells the user. */
   expect_refusal?: boolean;
-  /**
-   * Checks the shape of an answer. With it, refusals and unusable answers are given as a `Failure`. `ask` and `write`
-   * set it.
-   */
+  /** Checks the shape of an answer. With it, refusals and unusable answers are given as a `Failure`. */
   fits?: (answer: unknown) => boolean;
   /** Milliseconds to wait for an answer before it counts as lost. Only where this isn't the usual time. */
   timeout?: number;
@@ -372,9 +366,7 @@ async function read_body(answer: Response, blob = false): Promise<unknown> {
   return is_json && text ? JSON.parse(text) : text;
 }
 
-/**
- * POST, PUT and PATCH. Never rejects: a failure is given as false, as `{error: "retry"}` or as the server's refusal.
- */
+/** POST, PUT and PATCH. Never rejects: a failure gives false, `{error: "retry"}` or the server's refusal. */
 export async function write(
   connection: Connection,
   method: 'POST' | 'PUT' | 'PATCH',

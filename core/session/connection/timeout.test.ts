@@ -14,9 +14,7 @@ afterEach(() => {
 
 const headers = { 'content-type': 'application/json' };
 
-/**
- * A `whole` answer brings a piece every 50 seconds. Any other brings its pieces at once, and then the connection dies.
- */
+/** A `whole` answer brings a piece every 50 seconds. Any other brings all at once, then the connection dies. */
 function arriving(type: string, pieces: string[], whole = true): Response {
   const body = new ReadableStream<Uint8Array>({
     async pull(controller) {

@@ -58,10 +58,7 @@ export const shut_out =
 /** Databases that are being closed, by name. The same user may sign in again before that is done. */
 const closing = new Map<string, Promise<unknown>>();
 
-/**
- * What one user can work with offline: the descriptions of their views, copies of records, and writes that the server
- * has not received yet.
- */
+/** What a user has offline: descriptions of views, copies of records, and writes that wait for the server. */
 export class Database {
   readonly token: string;
   readonly remote_db_name: string;
@@ -70,10 +67,7 @@ export class Database {
   readonly allowed_log_values = log_names;
   readonly pool: Pool;
   readonly fields_handler: FieldsHandler;
-  /**
-   * `local_db` is synchronised with the server. Records have a database of their own, because thousands of copies
-   * would slow that down.
-   */
+  /** Records aren't in `local_db`, because thousands of copies would slow down its synchronisation. */
   local_db: Documents | false = false;
   records_db: Documents | false = false;
   remote_db: Documents | false = false;
@@ -107,17 +101,12 @@ export class Database {
   private readonly reload = new Retry();
   private readonly clearing = new Retry();
   private stop_watching?: () => void;
-  /**
-   * Pending until the records of the company that the user has switched to are open. Before that, the waiting work of
-   * this company isn't known.
-   */
+  /** Pending while the records of the company to which the user has switched are being opened. */
   following_company: Promise<unknown> = Promise.resolve();
   /** The company whose records are open. */
   private records_of = '';
   private readonly opened_records = new Map<string, Documents>();
-  /**
-   * Whether the view descriptions have arrived, and whether records were loaded since the last full synchronisation.
-   */
+  /** Whether view descriptions have arrived, and records were loaded since the last full synchronisation. */
   private is_described = false;
   private has_loaded = false;
   private loaded_at = Number.NEGATIVE_INFINITY;
@@ -232,10 +221,7 @@ export class Database {
     this.records_db = records;
     this.records_of = company;
   }
-  /**
-   * An older version kept the copies of all companies in one database, where work may still wait. The first company
-   * keeps using it.
-   */
+  /** The first company keeps the database in which an older version kept the copies of all companies. */
   private async records_name_of(company: string): Promise<string> {
     const _id = 'first_company';
     const first = await this.getDocument(_id);

@@ -59,10 +59,7 @@ export interface PendingTransaction extends Document {
   args: OfflineArgs;
   /** Maps the records made offline that it refers to, to the transactions that create them on the server. */
   dependencies?: { [record_id: string]: string };
-  /**
-   * A search for the record, which the server may have already. The transaction stays on the device until that is
-   * known.
-   */
+  /** A search for the record, which the server may have already. The transaction isn't sent until that is known. */
   doubt?: Clause[];
   /** The server's words when it refused the transaction. */
   error?: unknown;

@@ -4,10 +4,7 @@ import type { Connection } from '../connection/connection';
 import type { OfflineArgs } from '../services';
 import { type Documents, read_document } from './documents';
 
-/**
- * The last good answer of these paths is stored. Screens need it offline, and the synchronised descriptions don't
- * contain it.
- */
+/** Paths whose last good answer is stored, because screens need it offline. */
 const kept =
   /^\/app\/v1\/(view\/definition|user\/context|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
 

@@ -116,10 +116,7 @@ export class Pool {
 /** The copies of one model on the device. */
 export class Model {
   readonly local_db: Documents;
-  /**
-   * All copies in memory, because reading thousands from the database for each search is too slow. `release` frees
-   * them.
-   */
+  /** All copies in memory, because reading them from the database for each search is too slow. */
   private copies?: Promise<Map<string, RecordCopy>>;
   private order?: Promise<Map<RecordId, number>>;
   private readonly written = new Map<string, number>();
@@ -291,10 +288,7 @@ export class Model {
     return new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc] as const] : [])));
   }
 
-  /**
-   * Puts values over the stored copy. Names that begin with "_" belong to the database or to answers, and are left
-   * out.
-   */
+  /** Puts values over the stored copy, except names with "_", which belong to the database or to answers. */
   compose(values: StoredRow, stored?: RecordCopy): RecordCopy {
     const own = Object.entries(values).filter(([name]) => !name.startsWith('_'));
     const { id } = values;
@@ -324,10 +318,7 @@ export class Model {
     return answers;
   }
 
-  /**
-   * Stores rows of the server. A copy that was saved after `asked_at` only gets the values that it lacks. Changes that
-   * wait for the server stay.
-   */
+  /** Stores rows of the server. Copies that were saved after `asked_at`, and changes that wait, keep their values. */
   async bulk_write(
     rows: readonly StoredRow[],
     asked_at = this.pool.writes,
@@ -439,10 +430,7 @@ export class Model {
     }
   }
 
-  /**
-   * Writes the records of a save into their copies, and gives these by record id. The copies of an offline save name
-   * its transaction.
-   */
+  /** Writes the records of a save into their copies. Those of an offline save name its transaction. */
   async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
     const records = Object.values(values ?? {});
     const ids = records.map(({ id }) => this.get_record_id(id));

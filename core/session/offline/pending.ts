@@ -12,10 +12,7 @@ import {
   read_document,
 } from './documents';
 
-/**
- * Screens give small negative ids to new records, and the next screen uses the same ones again. Lasting ids lie far
- * below.
- */
+/** Lasting ids lie far below the small negative ids of new records, which every screen uses again. */
 const lasting_from = -1e12;
 let last_id = Number.MIN_SAFE_INTEGER;
 
@@ -86,10 +83,7 @@ interface Note {
   /** The fields that the transaction writes, and its time. Missing in notes of older versions. */
   names?: string[];
   created_at?: string;
-  /**
-   * For a transaction that creates records: the highest id on the server at that time. Missing in notes of older
-   * versions.
-   */
+  /** For new records: the highest id that the server had given before. Missing in notes of older versions. */
   newest?: number;
   /** Withdrawn, because its record was deleted. The server may have carried it out before. */
   withdrawn?: true;
@@ -134,10 +128,7 @@ export class PendingWork {
     return new Date(this.last_time).toUTCString();
   }
 
-  /**
-   * Must be called before the transaction is stored. A transaction without a note is taken for another device's, and
-   * is never cleared away.
-   */
+  /** Must be called before the transaction is stored, or it is taken for another device's and never cleared away. */
   async note(transaction: string, { copies, made, names, created_at, newest }: Sent): Promise<void> {
     const former = this.notes.get(transaction);
     const note = {
@@ -173,9 +164,7 @@ export class PendingWork {
   @computed get waiting(): ReadonlySet<string> {
     return new Set([...this.notes.values()].flatMap(({ copies }) => copies));
   }
-  /**
-   * For a record made offline that turns out to be on the server: its transactions now belong to the server's record.
-   */
+  /** A record made offline turns out to be on the server. Its transactions now belong to the server's record. */
   rename(former: string, copy: string): ReadonlyMap<string, Note> {
     const renamed = new Map(
       this.transactions_of(former).map(id => {
@@ -202,10 +191,7 @@ export class PendingWork {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
   }
-  /**
-   * The transactions for which a copy still waits. The copy may also name transactions that are gone, if the app ended
-   * too early.
-   */
+  /** The transactions for which a copy still waits. The copy may also name some that are gone. */
   left_of({ related_transactions: names = [] }: Partial<RecordCopy>): string[] {
     return names.filter(id => this.has(id) && !this.is_withdrawn(id));
   }

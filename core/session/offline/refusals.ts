@@ -108,9 +108,7 @@ export class Refusals {
     return typed;
   }
 
-  /**
-   * A save that the server has accepted corrects earlier refusals of the same fields. Call this within `exclusively`.
-   */
+  /** An accepted save corrects earlier refusals of the same fields. Call this within `exclusively`. */
   async note_saved(copy: string, names: readonly string[]): Promise<void> {
     const refused = this.store.pending.transactions_of(copy).filter(id => this.has(id));
     for (const id of refused) await this.drop_fields(id, names);
@@ -124,10 +122,7 @@ export class Refusals {
       await store.exclusively(() => this.drop_fields(refused._id, []));
   }
 
-  /**
-   * Removes fields from a refused transaction that were saved again since, and sends the rest. Deletes the transaction
-   * when nothing is left.
-   */
+  /** Removes fields that were saved again since from a refused transaction, and sends the rest, if any. */
   private async drop_fields(id: string, names: readonly string[]): Promise<void> {
     const { store } = this;
     const all = await read_transactions(store);
@@ -163,10 +158,7 @@ export class Refusals {
     store.views.forget('pending_transactions');
   }
 
-  /**
-   * Updates the screens after a change was discarded. A record that was never created disappears, and others show what
-   * the server has.
-   */
+  /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
   private async take_back(discarded: Discarded): Promise<void> {
     const { store } = this;
     const { connection } = store;

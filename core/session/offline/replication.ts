@@ -3,10 +3,7 @@ import type { Database } from './database';
 import type { Document, Documents, Replication, ReplicationOptions } from './documents';
 
 const longest_pause = 30_000;
-/**
- * Doubles the pause between two attempts, up to half a minute, because the user waits for this after a lost
- * connection.
- */
+/** Doubles the pause between two attempts, but only up to half a minute, because the user waits for this. */
 const back_off_function = (delay: number) => Math.min(longest_pause, delay ? delay * 2 : 1000);
 
 /** The running replications between the device and the server's database. They all stop together. */
@@ -15,9 +12,7 @@ export class Replications {
 
   constructor(private readonly store: Database) {}
 
-  /**
-   * True when the replication has finished. One that was stopped is no failure, but has not transferred everything.
-   */
+  /** True when the replication has finished. One that was stopped has not transferred everything. */
   private async follow(replication: Replication, part: 'structure' | 'transactions'): Promise<boolean> {
     this.running.add(replication);
     try {

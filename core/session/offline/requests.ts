@@ -72,10 +72,7 @@ export async function has_sent(store: Database, { model, ids }: SentRecords): Pr
   return has_all();
 }
 
-/**
- * Puts waiting changes over the server's rows, so that the user doesn't think them lost and type them again. Refused
- * changes are left out.
- */
+/** Puts waiting changes over the server's rows, so that the user doesn't think them lost and type them again. */
 export async function with_typed(
   store: Database,
   { path, args }: OfflineRequest,

@@ -42,10 +42,7 @@ const collator =
 
 const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
-/**
- * Sorts by what the user sees, with empty values last in both directions, and equal rows by id. Without an order the
- * rows stay in place.
- */
+/** Sorts by what the user sees, with empty values last and equal rows by id. Without an order the rows stay. */
 export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
   const wanted = Array.isArray(order) ? order : [];
   if (!wanted.length) return [...rows];

@@ -7,10 +7,7 @@ import { in_background } from '../background';
 import type { ScreenGroup } from '../screen-group';
 import { is_lasting, with_ids } from './pending';
 
-/**
- * Gives the server's ids to open records that were made offline, to links to them, and to the searches that led there.
- * Typed changes stay.
- */
+/** Gives the server's ids to open records made offline, also in links and searches. Typed changes stay. */
 export function take_over_created(group: ScreenGroup | false, created: ReadonlyMap<number, number>) {
   if (!group || !created.size) return;
   for (const screen of group.screens.values()) {
@@ -38,10 +35,7 @@ export interface Discarded {
   values: RecordValues;
 }
 
-/**
- * Updates the screens after a change was discarded. A record that was never created leaves every list and form. Others
- * show what the server has.
- */
+/** After a change was discarded: removes a record that was never created, and reloads others from the server. */
 export async function take_back_discarded(group: ScreenGroup | false, discarded: Discarded): Promise<void> {
   if (!group) return;
   const { model, id, values } = discarded;

@@ -84,10 +84,7 @@ export class Phone {
   }
 }
 
-/**
- * The server carries out the save, and the connection breaks before its answer. If it broke earlier, the device would
- * keep the save itself.
- */
+/** Saves, and breaks the connection before the answer. If it broke earlier, the device would keep the save. */
 export async function lose_answer({ world }: DevServer, save: () => Promise<unknown>) {
   let line_breaks = () => {};
   const delay = new Promise<void>(resolve => {

@@ -66,10 +66,7 @@ export async function register(
   return answer;
 }
 
-/**
- * Saves records on the device. As in the server's answer, they are keyed by the ids in the request, and carry their
- * new ids.
- */
+/** Saves records on the device. As in the server's answer, they are keyed by the ids in the request. */
 export function save_offline(
   store: Database,
   request: OfflineRequest,
@@ -153,10 +150,7 @@ export async function free_copies(store: Database, transactions: readonly string
   return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
 }
 
-/**
- * Finds the done transactions whose copies wait for no other one. Refused transactions don't count, because the user
- * may take days to correct them.
- */
+/** Finds done transactions whose copies wait for no other one. Refused ones don't count. */
 async function find_ready<T extends DoneTransaction>(store: Database, done: readonly T[]) {
   const ids = done.map(({ _id }) => _id);
   const all = await store.copies(store.pending.copies_of(ids));

@@ -8,10 +8,7 @@ interface Marked {
   [fields]?: ReadonlySet<string> | false;
 }
 
-/**
- * Marks a row that comes from the device. A field that is missing in it is empty if `names` contains it, and unknown
- * otherwise.
- */
+/** Marks a row that comes from the device. A missing field is empty if `names` contains it, otherwise unknown. */
 export function mark_copy<Row extends object>(row: Row, names: ReadonlySet<string>): Row {
   (row as Marked)[fields] = names;
   return row;

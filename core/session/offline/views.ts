@@ -63,10 +63,7 @@ export class DesignViews {
     for (const name of [...this.results.keys()]) if (name.startsWith(design)) this.results.delete(name);
   }
 
-  /**
-   * The script engine starts slowly on a phone. So it only gets documents that have changed, and isn't started when
-   * there are none.
-   */
+  /** The script engine starts slowly on a phone, so it only gets documents that have changed, if any. */
   private async run(name: string): Promise<ViewRow[]> {
     const [design, view] = name.split('/') as [string, string];
     const [{ views, _rev }, { rows: found }] = await Promise.all([
