@@ -153,8 +153,7 @@ function ask_to_save(
 ) {
   if (!screens.length) return go_on();
   const save = async (is_wanted: () => boolean) => {
-    // The user may type on during a slow save, and the second save stores that. If the user has closed the question,
-    // they stay in the form.
+    // The second save stores what the user typed during the first. If they closed the question, they stay.
     const save_now = async () => (await save_all(screens)) && is_wanted();
     if ((await save_now()) && (await save_now())) go_on();
   };
@@ -163,8 +162,7 @@ function ask_to_save(
     give_up?.();
     go_on();
   };
-  // Some changes can't be saved by themselves. What is typed for a step of a workflow, for example, is only sent with
-  // the step.
+  // Some changes can't be saved alone, such as the values for a step of a workflow.
   const are_saved = screens.every(can_save);
   ask_person(
     connection,
@@ -244,8 +242,7 @@ export function interrupt_work(connection: Connection) {
   const { user_context, main_screen_group: group, token, navigation_sessions } = connection;
   const owner = owner_of(connection);
   if (group && group.attachment_capture_handler) group.attachment_capture_handler.put_aside();
-  // Dialogs are kept with the screen that has opened them. The visible screen comes last, because the last one is
-  // shown again.
+  // Dialogs are kept with their screen. The visible screen comes last, because the last one is shown again.
   const in_sight = (screen: Screen) => Number(!!group && group.active_screen === screen);
   const screens = screens_of(group)
     .filter(screen => unsaved_in(screen).length)

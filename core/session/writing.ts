@@ -61,8 +61,7 @@ export async function write<T>(
   const given = await connection.dispatch(method, path, { ...body }, raw, false, false, false, options);
   const answer = as_outcome(given, fits);
   if (answer instanceof Failure && is_session_over(owner)) {
-    // A write that was done counts even after its session. A caller who handles lost answers must learn of this one
-    // too.
+    // A write that was done counts even after its session. A caller who handles lost answers learns of this one.
     return is_lost(answer) && if_lost === 'caller' ? answer : new Failure('ended');
   }
   if (is_lost(answer) && !silent && if_lost !== 'caller')

@@ -102,8 +102,7 @@ export function scan_html(html: string, tag: string): FoundTags {
   const [head, body] = page_parts(html);
   let at = 0;
   for (const found of start_tags(body)) {
-    // Copy other self-closing tags as they are. `ScannedTag` writes no closing slash, and only void elements can do
-    // without it.
+    // Copy other self-closing tags as they are, because `ScannedTag` writes no closing slash.
     if (found.name !== name && body[found.to - 2] === '/') continue;
     const element = new ScannedTag(found.name, found.attributes);
     if (found.name === name) tags.push(element);

@@ -128,8 +128,7 @@ export class Refusals {
     const all = await read_transactions(store);
     const transaction = all.find(({ _id }) => _id === id);
     const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
-    // A transaction that was corrected meanwhile is being sent again. If its record was never created, later saves
-    // wait for it.
+    // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
     if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
     const { error: _, created_at, ...others } = transaction;
     const [copy] = store.pending.copies_of([id]);
@@ -205,8 +204,7 @@ export class Refusals {
       const sent = all
         .filter(({ _id }) => gone.has(_id))
         .flatMap(({ args }) => Object.values(args?.values ?? {}));
-      // A record that the server has created may still have its lasting id here. It is updated when the server's
-      // record is read.
+      // A created record may still have its lasting id here. It is updated when the server's record is read.
       const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
       return shown.map(({ model_, id }): Discarded => {
         const values = Object.assign({}, ...sent.filter(record => record.id === id));

@@ -74,8 +74,7 @@ export function save_offline(
   const { records } = store;
   return store.exclusively(async () => {
     if (store.records !== records) throw new Error('People work for another company by now');
-    // The server may have created the record while this save waited for its turn. Sent as a new record, it would exist
-    // twice.
+    // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
     return save_now(store, { ...request, args: store.with_server_ids(request.args) });
   });
 }
@@ -189,12 +188,10 @@ export async function finish_done(store: Database): Promise<void> {
   );
   // Transactions of other devices stay, because only those devices know which copies they have changed.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
-  // These may have arrived after the user was told of refusals. Once they are cleared away, nothing tells what they
-  // have corrected.
+  // Done transactions may have corrected refusals. Look now, because they are cleared away next.
   await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
-  // The menu tells which models have copies. Without it, no record would be read again and all these copies would be
-  // deleted.
+  // Without the menu, no model seems to have copies, and all of these would be deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
@@ -220,8 +217,7 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
   await store.exclusively(async () => {
     // The user has switched to another company.
     if (store.records !== records) return;
-    // One of these records was deleted offline meanwhile. The next attempt, when the network is back, deletes it on
-    // the server first.
+    // One of these records was deleted offline meanwhile. The next attempt deletes it on the server first.
     if (first.ready.some(({ _id }) => store.pending.is_withdrawn(_id))) return;
     // Another save may have changed a copy meanwhile.
     const { ready, copies } = await find_ready(store, first.ready);
