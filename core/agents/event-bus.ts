@@ -5,7 +5,7 @@ import { ask, is_done } from '../session/reading';
 import { is_session_over } from '../session/session-owner';
 import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
-import { news_timeout, Polling } from './polling';
+import { Polling, poll_timeout } from './polling';
 import { is_events, is_gone, read_entries } from './reading';
 import { path_of } from './sessions';
 import type { SessionEvent } from './types';
@@ -117,7 +117,7 @@ export class AgentEventBus {
     const since = this.last_event_timestamp;
     const path = `${path_of(this.session_uuid)}/events`;
     const args = since ? { since } : {};
-    const answer = await ask(connection, path, args, is_events, { abort: request, timeout: news_timeout });
+    const answer = await ask(connection, path, args, is_events, { abort: request, timeout: poll_timeout });
     if (!this.is_connected) return;
     const failed = answer instanceof Failure;
     this.set_status(failed ? 'error' : 'connected');

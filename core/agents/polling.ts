@@ -1,7 +1,7 @@
 import type { Clock } from './clock';
 
-/** Milliseconds until an unanswered poll is given up, so that the next one can bring the news. */
-export const news_timeout = 30_000;
+/** Milliseconds after which an unanswered poll is aborted, so that the next one can be sent. */
+export const poll_timeout = 30_000;
 
 const page = () => (typeof document === 'undefined' ? undefined : document);
 

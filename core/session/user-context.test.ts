@@ -57,7 +57,7 @@ test('sends a new company once, and the menu, the form and the members follow', 
   expect(context.get_all_values()).toMatchObject({ portal_company: 2, lang: 'en' });
 });
 
-test('the same id as text or inside an object is no change', async () => {
+test('choosing the current company or role again, as text or as an object, changes nothing', async () => {
   const { connection, form, main_screen } = await sign_in();
   form().set_value('portal_company', '1');
   form().set_value('role', { id: 1, rec_name: 'Sales' });
@@ -90,7 +90,7 @@ test('another language drops screens and cached answers, and loads its texts', a
   expect(connection.full_definitions.size).toBe(0);
 });
 
-test('the last of two quick changes wins', async () => {
+test('two quick changes of different settings are both kept', async () => {
   const { connection, context, form } = await sign_in();
   server.world.faults.add({ path: '/user/context/update', delay: 50, times: 1 });
   form().set_value('portal_company', 2);

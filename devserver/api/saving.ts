@@ -24,8 +24,8 @@ function new_rows({ model, row, sent_id, children }: Draft, found: NewRows = new
   return found;
 }
 /** The new row that a link means, when the same request creates the row and the link. */
-const linked = (news: NewRows, { type, target }: ModelField, value: unknown) =>
-  type === 'many2one' && Number(value) < 0 ? news.get(`${target},${value}`) : undefined;
+const linked = (unsaved: NewRows, { type, target }: ModelField, value: unknown) =>
+  type === 'many2one' && Number(value) < 0 ? unsaved.get(`${target},${value}`) : undefined;
 
 const empty = (value: unknown) => value === null || value === undefined || value === '';
 
@@ -50,7 +50,7 @@ function draft(world: World, model: string, sent: Values, company: number): Draf
   return { model, row, before, sent_id: id, changed: Object.keys(values), children };
 }
 
-function errors(world: World, planned: Draft, news: NewRows): Values {
+function errors(world: World, planned: Draft, unsaved: NewRows): Values {
   const { model, row, before, sent_id, changed, children } = planned;
   const definition = world.db.model(model)!;
   const own: Values = {};
@@ -58,25 +58,25 @@ function errors(world: World, planned: Draft, news: NewRows): Values {
     if (required && !readonly && !compute && empty(row[name])) own[name] = 'required';
   for (const name of changed) {
     const field = definition.fields[name]!;
-    const fault = linked(news, field, row[name]) ? undefined : wrong_form(field, row[name], world.db);
+    const fault = linked(unsaved, field, row[name]) ? undefined : wrong_form(field, row[name], world.db);
     if (fault) own[name] ??= fault;
   }
   Object.assign(own, definition.check?.(row, before, world.db));
   return Object.assign(
     Object.keys(own).length ? { [sent_id]: own } : {},
-    ...children.flatMap(({ drafts }) => drafts.map(child => errors(world, child, news))),
+    ...children.flatMap(({ drafts }) => drafts.map(child => errors(world, child, unsaved))),
   );
 }
 
 /** Stores a record with its child rows. Links between new rows come last, because they need the new ids. */
-function write_all(world: World, planned: Draft, news: NewRows, company: number): Row {
+function write_all(world: World, planned: Draft, unsaved: NewRows, company: number): Row {
   const links: { row: Row; name: string; to: Row }[] = [];
   const ids = new Map<Row, number>();
   const write_one = (each: Draft, back: Values): Row => {
     const kept = write(world, each, company, back);
     ids.set(each.row, kept.id);
     for (const [name, field] of Object.entries(world.db.model(each.model)!.fields)) {
-      const to = linked(news, field, kept[name]);
+      const to = linked(unsaved, field, kept[name]);
       if (to) links.push({ row: kept, name, to });
     }
     for (const { field, drafts } of each.children) {
@@ -120,14 +120,14 @@ export function save_record({ world, session, args }: Call) {
     for (const [name, value] of Object.entries(defaults))
       if (planned.row[name] === undefined) planned.row[name] = value;
   }
-  const news = new_rows(planned);
-  const invalid_fields = errors(world, planned, news);
+  const unsaved = new_rows(planned);
+  const invalid_fields = errors(world, planned, unsaved);
   const texts = Object.values(invalid_fields).flatMap(record => Object.entries(record as Values));
   if (texts.length) {
     const names = texts.map(([name, text]) => (text === 'required' ? `${name} is required` : text));
     throw new Refusal(400, { error: names.join('. '), invalid_fields });
   }
-  const row = write_all(world, planned, news, session.company);
+  const row = write_all(world, planned, unsaved, session.company);
   const view = action_view?.model === model ? action_view : world.designs.view(args.view_id);
   return { [key!]: present(world, view?.model === model ? view : undefined, model, row) };
 }

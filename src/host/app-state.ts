@@ -3,7 +3,7 @@ import { AppState } from 'react-native';
 /** True also while the system covers the app for a moment, for example with a permission dialog. */
 export const in_foreground = () => AppState.currentState !== 'background';
 
-/** In ms: how often an open list looks for news. */
+/** In ms: how often an open list is loaded again. */
 export const list_interval = 15_000;
 
 /**

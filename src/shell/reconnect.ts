@@ -11,7 +11,7 @@ export function useConnected(): boolean {
   return connected;
 }
 
-/** Calls `run` when the server can be reached again after an outage, for lists that may have missed news. */
+/** Calls `run` when the server can be reached again after an outage, for lists that may be outdated. */
 export function useReconnect(run: () => unknown) {
   const latest = useRef(run);
   latest.current = run;

@@ -31,7 +31,7 @@ const durations: { [name in ToastType]: number } = { success: 3000, info: 4500, 
 const most_shown = 3;
 /** In ms: errors closer together than this become one toast. */
 const together = 300;
-/** In ms: younger toasts are still news, and stay when old ones are removed. */
+/** In ms: a younger toast may not have been read yet, so it stays when old ones are removed. */
 const settled = 1500;
 
 const toasts = observable.array<Toast>([], { deep: false });

@@ -4,7 +4,7 @@ import { Failure } from '../../session/failures';
 import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { type Clock, real_clock } from '../clock';
-import { news_timeout, Polling } from '../polling';
+import { Polling, poll_timeout } from '../polling';
 import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
@@ -69,7 +69,7 @@ export class ChatEventBus {
     const path = `${path_of(this.session_uuid)}/messages`;
     const answer = await ask(connection, path, since ? { since } : {}, is_messages, {
       abort: request,
-      timeout: news_timeout,
+      timeout: poll_timeout,
     });
     if (!this.is_connected) return;
     runInAction(() => {

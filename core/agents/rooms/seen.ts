@@ -58,13 +58,13 @@ export class Seen {
       await pause(manager.clock, delay, manager.connection);
       if (is_over()) return;
       const args = since ? { since } : {};
-      const news = or_false(await ask(manager.connection, `${path_of(room)}/messages`, args, is_messages));
+      const answer = or_false(await ask(manager.connection, `${path_of(room)}/messages`, args, is_messages));
       if (
         is_over() ||
-        (news && news.messages.some(message => message && is_from_others(message, manager.connection)))
+        (answer && answer.messages.some(message => message && is_from_others(message, manager.connection)))
       )
         return;
-      may_tell = !!news;
+      may_tell = !!answer;
     }
   }
 }

@@ -97,7 +97,7 @@ test('a new team opens after its creation, and can become the default team and b
   expect(editor.draft!.name).toBe('Night shift (Copy)');
 });
 
-test('the later of two loads wins', async () => {
+test('of two loads, the editor shows the later one', async () => {
   const editor = await open(1);
   server.world.faults.add({ path: '/ai/teams/1/editor', delay: 60, times: 1 });
   const late = editor.loadTeam(1);

@@ -347,7 +347,7 @@ test.each<[string, string]>([
   ['["name", " desc "]', '[["name","DESC"]]'],
   ['["name"]', ''],
   ['nonsense', ''],
-])('a stored order is read: %s', (written, expected) => {
+])('reads the stored order of a list: %s', (written, expected) => {
   expect(new ViewOrderHandler(written).serializedValue).toBe(expected);
 });
 

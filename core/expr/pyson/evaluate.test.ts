@@ -103,7 +103,7 @@ test.each<[Json, Json, boolean]>([
   expect(evaluate(node('In', { k: Eval('k'), v: Eval('v') }), { k, v })).toBe(result);
 });
 
-test('changing a result does not change later results', () => {
+test('changing the result of a condition does not change later results', () => {
   const text = JSON.stringify({ list: [1], other: Eval('x', ['a']) });
   const first: any = pyson.decode(text);
   first.list.push(2);

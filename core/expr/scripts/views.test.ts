@@ -46,7 +46,7 @@ test.each<[string, string, () => Json]>([
   expect(await run(text)).toEqual(result());
 });
 
-test('writes values, shows messages and asks the server', async () => {
+test('a script writes values, shows messages and asks the server', async () => {
   const text = `
     const [record, other] = records;
     record.set_value('name', 'New name');

@@ -6,7 +6,7 @@ import { field_index } from '../../records/record/field-index';
 import { take_along } from '../../records/record/lost-save';
 import type { Question } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
-import { news_in } from '../../records/record/values';
+import { differing_values } from '../../records/record/values';
 import { noted_changes } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
@@ -248,10 +248,10 @@ export function take_rows(
   const records = rows.map(values => {
     const row = values.id === undefined ? undefined : known.get(values.id);
     if (!row) return field.addRecord({ values });
-    const news = row.work.edits.without_later(news_in(row, values), edit);
-    const names = Object.keys(news);
+    const newer = row.work.edits.without_later(differing_values(row, values), edit);
+    const names = Object.keys(newer);
     if (names.length) {
-      row.set_values(news);
+      row.set_values(newer);
       row.work.edits.note_answer(names, edit, asked);
     }
     return row;

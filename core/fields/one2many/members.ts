@@ -147,13 +147,13 @@ async function copy_late_answers(row: Record, form_record: Record) {
   const { position } = edits;
   // Don't wait for the whole row: it also waits for this form, so that would never end.
   const answers = await Promise.all(answers_due(row.work));
-  const is_news = (name: string) =>
+  const is_newer = (name: string) =>
     edits.is_later(name, position) && edits.edit_of(name) > form_record.work.edits.edit_of(name);
-  const news = Object.entries(row.get_all_values()).filter(([name]) => is_news(name));
-  form_record.store(Object.fromEntries(news));
+  const newer = Object.entries(row.get_all_values()).filter(([name]) => is_newer(name));
+  form_record.store(Object.fromEntries(newer));
   form_record.work.edits.take_over(
     edits,
-    news.map(([name]) => name),
+    newer.map(([name]) => name),
   );
   return !answers.includes(false);
 }

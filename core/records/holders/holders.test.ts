@@ -68,7 +68,7 @@ test.each<[string, Json, Json, Json]>([
   expect(record.state_attrs.ruled.get_value().definition).toMatchObject(expected);
 });
 
-test('an empty list takes the place of an empty object', () => {
+test('an empty object, list and map count as different values', () => {
   const { holder } = row();
   for (const value of [{}, [], new Map()]) {
     holder.set_available(value);

@@ -175,7 +175,7 @@ const is_equal = (one: unknown, other: unknown) =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 
 /** The given values that differ from the shown ones. */
-export function news_in(record: Record, given: RecordValues): RecordValues {
+export function differing_values(record: Record, given: RecordValues): RecordValues {
   return Object.fromEntries(
     Object.entries(given).filter(([name, value]) => !is_equal(plain(record.get_value(name)), value)),
   );
@@ -184,7 +184,7 @@ export function news_in(record: Record, given: RecordValues): RecordValues {
 /** For each value that `given` would change, the edit that it comes from. Includes the rows of the record's lists. */
 export function edits_behind(record: Record, given: RecordValues): number[] {
   const lists = proposed_rows(record, given);
-  const names = Object.keys(news_in(record, given)).filter(
+  const names = Object.keys(differing_values(record, given)).filter(
     name => !lists.some(([field]) => field.name === name),
   );
   const of_rows = lists.flatMap(([field, rows]) =>

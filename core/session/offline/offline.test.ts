@@ -325,7 +325,7 @@ test('shows a value that was saved a moment ago, even if the device is slow', as
   expect(await read(['id', '=', 1])).toMatchObject([{ remark: 'typed' }]);
 });
 
-test('a save that meets the news that its record was created goes to the created record', async () => {
+test('a save that runs while the app learns the id of its new record goes to that record', async () => {
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];

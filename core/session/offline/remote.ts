@@ -7,8 +7,8 @@ import type { Documents, DocumentsClass } from './documents';
 /** Milliseconds between two equal requests for changes. */
 const shortest_pause = 1000;
 /** Milliseconds. Servers hold a request for changes open for up to a minute. */
-const news_silence = 90_000;
-const no_news = () => new Response('{"results":[]}');
+const longest_silence = 90_000;
+const no_changes = () => new Response('{"results":[]}');
 
 /**
  * A database is followed by requesting its changes again after each answer. A gateway that holds no request open
@@ -39,12 +39,12 @@ export function open_remote(
   const request = throttled(async (input, options = {}) => {
     const address = String(input);
     const body = options.body ? String(options.body) : undefined;
-    const limits = { silence: news_silence, body, abort: options };
+    const limits = { silence: longest_silence, body, abort: options };
     try {
       return await with_timeout(progress => transfer(address, options, progress), limits);
     } catch (error) {
       // A gateway may hold back the server's heartbeats, so silence only means that nothing has changed.
-      if (error instanceof Unreachable && address.includes('feed=longpoll')) return no_news();
+      if (error instanceof Unreachable && address.includes('feed=longpoll')) return no_changes();
       throw error;
     }
   });

@@ -100,7 +100,7 @@ test('loads the sign-in form again after a failure', async () => {
   expect(login.load_failed).toBe(false);
 });
 
-test('a failed request for access stays open with the typed values', async () => {
+test('the form that requests access stays open with the typed values when the request fails', async () => {
   const { connection, login, screen } = await open_login();
   await login.requestSignup();
   const modal = screen.modal_childs.active_screen || undefined;

@@ -17,7 +17,7 @@ test.each([
   ['styles', '<p style="color:red">Delete?</p>', undefined],
   ['a list', 'Delete <ul><li>one</li></ul>', undefined],
   ['an unknown entity', '5 &euro;', undefined],
-])('reads a question as text, or leaves it to a frame: %s', (_case, html, shown) => {
+])('reads the HTML of a question as paragraphs, or leaves it to a frame: %s', (_case, html, shown) => {
   const paragraphs = read_plain_html(html)?.map(parts =>
     parts.map(({ text, bold }) => (bold ? `*${text}*` : text)).join(''),
   );
