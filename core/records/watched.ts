@@ -7,6 +7,11 @@ export abstract class Watched {
 
   private atoms?: Map<string, IAtom>;
 
+  /** True once a component has drawn this object, or other code has watched it. */
+  get is_watched(): boolean {
+    return !!this.atoms;
+  }
+
   protected observed(name: string) {
     if (!_isComputingDerivation()) return;
     this.atoms ??= new Map();

@@ -46,7 +46,9 @@ class FullLoad {
     const read = group.records_of(rows);
     // A form gets a new record with each load, so that its lists are read again, too.
     if (group.single_record || group.screen.data_origin === 'model_mixin') return read;
-    const known = new Map(group.records.map(record => [record.id, record]));
+    // Comparing ten thousand rows takes longer than drawing the few that the screen shows.
+    const drawn = group.records.filter(({ is_watched }) => is_watched);
+    const known = new Map(drawn.map(record => [record.id, record]));
     return read.map(record => {
       const former = known.get(record.id);
       return former?.is_still(record) ? former : record;
