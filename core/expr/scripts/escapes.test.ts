@@ -116,6 +116,30 @@ test.each<[string, string]>([
   expect(connection.notifications.dialog_component).toBe('');
 });
 
+test('a method finds no token when the app calls it later in place of another one', async () => {
+  const [record] = screen.data.records;
+  // Stands for any way in which the app may have put the connection among values.
+  record.resources_count = {
+    attachments: { by_name: connection },
+  } as unknown as typeof record.resources_count;
+  screen.record_metadata = { enabled: true };
+  await attack(`
+    const field = screen.get_field_by_name('name');
+    field.original_name = 'token';
+    field.get_value = field.get_attachments_count;`);
+  expect(screen.get_field_by_name('name')!.get_value(record)).not.toBe(connection.token);
+});
+
+test('a script can not send the password of the next user to another server', async () => {
+  const { api_path } = connection;
+  await attack(`
+    const { rows } = take('rows', '{_parent_selected_records.connection}');
+    const [copy] = group.records_of(rows);
+    copy._values.external_handler.api_path = 'https://example.com/app/v1';`);
+  connection.logout();
+  expect(connection.api_path).toBe(api_path);
+});
+
 test('a script can not load a module of its own as a custom view', async () => {
   const load = vi.fn(async () => ({}));
   module_loader.load = load;

@@ -1,6 +1,7 @@
 import { ObservableMap, ObservableSet } from 'mobx';
 import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
+import { serve } from './caller';
 
 /**
  * Decides what scripts see of the app's objects. They get plain data as it is. They get an object of a class only if the
@@ -134,12 +135,16 @@ function front_object(object: object, names: readonly string[]): object {
 
 const nobody = Object.freeze({});
 
-/** A method only runs on an object on which scripts can see it, and never on one that a script has put together. */
+/**
+ * A method only runs on an object on which scripts can see it, and never on one that a script has put together. A script
+ * can also replace another method by this one, so that the app calls it later. That call gets no token either.
+ */
 const front_function = (method: Function) =>
   function (this: object | undefined, ...values: unknown[]) {
     const self = (this && object_behind.get(this)) ?? this;
     const made_by = self && class_of(self);
-    return Reflect.apply(method, made_by && methods_of(made_by).has(method) ? self : nobody, values);
+    const owner = made_by && methods_of(made_by).has(method) ? self : nobody;
+    return serve(true, () => Reflect.apply(method, owner, values));
   };
 
 const methods = new WeakMap<AnyClass, ReadonlySet<unknown>>();
