@@ -6,7 +6,6 @@ import type { DataCallback, LoadCallback, SearchArgs } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/translated';
 import type { RequestArgs } from '../session/types';
-import { leave_out_of_copies } from './by-name';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
 import { count_args } from './group/requests';
@@ -74,7 +73,6 @@ export class RecordGroup {
     options: RecordGroupOptions,
     readonly screen: RecordGroupHost,
   ) {
-    leave_out_of_copies<RecordGroup>(this, ['connection', 'loads']);
     this.model = screen.model;
     this.data_callback = screen.data_callback || false;
     this.single_record = isSingleRecordView(screen);

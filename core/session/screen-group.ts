@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { leave_out_of_copies } from '../expr/scripts/copies';
 import type { Maybe } from '../fields/types';
 import type { Screen } from '../screens/screen/screen';
 import type {
@@ -67,6 +68,7 @@ export class ScreenGroup {
     this.widgets_registry = widgets_registry;
     this.attachment_capture_handler = attachment_capture_handler;
     this.note_capture_handler = note_capture_handler;
+    leave_out_of_copies(this);
     if (!sub_group) connection.setMainScreenGroup(this);
   }
 

@@ -10,7 +10,6 @@ import type { PickerHooks } from '../../fields/relation-picker';
 import type { ReferenceTarget } from '../../fields/services';
 import type { ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
-import { leave_out_of_copies } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
 import type { WorkflowWait } from '../../records/types';
@@ -245,14 +244,6 @@ export abstract class ScreenState {
     context: ScreenContext = {},
     readonly presentation_type: string | false = false,
   ) {
-    leave_out_of_copies<ScreenState>(this, [
-      'connection',
-      'group',
-      'local_cache',
-      'attachment_handler',
-      'field_childs',
-      'modal_childs',
-    ]);
     this.modal = modal;
     this.fileHandler = fileHandler;
     this.context = context || {};

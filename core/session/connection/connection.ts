@@ -2,6 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { ConversationEntry } from '../../agents/types';
 import type { EditorConfig } from '../../design/editor-config';
 import { serves_script } from '../../expr/scripts/caller';
+import { leave_out_of_copies } from '../../expr/scripts/copies';
 import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { Cache } from '../cache';
 import type { IconManager } from '../icons';
@@ -134,6 +135,8 @@ export class Connection {
     this.notifications = notifications;
     this.db_adapter = load_db_adapter || false;
     applyConnectionConfig(this, info);
+    // Its configuration names the server that gets the next user's password.
+    leave_out_of_copies(this);
   }
 
   /** Reads the stored session and opens it. */
