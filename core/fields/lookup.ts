@@ -1,3 +1,4 @@
+import { is_set } from '../expr/common/is-set';
 import { find_value } from '../expr/templates';
 import { BinaryValue } from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
@@ -6,7 +7,7 @@ import { is_object } from '../session/answers';
 import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
 import { formatted, inner_field, read_dependencies, underlying_type } from './formula';
-import { is_set, Many2OneField } from './many2one';
+import { Many2OneField } from './many2one';
 import type { FieldDefinition, Style } from './types';
 
 /** Shows a value of a linked record, such as the city of an order's customer. */

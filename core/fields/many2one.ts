@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { is_set } from '../expr/common/is-set';
 import { find_value } from '../expr/templates';
 import type { Clause, Domain } from '../expr/types';
 import type { Record } from '../records/record/record';
@@ -18,7 +19,6 @@ import * as relation_options from './relation-options';
 import * as picker from './relation-picker';
 import type { FieldDefinition, FieldId, Maybe, RelatedRow, RelationOption, Style } from './types';
 
-export const is_set = (value: unknown) => value !== null && value !== undefined && value !== '';
 const is_numeric = (value: unknown) => is_set(value) && !Array.isArray(value) && !Number.isNaN(Number(value));
 
 /** The linked record or records, or just the id if the caller asked for that. */

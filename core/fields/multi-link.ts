@@ -1,4 +1,5 @@
 import { action, observableRef } from 'mobx';
+import { is_set } from '../expr/common/is-set';
 import { find_value } from '../expr/templates';
 import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
@@ -74,8 +75,7 @@ export class MultiLinkField extends Many2OneField {
     return (Array.isArray(ids) || typeof ids === 'string') && ids.length > 0;
   }
   override set_value(value: unknown, record: Record): unknown {
-    const targets: unknown[] | null =
-      value === null || value === undefined || value === '' ? null : [value].flat();
+    const targets: unknown[] | null = is_set(value) ? [value].flat() : null;
     if (!targets) return record.set_values({ [this.name]: null, [this.data_name]: null });
     const named = targets.filter(target => related_row(target)?.rec_name);
     record.set_values({ [this.name]: targets.map(id_of), [this.data_name]: named });

@@ -1,5 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
+import { is_set } from '../../expr/common/is-set';
 import { domain_list_operators } from '../../expr/domain/tables';
 import { expression_parsers } from '../../expr/parsers';
 import { pyson } from '../../expr/pyson';
@@ -37,7 +38,6 @@ const sources = [
 const is_field = object_with<Field>({ name: is_text, type: is_text });
 const type_of = (field: Field) => (field.field_widget || field).type;
 const is_shown_node = object_with<{ formatted_condition: unknown }>({ formatted_condition: is_object });
-const is_empty = (value: unknown) => value === null || value === undefined || value === '';
 
 function formatted_of(node: Comparison): FormattedNode {
   const shown = node.formatted_condition;
@@ -249,7 +249,7 @@ export class Condition {
     if (!field) return;
     const value = record.get_value(field.name);
     const kind = this.s1_field_type as TemporalKind;
-    const is_moment = temporal_kinds.includes(kind) && !is_empty(value);
+    const is_moment = temporal_kinds.includes(kind) && is_set(value);
     this.on_value_change(is_moment ? written_moment(this.condition_set, value, kind) : value);
   }
   /** `value` is a field if the condition compares two fields. */
@@ -264,7 +264,7 @@ export class Condition {
     // Search domains need a list here. PYSON makes one from a single value.
     const is_list = domain_list_operators.includes(this.operator_option.value ?? '');
     // A cleared widget gives null, which conditions can't compare with a number. Use the type's default.
-    if (is_empty(value) || value === false)
+    if (!is_set(value) || value === false)
       return is_list ? [] : this.parser.get_default_value(this.value_type);
     return is_list && !Array.isArray(value) && this.s2_type === 'value' ? [value] : value;
   }
@@ -302,7 +302,7 @@ export class Condition {
     this.set_expr(node);
     this.set_s2_type(this.initial_s2_type);
     // After an operator without a value, such as "is empty", there is no value to compare with. Use a default.
-    if (!node.operator?.single_statement && is_empty(compared_value(node))) this.on_value_change(null);
+    if (!node.operator?.single_statement && !is_set(compared_value(node))) this.on_value_change(null);
     this.setup_record();
   }
   validate(): boolean {

@@ -1,4 +1,5 @@
 import { computed, observable, observableRef } from 'mobx';
+import { is_set } from '../../expr/common/is-set';
 import { read_json } from '../../expr/common/json';
 import { type_of } from '../../expr/field-types';
 import { createField } from '../../fields/create-field';
@@ -11,12 +12,11 @@ import { is_object } from '../../session/answers';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 
-const is_missing = (value: unknown) => value === null || value === undefined || value === '';
 const number_or_null = (value: number) => (Number.isNaN(value) ? null : value);
 
 /** Converts the stored text of a default to a field's value. */
 export function parseDefault(type: string, value: unknown): unknown {
-  if (is_missing(value)) return null;
+  if (!is_set(value)) return null;
   if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(String(value), 10));
   if (type === 'float' || type === 'numeric') return number_or_null(Number.parseFloat(String(value)));
   if (type === 'boolean') return value === true || value === 'true' || value === '1';
@@ -40,9 +40,9 @@ function as_option(field: Field, value: unknown): unknown {
 
 /** Converts a field's value to the text that is stored as its default. */
 export function serializeDefault(type: string, value: unknown): string {
-  if (is_missing(value)) return '';
+  if (!is_set(value)) return '';
   if (type === 'boolean') return value ? 'true' : 'false';
-  if (type === 'many2one' && is_object(value)) return is_missing(value.id) ? '' : String(value.id);
+  if (type === 'many2one' && is_object(value)) return is_set(value.id) ? String(value.id) : '';
   return String(value);
 }
 

@@ -61,7 +61,7 @@ export const pyson = {
   NotIn: nodes.NotIn,
   Contains: nodes.Contains,
   NotContains: nodes.NotContains,
-  group_operators_options: group_operators_options,
+  group_operators_options,
   field_type_from_value,
   get_operator_options: editor.get_operator_options,
   get_value_field_type: editor.get_value_field_type,

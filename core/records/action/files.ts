@@ -1,4 +1,5 @@
 import { downloadFile, readFile } from '../../expr/common/files';
+import { is_set } from '../../expr/common/is-set';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { evalExpr, filled_text } from '../../expr/templates';
@@ -69,7 +70,7 @@ export async function export_data(
 function ids_of(value: unknown): unknown[] {
   const list = read_json(value);
   if (Array.isArray(list)) return list;
-  return value === null || value === undefined || value === '' ? [] : [value];
+  return is_set(value) ? [value] : [];
 }
 
 /** The template has quotes around the value, so escape it as JSON. */

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { is_set } from '../../expr/common/is-set';
 import { type_of } from '../../expr/field-types';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
@@ -149,11 +150,10 @@ function values_left_out(record: Record, values: RecordValues): RecordValues {
   const names = record.screen.fields
     .filter(({ name, type }) => !type_of(type).shows && !Object.hasOwn(values, name))
     .flatMap(({ name }) => [name, `${name}.`]);
-  const has_value = (value: unknown) => value !== null && value !== undefined && value !== '';
   return Object.fromEntries(
     names
       .map(name => [name, condition_value(own(record._values, name))])
-      .filter(([, value]) => has_value(value)),
+      .filter(([, value]) => is_set(value)),
   );
 }
 

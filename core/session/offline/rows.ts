@@ -1,3 +1,4 @@
+import { is_set } from '../../expr/common/is-set';
 import type { Domain } from '../../expr/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { OfflineArgs } from '../services';
@@ -40,8 +41,6 @@ const collator =
     ? new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
     : { compare: (one: string, other: string) => (one < other ? -1 : one === other ? 0 : 1) };
 
-const is_empty = (value: unknown) => value === null || value === undefined || value === '';
-
 /** Sorts by what the user sees, with empty values last and equal rows by id. Without an order the rows stay. */
 export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
   const wanted = Array.isArray(order) ? order : [];
@@ -51,8 +50,8 @@ export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']
   keyed.sort((one, other) => {
     for (const [at, [, direction]] of wanted.entries()) {
       const [left, right] = [one.keys[at], other.keys[at]];
-      if (is_empty(left) || is_empty(right)) {
-        if (is_empty(left) !== is_empty(right)) return is_empty(left) ? 1 : -1;
+      if (!is_set(left) || !is_set(right)) {
+        if (is_set(left) !== is_set(right)) return is_set(left) ? -1 : 1;
         continue;
       }
       const numbers = typeof left === 'number' && typeof right === 'number';
@@ -66,7 +65,7 @@ export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']
 
 function page_of<T>(rows: readonly T[], { limit, offset }: OfflineArgs): T[] {
   const from = Number(offset) || 0;
-  return is_empty(limit) ? rows.slice(from) : rows.slice(from, from + Number(limit));
+  return is_set(limit) ? rows.slice(from, from + Number(limit)) : rows.slice(from);
 }
 
 /** The rows of a list. With `group_by`, there is one row for each group of the next level. */
@@ -94,7 +93,7 @@ function groups(rows: readonly StoredRow[], name: string, type: FieldType, scope
   const dated = type === 'date' || type === 'datetime';
   const found = new Map<string, GroupRow>();
   for (const row of rows) {
-    const value = Object.hasOwn(row, name) && !is_empty(row[name]) ? row[name] : null;
+    const value = Object.hasOwn(row, name) && is_set(row[name]) ? row[name] : null;
     const month = dated && value ? String(value).slice(0, 7) : undefined;
     const key = month ?? JSON.stringify(value);
     const known = found.get(key);
