@@ -7,6 +7,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -73,23 +74,36 @@ function sources_mark() {
   return hash.digest('hex');
 }
 
-export async function export_app(platform, folder) {
-  const expo = at('node_modules', 'expo', 'bin', 'cli');
-  await run(process.execPath, [expo, 'export', '--platform', platform, '--output-dir', folder], {
-    env: { EXPO_OFFLINE: '1', CI: '1', EXPO_NO_TELEMETRY: '1' },
-  });
-}
-
-/** Builds the app for browsers, unless the sources are unchanged since the last build. */
-export async function build_app(folder) {
+/** Builds the app for a platform, unless the sources are unchanged since the last build. */
+async function export_app(platform, folder, ...options) {
   const target = path.resolve(root, folder);
   const mark_file = path.join(target, '.sources');
   const mark = sources_mark();
   if (existsSync(mark_file) && readFileSync(mark_file, 'utf8') === mark) return target;
-  console.log('Building the app (half a minute the first time)...');
-  await export_app('web', target);
+  if (platform === 'web') console.log('Building the app (half a minute the first time)...');
+  const expo = at('node_modules', 'expo', 'bin', 'cli');
+  rmSync(target, { recursive: true, force: true });
+  await run(process.execPath, [expo, 'export', '--platform', platform, '--output-dir', target, ...options], {
+    env: { EXPO_OFFLINE: '1', CI: '1', EXPO_NO_TELEMETRY: '1' },
+  });
   writeFileSync(mark_file, mark);
   return target;
+}
+
+export const build_app = folder => export_app('web', folder);
+
+/** Builds the app for Android or iOS as JavaScript, for the journeys in `phone/`. */
+export const build_phone_app = system =>
+  export_app(system, path.join('.cache', 'phone', system), '--no-bytecode', '--no-minify');
+
+/** Compiles a phone's app as its release does: the phone's engine doesn't know all of JavaScript. */
+export async function compile_phone_app(folder) {
+  const file = readdirSync(folder, { recursive: true }).find(name => name.endsWith('.js'));
+  const machine = { linux: 'linux64-bin', darwin: 'osx-bin', win32: 'win64-bin' }[process.platform];
+  const compiler = at('node_modules', 'hermes-compiler', 'hermesc', machine, 'hermesc');
+  const compiled = path.join(folder, 'app.hbc');
+  await run(compiler, ['-w', '-emit-binary', '-out', compiled, path.join(folder, file)]);
+  rmSync(compiled);
 }
 
 /** Builds the pages of browser/. */

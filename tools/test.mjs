@@ -2,7 +2,7 @@
 import { readFileSync, rmSync } from 'node:fs';
 import os from 'node:os';
 import path from 'node:path';
-import { build_app, ensure_packages, export_app, root, run } from './build.mjs';
+import { build_app, build_phone_app, compile_phone_app, ensure_packages, root, run } from './build.mjs';
 import { ensure_chromium } from './chromium.mjs';
 
 const started = Date.now();
@@ -67,12 +67,19 @@ await Promise.all([
   step('browser build', () => build_app('dist').then(() => '')),
 ]);
 await step('unit tests', () => vitest('unit'));
-// The journeys leave some processor time unused, which is enough for one bundle at a time.
+// The browser journeys leave some processor time unused, which is enough for one bundle at a time.
 await Promise.all([
   step('browser journeys', () => vitest('journeys', '--config', 'e2e/vitest.config.ts')),
   (async () => {
-    for (const platform of ['android', 'ios'])
-      await step(`${platform} bundle`, () => export_app(platform, path.join(scratch, platform)));
+    const apps = [];
+    for (const system of ['android', 'ios'])
+      await step(`${system} bundle`, async () => void apps.push(await build_phone_app(system)));
+    await Promise.all([
+      step('phone journeys', () => vitest('phones', '--config', 'phone/vitest.config.ts')),
+      (async () => {
+        for (const app of apps) await step(`compile ${path.basename(app)}`, () => compile_phone_app(app));
+      })(),
+    ]);
   })(),
 ]);
 

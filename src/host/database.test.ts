@@ -1,50 +1,12 @@
-import initialize, { type Database, type SqlValue } from 'sql.js';
 import { beforeAll, expect, test, vi } from 'vitest';
-
-/** Stands in for the phone's native SQLite module: queries run later, one after another. */
-class NativeDatabase {
-  /** The kind of statement, such as "COMMIT", that fails because the disk is full. */
-  full_at = '';
-  private has_written = false;
-  private last: Promise<unknown> = Promise.resolve();
-
-  constructor(private readonly db: Database) {}
-
-  execute = (query: string, params: SqlValue[] = []) => {
-    const run = this.last.then(async () => {
-      await new Promise(done => setImmediate(done));
-      if (query.startsWith('BEGIN')) this.has_written = false;
-      if (/^(INSERT|UPDATE)/.test(query)) this.has_written = true;
-      if (this.full_at && this.has_written && query.startsWith(this.full_at)) throw new Error('disk is full');
-      const statement = this.db.prepare(query, params);
-      const rawRows: SqlValue[][] = [];
-      while (statement.step()) rawRows.push(statement.get());
-      const columnNames = statement.getColumnNames();
-      statement.free();
-      const insertId = this.db.exec('SELECT last_insert_rowid()')[0]!.values[0]![0];
-      return { rawRows, columnNames, insertId, rowsAffected: this.db.getRowsModified() };
-    });
-    this.last = run.catch(() => {});
-    return run;
-  };
-  flushPendingReactiveQueries = async () => {};
-  close = () => {};
-  getDbPath = () => '';
-}
+import { type NativeDatabase, sqlite } from '../../phone/native/sqlite';
 
 const opened = new Map<string, NativeDatabase>();
 vi.mock('react-native', () => ({ NativeModules: { OPSQLite: {} }, Platform: { OS: 'android' } }));
 
 let Documents: any;
 beforeAll(async () => {
-  const { Database } = await initialize();
-  vi.stubGlobal('__OPSQLiteProxy', {
-    open({ name }: { name: string }) {
-      const db = new NativeDatabase(new Database());
-      opened.set(name, db);
-      return db;
-    },
-  });
+  vi.stubGlobal('__OPSQLiteProxy', await sqlite(opened));
   ({ Documents } = await import('./database'));
 });
 

@@ -1,0 +1,14 @@
+import { defineConfig } from 'vitest/config';
+import base from '../vitest.config.ts';
+
+export default defineConfig({
+  plugins: base.plugins,
+  test: {
+    include: ['phone/**/*.phone.ts'],
+    environment: 'node',
+    // A journey takes seconds, but much longer on a machine that builds at the same time.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
+    maxWorkers: 3,
+  },
+});
