@@ -4,9 +4,10 @@ import { readdirSync, readFileSync } from 'node:fs';
 import path from 'node:path';
 import vm from 'node:vm';
 import { expo } from './native/expo.ts';
+import { lay_out, type Place } from './native/layout.ts';
 import { Network } from './native/network.ts';
 import { insets, native_modules } from './native/react-native.ts';
-import { describe, is_input, is_overlay, name_of, type Path, reachable } from './native/screen.ts';
+import { describe, has_name, is_input, is_overlay, name_of, type Path, reachable } from './native/screen.ts';
 import { type NativeDatabase, sqlite } from './native/sqlite.ts';
 import { type NativeView, Views } from './native/views.ts';
 import { worklets } from './native/worklets.ts';
@@ -65,7 +66,8 @@ export class Phone {
   private focused?: number;
   private readonly inputs = new Map<number, { text: string; events: number }>();
   private last_touch = 0;
-  private readonly laid_out = new Set<number>();
+  private readonly places = new Map<number, Place>();
+  private read?: { name: string; path: Path }[];
 
   constructor(
     readonly system: System,
@@ -77,7 +79,10 @@ export class Phone {
   async start() {
     const __OPSQLiteProxy = await sqlite(this.databases);
     this.views = new Views(this.size, (view, name, args) => this.command(view, name, args));
-    this.views.on_change = () => this.later(() => this.lay_out());
+    this.views.on_change = () => {
+      this.read = undefined;
+      this.later(() => this.report_places());
+    };
     const modules = new Map<string, object>(Object.entries(native_modules(this)));
     modules.set('NativeDOMCxx', this.views.elements());
     const module = (name: string) => modules.get(name);
@@ -120,7 +125,7 @@ export class Phone {
     this.network.stop();
     this.modules.clear();
     this.inputs.clear();
-    this.laid_out.clear();
+    this.places.clear();
     this.focused = undefined;
   }
 
@@ -166,20 +171,17 @@ export class Phone {
     }
   }
 
-  /** Sends what native views report of themselves as soon as they are on the screen. */
-  private lay_out() {
-    const reports: { [view: string]: [string, object] } = {
-      RNCSafeAreaProvider: ['topInsetsChange', { insets, frame: { x: 0, y: 0, ...this.size } }],
+  /** Sends what native views report of themselves when they appear, or change their size. */
+  private report_places() {
+    const report = (view: NativeView, place: Place) => {
+      const known = this.places.get(view.tag);
+      this.places.set(view.tag, place);
+      if (!known && view.name === 'RNCSafeAreaProvider')
+        this.send(view, 'topInsetsChange', { insets, frame: { x: 0, y: 0, ...this.size } });
+      if (view.props.onLayout && (known?.y !== place.y || known.height !== place.height))
+        this.send(view, 'topLayout', { layout: place });
     };
-    const report = (view: NativeView) => {
-      view.children.forEach(report);
-      if (this.laid_out.has(view.tag)) return;
-      this.laid_out.add(view.tag);
-      const own = reports[view.name];
-      if (own) this.send(view, ...own);
-      if (view.props.onLayout) this.send(view, 'topLayout', { layout: { x: 0, y: 0, ...this.size } });
-    };
-    this.views.all.forEach(report);
+    for (const view of this.views.all) lay_out(view, { x: 0, y: 0, ...this.size }, report);
   }
 
   /** Sends an event of the system to the app. */
@@ -308,12 +310,32 @@ export class Phone {
     }
   }
 
+  /** The views that have a name for the user, each with its ancestors. Read once for each change of the screen. */
+  private get named(): { name: string; path: Path }[] {
+    this.read ??= reachable(this.views.all)
+      .filter(each => has_name(each.at(-1)!))
+      .map(each => ({ name: name_of(each.at(-1)!), path: each }));
+    return this.read;
+  }
+
   /** The views with this name, each with its ancestors. The innermost view of a name counts. */
   all(name: Name): Path[] {
-    const named = reachable(this.views.all).filter(each => fits(name, name_of(each.at(-1)!)));
-    const labelled = named.filter(each => each.at(-1)!.props.accessibilityLabel !== undefined);
-    const found = labelled.length ? labelled : named;
-    return found.filter(each => !found.some(other => other !== each && other.includes(each.at(-1)!)));
+    const found = this.named.filter(each => fits(name, each.name)).map(each => each.path);
+    const labelled = found.filter(each => each.at(-1)!.props.accessibilityLabel !== undefined);
+    const best = labelled.length ? labelled : found;
+    return best.filter(each => !best.some(other => other !== each && other.includes(each.at(-1)!)));
+  }
+
+  /** The native views on the screen. */
+  get screen(): NativeView[] {
+    return this.views.all;
+  }
+
+  /** Waits until no request is on its way, and the screen shows the answers. Polls may go on longer. */
+  async settle() {
+    const end = Date.now() + 2000;
+    for (let quiet = 0; quiet < 5 && Date.now() < end; quiet = this.network.is_busy ? 0 : quiet + 1)
+      await pause(20);
   }
 
   sees(name: Name): boolean {

@@ -102,6 +102,10 @@ export class Network {
     sent?.destroy();
   };
 
+  get is_busy() {
+    return this.running.size > 0;
+  }
+
   stop() {
     for (const id of [...this.running.keys()]) this.abort(id);
   }

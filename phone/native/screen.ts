@@ -52,6 +52,9 @@ export const text_of = (view: NativeView): string =>
         .map(text_of)
         .join('');
 
+export const has_name = (view: NativeView): boolean =>
+  view.name === 'RCTText' || is_input(view) || !!(view.props.accessibilityLabel ?? view.props.accessible);
+
 /** What a screen reader says of a view. */
 export const name_of = (view: NativeView): string =>
   String(view.props.accessibilityLabel ?? (is_input(view) ? (view.props.placeholder ?? '') : text_of(view)));
@@ -60,7 +63,7 @@ export const name_of = (view: NativeView): string =>
 export function describe(views: NativeView[]): string {
   const texts = reachable(views)
     .map(path => path.at(-1)!)
-    .filter(view => view.props.accessibilityLabel || view.name === 'RCTText' || is_input(view))
+    .filter(has_name)
     .map(view => `${view.name.replace(/^RCT/, '')}: ${name_of(view)}`);
   return [...new Set(texts)].join('\n');
 }

@@ -59,6 +59,7 @@ export class Views {
     setNativeProps: ({ tag }: NativeView, props: NativeView['props']) => {
       this.animated.set(tag, { ...this.animated.get(tag), ...props });
       this.animate(this.all);
+      this.on_change();
     },
   };
 
