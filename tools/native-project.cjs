@@ -1,7 +1,12 @@
 // What the generated Android project needs beyond the plugins of the packages. `app.json` names this file.
 const { mkdirSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
-const { withAndroidManifest, withDangerousMod, withProjectBuildGradle } = require('expo/config-plugins');
+const {
+  AndroidConfig,
+  withAndroidManifest,
+  withDangerousMod,
+  withProjectBuildGradle,
+} = require('expo/config-plugins');
 
 const domains = ['root', 'file', 'database', 'sharedpref', 'external'];
 const nothing = domains.map(domain => `    <exclude domain="${domain}" path="."/>`).join('\n');
@@ -34,6 +39,28 @@ function without_backups(config) {
   ]);
 }
 
+/**
+ * Changes of the device that React Native handles while the app runs. For all others, Android restarts the screen, which
+ * discards unsaved edits. "navigation" changes when a keyboard or a scanner connects.
+ */
+const handled_changes = [
+  'navigation',
+  'touchscreen',
+  'fontScale',
+  'fontWeightAdjustment',
+  'density',
+  'colorMode',
+  'locale',
+  'layoutDirection',
+];
+const without_restarts = config =>
+  withAndroidManifest(config, mod => {
+    const { $: activity } = AndroidConfig.Manifest.getMainActivityOrThrow(mod.modResults);
+    const changes = activity['android:configChanges'].split('|');
+    activity['android:configChanges'] = [...new Set([...changes, ...handled_changes])].join('|');
+    return mod;
+  });
+
 /** Phones with memory pages of 16 KB load no library that was linked for 4 KB. */
 const page_sizes = `
 // The offline store's library doesn't ask for this by itself.
@@ -51,4 +78,4 @@ const with_large_pages = config =>
     return mod;
   });
 
-module.exports = config => with_large_pages(without_backups(config));
+module.exports = config => with_large_pages(without_restarts(without_backups(config)));

@@ -46,6 +46,13 @@ test('Android asks for no more than the app uses, and keeps its records on the p
   expect(read('android/app/src/main/res/values/strings.xml')).toMatch(/user_interface_style[^>]*>light</);
 });
 
+test('Android keeps the screen and its unsaved edits when a keyboard connects or the text size changes', () => {
+  const [, changes] = read('android/app/src/main/AndroidManifest.xml').match(/configChanges="([^"]*)/)!;
+  expect(changes!.split('|')).toEqual(
+    expect.arrayContaining(['keyboard', 'keyboardHidden', 'navigation', 'orientation', 'fontScale', 'density']),
+  );
+});
+
 test('the offline store is built for large memory pages', () => {
   const gradle = read('android/build.gradle');
   expect(gradle).toContain('project.name.endsWith("op-sqlite")');
@@ -58,10 +65,12 @@ test('iOS asks for the camera and photos alone, and says what for', () => {
   const asked = [...plist.matchAll(/<key>(NS\w+UsageDescription)<\/key>\s*<string>([^<]*)/g)];
   expect(asked.map(([, name]) => name)).toEqual([
     'NSCameraUsageDescription',
+    // For "Save Image" in the sheet that shares a photo.
+    'NSPhotoLibraryAddUsageDescription',
     'NSPhotoLibraryUsageDescription',
   ]);
   for (const [, name, question] of asked) {
-    expect(question).toMatch(/^To attach/);
+    expect(question).toMatch(/^To (attach|save)/);
     expect(read('ios/BWorkspaceMobile/Supporting/es.lproj/InfoPlist.strings')).toContain(`${name} = "Para`);
   }
   // Otherwise iOS opens its own photo picker behind the app's gallery.
