@@ -49,7 +49,14 @@ test('Android asks for no more than the app uses, and keeps its records on the p
 test('Android keeps the screen and its unsaved edits when a keyboard connects or the text size changes', () => {
   const [, changes] = read('android/app/src/main/AndroidManifest.xml').match(/configChanges="([^"]*)/)!;
   expect(changes!.split('|')).toEqual(
-    expect.arrayContaining(['keyboard', 'keyboardHidden', 'navigation', 'orientation', 'fontScale', 'density']),
+    expect.arrayContaining([
+      'keyboard',
+      'keyboardHidden',
+      'navigation',
+      'orientation',
+      'fontScale',
+      'density',
+    ]),
   );
 });
 

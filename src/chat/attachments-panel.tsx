@@ -1,7 +1,7 @@
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatAttachment } from '../../core';
 import { useTranslate } from '../shell/translate';
-import { IconButton, spacing, typography, useTokens } from '../ui';
+import { IconButton, ScrollView, spacing, typography, useTokens } from '../ui';
 import { Pressable } from '../ui/pressable';
 import { BottomSheet } from './bottom-sheet';
 import { FileTile } from './entries/attachment';

@@ -1,8 +1,8 @@
 import type { Token, Tokens } from 'marked';
 import { memo, type ReactNode, useMemo } from 'react';
-import { ScrollView, StyleSheet, Text, type TextStyle, View } from 'react-native';
+import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import { read_markdown } from '../../core/agents/markdown';
-import { type Tokens as DesignTokens, useTokens } from '../ui';
+import { type Tokens as DesignTokens, ScrollView, useTokens } from '../ui';
 import { PressableText } from '../ui/pressable';
 import { LongText } from './long-text';
 import { mono } from './parts';

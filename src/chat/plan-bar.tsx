@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
-import { ScrollView, StyleSheet, Text } from 'react-native';
+import { StyleSheet, Text } from 'react-native';
 import type { ChatController, PlanRef } from '../../core';
 import { useTranslate } from '../shell/translate';
-import { spacing, typography, useTokens } from '../ui';
+import { ScrollView, spacing, typography, useTokens } from '../ui';
 import { Pressable } from '../ui/pressable';
 import { Bar, SmallButton, TaskStatusPill } from './tasks/parts';
 import { PLAN_STATUS } from './tasks/status';

@@ -8,7 +8,7 @@ import {
   useMemo,
   useRef,
 } from 'react';
-import { ActivityIndicator, type FlatList, StyleSheet, Text, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import {
   type ChatDisplayItem,
   type ChatEntryClick,
@@ -90,7 +90,7 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
   const planModeActive = !!controller.selected_plan_mode;
   const currentViewId = controller.chat_scope?.view_id;
 
-  const list = useRef<FlatList<ChatDisplayItem>>(null);
+  const list = useRef<VirtualList<ChatDisplayItem>>(null);
   const newest_entry = entries.at(-1)?.id;
   const { reading, onScroll } = useReadingBack(newest_entry);
   useSeen(controller, reading);

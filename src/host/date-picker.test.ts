@@ -5,7 +5,6 @@ import { expect, test, vi } from 'vitest';
 const drawn = vi.hoisted(() => ({ press: undefined as (() => void) | undefined, modes: [] as string[] }));
 vi.mock('react-native', () => ({
   Platform: { OS: 'ios' },
-  ScrollView: ({ children }: { children: unknown }) => children,
   StyleSheet: { create: (styles: object) => styles },
   Text: 'p',
   View: 'div',
@@ -20,6 +19,7 @@ vi.mock('../ui', () => ({
   },
   EdgeSheet: ({ children }: { children: unknown }) => children,
   Overlay: ({ children }: { children: unknown }) => children,
+  ScrollView: ({ children }: { children: unknown }) => children,
   spacing: {},
   typography: {},
   useTokens: () => ({ colors: { surface: {}, text: {} } }),

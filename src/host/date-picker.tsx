@@ -1,7 +1,7 @@
 import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
 import { useEffect, useRef, useState } from 'react';
-import { Platform, ScrollView, StyleSheet, Text, View } from 'react-native';
-import { Button, EdgeSheet, Overlay, spacing, typography, useTokens } from '../ui';
+import { Platform, StyleSheet, Text, View } from 'react-native';
+import { Button, EdgeSheet, Overlay, ScrollView, spacing, typography, useTokens } from '../ui';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own date and time pickers. They open when this component is mounted. */

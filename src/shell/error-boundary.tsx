@@ -1,6 +1,6 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
-import { Button, error_text, palette, radii, SafeArea, spacing, typography } from '../ui';
+import { StyleSheet, Text, View } from 'react-native';
+import { Button, error_text, palette, radii, SafeArea, ScrollView, spacing, typography } from '../ui';
 
 interface Props {
   children?: ReactNode;

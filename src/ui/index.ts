@@ -14,6 +14,7 @@ export * from './paper';
 export * from './phone-landscape';
 export * from './refresh-control';
 export { SafeArea } from './safe-area';
+export * from './scroll-view';
 export * from './shimmer';
 export * from './sideways';
 export * from './states';

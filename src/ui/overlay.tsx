@@ -1,13 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import {
-  ScrollView,
-  type StyleProp,
-  StyleSheet,
-  Text,
-  useWindowDimensions,
-  View,
-  type ViewStyle,
-} from 'react-native';
+import { type StyleProp, StyleSheet, Text, useWindowDimensions, View, type ViewStyle } from 'react-native';
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
@@ -15,6 +7,7 @@ import { useOpenWindow } from './open-windows';
 import { useIsPhoneLandscape } from './phone-landscape';
 import { Pressable } from './pressable';
 import { SafeArea } from './safe-area';
+import { ScrollView } from './scroll-view';
 import { no_outline } from './text-field';
 import { ToastLayer } from './toast';
 import { elevation, fills_row, radii, spacing, typography, useTokens } from './tokens';
@@ -160,12 +153,7 @@ export function Sheet({
           </Text>
         </View>
         {scroll ? (
-          <ScrollView
-            ref={scroller}
-            onLayout={keep_input_visible}
-            keyboardShouldPersistTaps="handled"
-            style={styles.shrink}
-          >
+          <ScrollView ref={scroller} onLayout={keep_input_visible} style={styles.shrink}>
             {children}
           </ScrollView>
         ) : (

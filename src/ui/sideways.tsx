@@ -1,6 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
+import { ScrollView } from './scroll-view';
 import { spacing } from './tokens';
 
 /** For the pressable area around a chip: high enough for a finger, while the chip itself can be lower. */

@@ -53,6 +53,9 @@ interface VirtualListProps<Row>
   ref?: Ref<FlatList<Row>>;
 }
 
+/** The instance that a `ref` of the list holds. */
+export type VirtualList<Row> = FlatList<Row>;
+
 /** The list for all long content: it renders only rows near the visible part. Use `inverted` for conversations. */
 export function VirtualList<Row>({
   rows,

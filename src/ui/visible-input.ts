@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useRef } from 'react';
-import type { FlatList, LayoutChangeEvent, ScrollView } from 'react-native';
+import type { LayoutChangeEvent } from 'react-native';
 import { focused_input } from '../host/keyboard';
 
 /** The members of a scroll view that phones and browsers share. */
@@ -11,13 +11,13 @@ interface Scroller extends Pick<Element, 'getBoundingClientRect' | 'scrollTop' |
 const margins = { top: 26, bottom: 12 };
 
 /** Keeps the focused input visible when the keyboard opens. Pass the result to `onLayout` of the scroll view. */
-export function useVisibleInput(list: RefObject<ScrollView | FlatList | null>) {
+export function useVisibleInput(list: RefObject<{ getNativeScrollRef(): unknown } | null>) {
   const height = useRef(0);
   return useCallback(
     ({ nativeEvent }: LayoutChangeEvent) => {
       const before = height.current;
       height.current = nativeEvent.layout.height;
-      const view = list.current?.getNativeScrollRef() as unknown as Scroller | undefined;
+      const view = list.current?.getNativeScrollRef() as Scroller | undefined;
       const input = focused_input();
       if (height.current >= before || !view || !input || !view.contains(input)) return;
       const room = view.getBoundingClientRect();

@@ -1,8 +1,8 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';
 import { mono, Spinner } from '../parts';

@@ -1,8 +1,18 @@
 import { observer } from 'mobx-react-lite';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { DraftFile, MentionSuggestion } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { elevation, Icon, IconButton, radii, spacing, to_edge, typography, useTokens } from '../../ui';
+import {
+  elevation,
+  Icon,
+  IconButton,
+  radii,
+  ScrollView,
+  spacing,
+  to_edge,
+  typography,
+  useTokens,
+} from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Spinner } from '../parts';
 

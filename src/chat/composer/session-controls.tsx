@@ -1,9 +1,19 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatController } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { elevation, Icon, type IconProps, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import {
+  elevation,
+  Icon,
+  type IconProps,
+  Overlay,
+  radii,
+  ScrollView,
+  spacing,
+  typography,
+  useTokens,
+} from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 const levels = ['low', 'medium', 'high'];

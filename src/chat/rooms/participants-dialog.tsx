@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { ScrollView, StyleSheet, Text, TextInput, View } from 'react-native';
+import { StyleSheet, Text, TextInput, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -8,6 +8,7 @@ import {
   IconButton,
   no_outline,
   radii,
+  ScrollView,
   spacing,
   to_edge,
   typography,
@@ -114,7 +115,7 @@ export function ParticipantsDialog({ open, manager, session, onClose }: Particip
               style={[styles.input, no_outline, { color: colors.text.primary }]}
             />
           </View>
-          <ScrollView keyboardShouldPersistTaps="handled" style={styles.results}>
+          <ScrollView style={styles.results}>
             {found.length ? null : (
               <Text style={[typography.bodySmall, styles.note, muted]}>{translate(note)}</Text>
             )}

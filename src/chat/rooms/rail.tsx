@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession } from '../../../core';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { Button, chip_room, Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Button, chip_room, Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { ask_to_delete } from '../ask-to-delete';
 
@@ -50,7 +50,6 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
       <ScrollView
         horizontal
         role="tablist"
-        keyboardShouldPersistTaps="handled"
         showsHorizontalScrollIndicator={false}
         contentContainerStyle={styles.pills}
       >

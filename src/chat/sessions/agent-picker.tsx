@@ -1,7 +1,7 @@
-import { ActivityIndicator, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { AgentDefinition } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { BottomSheet } from '../bottom-sheet';
 import { NotUpToDate } from '../not-up-to-date';

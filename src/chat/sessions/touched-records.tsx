@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { StandaloneAgentManager, TouchedRecord } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { type Colors, Icon, spacing, typography, useTokens } from '../../ui';
+import { type Colors, Icon, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { Pill } from '../parts';
 

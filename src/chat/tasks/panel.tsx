@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { isActiveTask } from '../../../core';
 import { useTranslate } from '../../shell/translate';
-import { LoadingState, spacing, typography, useTokens } from '../../ui';
+import { LoadingState, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { useSessionTranscript } from '../activity/use-delegation';
 import { BottomSheet } from '../bottom-sheet';
 import { EntryList } from '../entries/entry';

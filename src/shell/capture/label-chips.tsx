@@ -1,5 +1,5 @@
-import { ScrollView, StyleSheet, Text } from 'react-native';
-import { radii, spacing, typography, useTokens } from '../../ui';
+import { StyleSheet, Text } from 'react-native';
+import { radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 

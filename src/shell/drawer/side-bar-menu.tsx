@@ -1,12 +1,12 @@
 import { type DrawerContentComponentProps, useDrawerStatus } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { Fragment, type ReactNode, useContext, useEffect, useRef, useState } from 'react';
-import { Image, ScrollView, StyleSheet, Text, View } from 'react-native';
+import { Image, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
 import { on_back } from '../../host/back';
 import { focus_within, remember_focus } from '../../host/keys';
-import { palette, SafeArea, spacing, typography, useTokens } from '../../ui';
+import { palette, SafeArea, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';

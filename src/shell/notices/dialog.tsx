@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo } from 'react';
-import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { DialogProps } from '../../../core';
 import { HtmlFrame } from '../../host/html-frame';
 import {
@@ -10,6 +10,7 @@ import {
   Overlay,
   palette,
   radii,
+  ScrollView,
   spacing,
   type ThemeValues,
   ThemeValuesContext,

@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext, type ServerNotification } from '../../../core';
-import { Button, Icon, palette, RefreshControl, spacing, typography, useTokens } from '../../ui';
+import { Button, Icon, palette, RefreshControl, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useReconnect } from '../reconnect';
 import { useTranslate } from '../translate';

@@ -1,8 +1,8 @@
 import { type ReactNode, useRef } from 'react';
-import { Image, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
+import { Image, StatusBar, StyleSheet, View } from 'react-native';
 import mark from '../../assets/mark.png';
 import { AboveKeyboard } from '../../host/above-keyboard';
-import { Paper, radii, SafeArea, spacing, useTokens, useVisibleInput } from '../../ui';
+import { Paper, radii, SafeArea, ScrollView, spacing, useTokens, useVisibleInput } from '../../ui';
 
 /** The layout of all screens before the sign-in: the app's logo above one card. */
 export function ServerPage({ children }: { children: ReactNode }) {
@@ -14,12 +14,7 @@ export function ServerPage({ children }: { children: ReactNode }) {
       {/* By default the status bar's icons are white on Android, and can't be seen on this page. */}
       <StatusBar barStyle="dark-content" />
       <AboveKeyboard style={styles.fill}>
-        <ScrollView
-          ref={scroller}
-          onLayout={keep_input_visible}
-          keyboardShouldPersistTaps="handled"
-          contentContainerStyle={styles.page}
-        >
+        <ScrollView ref={scroller} onLayout={keep_input_visible} contentContainerStyle={styles.page}>
           <View style={styles.column}>
             <Image source={mark} style={styles.mark} aria-hidden />
             <Paper elevation="medium" bordered style={styles.card}>

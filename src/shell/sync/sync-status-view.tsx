@@ -2,12 +2,12 @@ import { useFocusEffect } from '@react-navigation/native';
 import { reaction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useCallback, useContext, useEffect, useState } from 'react';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
 import { in_background } from '../../../core/session/background';
 import { shut_out } from '../../../core/session/offline/database';
 import { unsent_files } from '../../../core/session/unsent-files';
-import { LoadingIndicator, palette, spacing, typography, useTokens } from '../../ui';
+import { LoadingIndicator, palette, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useTranslate } from '../translate';
 

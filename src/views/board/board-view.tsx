@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { in_background } from '../../../core/session/background';
 import type { BoardScreen } from '../../../core/views/board/board';
 import { useTranslate } from '../../shell/translate';
-import { EmptyState, IconButton, RefreshControl, spacing, useTokens } from '../../ui';
+import { EmptyState, IconButton, RefreshControl, ScrollView, spacing, useTokens } from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { TabDomains } from '../filter-modal/tab-domains';
 import { GridHoc } from '../grid/grid';
@@ -80,7 +80,6 @@ export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
     <Board screen={screen}>
       {/* A ScrollView, not a list: a list inside another list can't scroll by itself. */}
       <ScrollView
-        keyboardShouldPersistTaps="handled"
         refreshControl={
           <RefreshControl
             refreshing={false}

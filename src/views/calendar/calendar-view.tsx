@@ -2,7 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
-import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { moment } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import { in_background } from '../../../core/session/background';
@@ -12,6 +12,7 @@ import { useTranslate } from '../../shell/translate';
 import {
   Calendar,
   FloatingButton,
+  ScrollView,
   spacing,
   typography,
   useNoToastsOver,

@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactElement, useMemo, useRef } from 'react';
-import { type FlatList, Platform, StyleSheet, Text, View } from 'react-native';
+import { Platform, StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
 import type { FormScreen } from '../../../core/screens/form';
@@ -64,7 +64,7 @@ export const FormView = observer((props: FormViewProps) => {
   const { colors } = useTokens();
   const focus = useMemo(() => new FormFocus(() => fields_of(screen)), [screen]);
   const { active_record, data, modal, title, processing, workflow } = screen;
-  const list = useRef<FlatList<FieldModel>>(null);
+  const list = useRef<VirtualList<FieldModel>>(null);
   const is_above_keyboard = useIsAboveKeyboard();
   const keep_input_visible = useVisibleInput(list);
   useBreakpoint(screen);

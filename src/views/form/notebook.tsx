@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { NotebookField, NotebookPage } from '../../../core/fields/notebook';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import type { WidgetProps } from '../widgets/types';
 import { SubGrid } from './form-grid';

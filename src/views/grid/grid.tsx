@@ -11,10 +11,10 @@ import {
   useRef,
   useState,
 } from 'react';
-import { LayoutAnimation, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { LayoutAnimation, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { spacing, useVisibleInput, useWholeRows } from '../../ui';
+import { ScrollView, spacing, useVisibleInput, useWholeRows } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
 
@@ -124,7 +124,6 @@ export const GridHoc = observer((props: GridProps) => {
         ref={scroller}
         onLayout={keep_input_visible}
         style={styles.fill}
-        keyboardShouldPersistTaps="handled"
         automaticallyAdjustKeyboardInsets={!is_above_keyboard}
         contentContainerStyle={styles.content}
       >

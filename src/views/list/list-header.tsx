@@ -1,12 +1,12 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
-import { ScrollView, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { SentFilter } from '../../../core/screens/filters';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { search_here } from '../../../core/screens/screen/search';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { chip_room, radii, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
+import { chip_room, radii, ScrollView, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { TabDomains } from '../filter-modal/tab-domains';
 

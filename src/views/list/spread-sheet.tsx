@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
-import { type FlatList, StyleSheet, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record } from '../../../core/records/record/record';
 import { record_actions } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -49,7 +49,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
   const { data, visible_fields } = screen;
   const { records } = data;
   const first_rows = useFirstRows(screen);
-  const list = useRef<FlatList<Record>>(null);
+  const list = useRef<VirtualList<Record>>(null);
   // Scroll to the top after another search, or on another page.
   const shown = useRef('');
   useEffect(() => {

@@ -1,7 +1,17 @@
 import type { ReactNode } from 'react';
-import { ScrollView, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { useTranslate } from '../../shell/translate';
-import { elevation, fills_row, IconButton, Overlay, radii, spacing, typography, useTokens } from '../../ui';
+import {
+  elevation,
+  fills_row,
+  IconButton,
+  Overlay,
+  radii,
+  ScrollView,
+  spacing,
+  typography,
+  useTokens,
+} from '../../ui';
 
 interface Props {
   open: boolean;

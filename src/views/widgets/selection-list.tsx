@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { type FlatList, Platform, StyleSheet, Text, TextInput, View } from 'react-native';
+import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
 import { arrow_keys, focus_within } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -72,7 +72,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
 
   const role = multi ? 'checkbox' : 'option';
   const list = useRef<View>(null);
-  const scroller = useRef<FlatList<O>>(null);
+  const scroller = useRef<VirtualList<O>>(null);
   const searchable = options.length >= worth_searching;
   useEffect(() => {
     if (!searchable) focus_within(list.current, role);

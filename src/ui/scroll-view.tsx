@@ -1,0 +1,12 @@
+import type { Ref } from 'react';
+import { ScrollView as NativeScrollView, type ScrollViewProps } from 'react-native';
+
+export type ScrollView = NativeScrollView;
+
+/**
+ * The base of everything that scrolls, except for long lists (`VirtualList`). React Native's own lets the first press
+ * only close the keyboard, so that "Save" would do nothing.
+ */
+export const ScrollView = (props: ScrollViewProps & { ref?: Ref<NativeScrollView> }) => (
+  <NativeScrollView keyboardShouldPersistTaps="handled" {...props} />
+);
