@@ -9,6 +9,7 @@ import {
 } from 'react-native';
 import { space_presses } from '../host/keys';
 import { is_intended } from './second-press';
+import { finish_typed_edit } from './typed-edit';
 
 export interface PressableProps extends NativeProps {
   ref?: Ref<View>;
@@ -42,7 +43,9 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
   handler
     ? (event: GestureResponderEvent) => {
         const name = typeof repeats === 'function' ? repeats() : repeats;
-        if (is_intended(event, name, is_known)) handler(event);
+        if (!is_intended(event, name, is_known)) return;
+        finish_typed_edit();
+        handler(event);
       }
     : undefined;
 

@@ -12,7 +12,7 @@ import type { FloatField, IntegerField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
-import { finish_typed_edit, hold_typed_edit } from './typed-edit';
+import { finish_typed_edit, hold_typed_edit } from '../../ui/typed-edit';
 import { error_of, type WidgetProps } from './types';
 
 type Props = Pick<

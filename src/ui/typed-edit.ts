@@ -1,8 +1,8 @@
 /**
  * Keeps the unfinished edit of the focused text field. An edit is finished when the user leaves the field: then a typed
  * number goes to the record, and scripts and the server react to the change. On a phone, pressing a button doesn't take
- * the focus from the field. So the app's root finishes the edit at each touch, and "Save" saves everything on the
- * screen.
+ * the focus from the field. So each touch finishes the edit (`App`), and each press (`Pressable`): Android's screen
+ * reader presses without a touch. Then "Save" saves everything on the screen.
  */
 let finish: (() => void) | undefined;
 
