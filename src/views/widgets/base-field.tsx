@@ -1,13 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import {
-  type KeyboardTypeOptions,
-  type LayoutChangeEvent,
-  Platform,
-  StyleSheet,
-  TextInput,
-  type TextStyle,
-} from 'react-native';
+import { type LayoutChangeEvent, Platform, StyleSheet, TextInput, type TextStyle } from 'react-native';
 import type { FloatField, IntegerField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
@@ -24,11 +17,9 @@ type Props = Pick<
   multiline?: boolean;
 };
 
-const keyboards: { [name: string]: KeyboardTypeOptions } = {
-  integer: 'numeric',
-  // The iPhone's numeric keyboard has no minus, and only one decimal mark, which may not be the one that the app uses.
-  float: Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric',
-};
+const number_types = new Set(['integer', 'float']);
+/** The iPhone's numeric keyboard has no minus, and only one decimal mark, which may not be the one that the app uses. */
+const number_keyboard = Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric';
 
 /** Font size for a read-only value that is too long for its field. */
 const small = 13;
@@ -58,7 +49,7 @@ export const BaseField = observer(
     const [draft, set_draft] = useState<string>();
     const [has_keyboard, set_has_keyboard] = useState(false);
     const { focused } = field;
-    const is_number = field.type in keyboards;
+    const is_number = number_types.has(field.type);
     const number = is_number && (field as FloatField | IntegerField);
     // A number is formatted as in lists, such as "12.345,50", until the user edits it. Invalid input stays as typed.
     const is_typed_in = has_keyboard || field.hide_value || (number && !number.validate(record));
@@ -136,7 +127,7 @@ export const BaseField = observer(
         onLayout={measure}
         // Typing replaces the number: otherwise 12 typed into 1 could give 112.
         selectTextOnFocus={is_number && Platform.OS !== 'web'}
-        keyboardType={keyboards[field.type] ?? 'default'}
+        keyboardType={is_number ? number_keyboard : 'default'}
         autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
         autoComplete="off"
         returnKeyType="done"
