@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import { Animated, type ModalProps, StyleSheet, View } from 'react-native';
 import { FullWindowOverlay } from 'react-native-screens';
 import { is_system_sheet_open } from '../host/system-sheet';
+import { useClosedKeyboard } from './open-windows';
 import { WindowBars } from './safe-area';
 
 const appearing = 150;
@@ -15,6 +16,7 @@ const appearing = 150;
 export const Window = ({ visible = true, ...props }: ModalProps) => (visible ? <Layer {...props} /> : null);
 
 const Layer = observer(({ animationType = 'none', children }: ModalProps) => {
+  useClosedKeyboard(true);
   const [opacity] = useState(() => new Animated.Value(animationType === 'none' ? 1 : 0));
   useEffect(() => {
     Animated.timing(opacity, { toValue: 1, duration: appearing, useNativeDriver: false }).start();

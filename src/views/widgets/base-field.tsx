@@ -80,12 +80,13 @@ export const BaseField = observer(
         select_again(input.current, text);
     });
 
-    // The core sets `field.focused` to move the focus, so let the input follow it.
+    // The core sets `field.focused` to move the focus, so let the input follow it. Only when it changes: a redraw must
+    // not open the keyboard again that a dialog has just closed.
     useEffect(() => {
       const is_focused = input.current?.isFocused() ?? false;
       if (focused && !is_focused) input.current?.focus();
       if (!focused && is_focused) input.current?.blur();
-    });
+    }, [focused]);
 
     // When the form shows another record, write the typed text to the former one. After a save or reload the record is
     // another object but the same record, and the user can go on typing.
