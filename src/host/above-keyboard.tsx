@@ -14,8 +14,16 @@ export const useKeyboardOpen = () => useKeyboardState(({ isVisible }) => isVisib
 
 const AvoidedContext = createContext(false);
 
-/** True below an `AboveKeyboard`: this part of the window already ends where the keyboard begins. */
+/** True if something around the component already keeps its focused input above the keyboard. */
 export const useIsAboveKeyboard = () => useContext(AvoidedContext);
+
+/**
+ * For the content of a scroll view that keeps the focused input above the keyboard. If a form inside did the same, both
+ * would scroll, and move the input out of sight.
+ */
+export const KeptAboveKeyboard = ({ children }: { children: ReactNode }) => (
+  <AvoidedContext value>{children}</AvoidedContext>
+);
 
 export interface AboveKeyboardProps {
   children: ReactNode;

@@ -6,6 +6,7 @@ import type { AboveKeyboardProps } from './above-keyboard';
 export const KeyboardWatch = Fragment;
 
 export const useIsAboveKeyboard = () => true;
+export const KeptAboveKeyboard = Fragment;
 
 export const AboveKeyboard = ({ children, style }: AboveKeyboardProps) => (
   <View style={style} pointerEvents="box-none">

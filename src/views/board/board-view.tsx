@@ -1,10 +1,19 @@
 import { observer } from 'mobx-react-lite';
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { in_background } from '../../../core/session/background';
 import type { BoardScreen } from '../../../core/views/board/board';
+import { useIsAboveKeyboard } from '../../host/above-keyboard';
 import { useTranslate } from '../../shell/translate';
-import { EmptyState, IconButton, RefreshControl, ScrollView, spacing, useTokens } from '../../ui';
+import {
+  EmptyState,
+  IconButton,
+  RefreshControl,
+  ScrollView,
+  spacing,
+  useTokens,
+  useVisibleInput,
+} from '../../ui';
 import { FilterScreen } from '../filter-modal/filter-screen';
 import { TabDomains } from '../filter-modal/tab-domains';
 import { GridHoc } from '../grid/grid';
@@ -75,11 +84,17 @@ const Board = observer(({ screen, children }: { screen: BoardScreen; children: R
 export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
   const { colors } = useTokens();
   const { widgets, default_columns } = screen;
+  const scroller = useRef<ScrollView>(null);
+  const keep_input_visible = useVisibleInput(scroller);
+  const is_above_keyboard = useIsAboveKeyboard();
   const rows = useMemo(() => pack_rows(widgets, default_columns), [widgets, default_columns]);
   return (
     <Board screen={screen}>
       {/* A ScrollView, not a list: a list inside another list can't scroll by itself. */}
       <ScrollView
+        ref={scroller}
+        onLayout={keep_input_visible}
+        automaticallyAdjustKeyboardInsets={!is_above_keyboard}
         refreshControl={
           <RefreshControl
             refreshing={false}

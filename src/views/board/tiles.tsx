@@ -4,6 +4,7 @@ import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 import { type ActionWidget, type BoardWidget, ViewWidget } from '../../../core/views/board/widgets';
+import { KeptAboveKeyboard } from '../../host/above-keyboard';
 import { useTranslate } from '../../shell/translate';
 import {
   elevation,
@@ -50,11 +51,13 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
         </Text>
       ) : null}
       <View style={has_page || (whole && !fills_height(screen.type)) ? undefined : { height }}>
-        <ScreenView
-          screen={screen}
-          height={has_page ? height : undefined}
-          view_props={whole ? { scrollEnabled: false } : undefined}
-        />
+        <KeptAboveKeyboard>
+          <ScreenView
+            screen={screen}
+            height={has_page ? height : undefined}
+            view_props={whole ? { scrollEnabled: false } : undefined}
+          />
+        </KeptAboveKeyboard>
       </View>
     </Paper>
   );

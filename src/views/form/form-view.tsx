@@ -1,7 +1,7 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type ReactElement, useMemo, useRef } from 'react';
-import { Platform, StyleSheet, Text, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
 import type { FormScreen } from '../../../core/screens/form';
@@ -97,9 +97,7 @@ export const FormView = observer((props: FormViewProps) => {
           row_key={field => field.name}
           ListHeaderComponent={header}
           contentContainerStyle={styles.content}
-          automaticallyAdjustKeyboardInsets={
-            Platform.OS === 'ios' && enable_auto_scroll && !is_above_keyboard
-          }
+          automaticallyAdjustKeyboardInsets={enable_auto_scroll && !is_above_keyboard}
           onLayout={keep_input_visible}
           render_row={field => (
             <FormRow
