@@ -27,6 +27,7 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
   const translate = useTranslate();
   /** The text at the time when the editor was opened. Undefined while it is closed. */
   const [former, set_former] = useState<string>();
+  const window = useWindowDimensions();
   const value = field.get_value(record);
   const html = typeof value === 'string' ? value : '';
   const preview = (
@@ -35,7 +36,8 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
       label={field.description}
       css={page_css}
       min_height={100}
-      max_height={500}
+      // Leaves part of the window to the form, so that a finger can still scroll it.
+      max_height={Math.min(500, window.height * 0.7)}
     />
   );
   if (state_attrs.readonly) return preview;
