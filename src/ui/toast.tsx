@@ -1,7 +1,7 @@
 import { observable, runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useCallback, useEffect, useRef, useState } from 'react';
-import { Animated, StyleSheet, Text, View } from 'react-native';
+import { AccessibilityInfo, Animated, Platform, StyleSheet, Text, View } from 'react-native';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
 import { Icon, type IconProps } from './icon';
 import { Pressable } from './pressable';
@@ -69,12 +69,22 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     toasts.push(toast);
     if (toasts.length > most_shown) toasts.shift();
   });
+  announce(text);
   if (duration < Number.POSITIVE_INFINITY) setTimeout(end, duration);
   const say = (words: string) =>
     runInAction(() => {
       toast.text = words;
     });
   return { say, hide };
+}
+
+/**
+ * Lets the iPhone's screen reader say a notice. Other systems do so by themselves, because of the card's `aria-live`.
+ * With `queue`, it also says the notice when the focus moves at the same time, as after a dialog closes.
+ */
+function announce(text: string) {
+  if (Platform.OS !== 'ios') return;
+  AccessibilityInfo.announceForAccessibilityWithOptions(split_sign(text).words, { queue: true });
 }
 
 export const is_toast_shown = (words: string): boolean => toasts.some(({ text }) => text.includes(words));
