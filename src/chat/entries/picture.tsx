@@ -51,6 +51,7 @@ export function Picture({ id, name, onPress, children }: PictureProps) {
       <Image
         source={{ uri }}
         resizeMode="cover"
+        resizeMethod="resize"
         onError={() => set_uri(undefined)}
         style={[styles.photo, { borderColor: colors.border.subtle }]}
       />

@@ -53,6 +53,7 @@ export const ContentPicture = observer(({ field }: Pick<Props, 'field'>) => {
       source={{ uri }}
       alt={field.description}
       resizeMode="contain"
+      resizeMethod="resize"
       style={{ width: '100%', height: 120 }}
     />
   ) : null;

@@ -52,7 +52,8 @@ export function Thumbnail({
       wanted = false;
     };
   }, [is_photo, source, is_in_sight]);
-  return uri ? <Image source={{ uri }} style={styles.photo} aria-hidden /> : children;
+  // Without "resize", Android would keep the whole photo in memory for this small picture.
+  return uri ? <Image source={{ uri }} resizeMethod="resize" style={styles.photo} aria-hidden /> : children;
 }
 
 const styles = StyleSheet.create({ photo: { width: 32, height: 32, borderRadius: radii.sm } });
