@@ -3,6 +3,9 @@ import { Platform } from 'react-native';
 import { WebView, type WebViewProps } from 'react-native-webview';
 import { is_own_page } from './html-document';
 
+/** A page that crashes by itself must not start for ever. */
+const most_starts = 10;
+
 interface ForeignPageProps extends WebViewProps {
   html: string;
   /** Called before the page is loaded again, because the system had ended it to save memory. */
@@ -13,6 +16,7 @@ interface ForeignPageProps extends WebViewProps {
 export function ForeignPage({ html, onRestart, ...props }: ForeignPageProps) {
   const [starts, set_starts] = useState(0);
   const restart = () => {
+    if (starts === most_starts) return;
     onRestart?.();
     set_starts(starts + 1);
   };
