@@ -261,7 +261,8 @@ export class Phone {
     return this.focused !== undefined;
   }
 
-  private send(view: NativeView, type: string, payload?: object) {
+  /** Sends an event of a native view to the app. */
+  send(view: NativeView, type: string, payload?: object) {
     this.guard(() => this.views.event(view, type, payload));
   }
 
