@@ -66,6 +66,7 @@ export class Phone {
   private focused?: number;
   private readonly inputs = new Map<number, { text: string; events: number }>();
   private last_touch = 0;
+  private will_lay_out = false;
   private readonly places = new Map<number, Place>();
   private read?: { name: string; path: Path }[];
 
@@ -81,7 +82,8 @@ export class Phone {
     this.views = new Views(this.size, (view, name, args) => this.command(view, name, args));
     this.views.on_change = () => {
       this.read = undefined;
-      this.later(() => this.report_places());
+      if (!this.will_lay_out) this.later(() => this.report_places());
+      this.will_lay_out = true;
     };
     const modules = new Map<string, object>(Object.entries(native_modules(this)));
     modules.set('NativeDOMCxx', this.views.elements());
@@ -123,9 +125,11 @@ export class Phone {
     for (const timer of this.timers) clearTimeout(timer);
     this.timers.clear();
     this.network.stop();
+    for (const database of this.databases.values()) database.end();
     this.modules.clear();
     this.inputs.clear();
     this.places.clear();
+    this.will_lay_out = false;
     this.focused = undefined;
   }
 
@@ -173,11 +177,15 @@ export class Phone {
 
   /** Sends what native views report of themselves when they appear, or change their size. */
   private report_places() {
+    this.will_lay_out = false;
     const report = (view: NativeView, place: Place) => {
       const known = this.places.get(view.tag);
       this.places.set(view.tag, place);
       if (!known && view.name === 'RNCSafeAreaProvider')
         this.send(view, 'topInsetsChange', { insets, frame: { x: 0, y: 0, ...this.size } });
+      // It opens no modal, and no sheet of the system, while another modal closes.
+      if (!known && this.system === 'ios' && view.name === 'RCTModalHostView')
+        this.errors.push('A modal of React Native can stay closed on iOS: take `Window` of src/ui');
       if (view.props.onLayout && (known?.y !== place.y || known.height !== place.height))
         this.send(view, 'topLayout', { layout: place });
     };
@@ -389,6 +397,12 @@ export class Phone {
     input.events++;
     this.send(view, 'topChange', { text, eventCount: input.events });
     await pause(0);
+  }
+
+  /** The text in a field. */
+  text(name: Name): string | undefined {
+    const view = this.all(name).flat().findLast(is_input);
+    return view && this.input(view).text;
   }
 
   /** Android's back key. */

@@ -1,4 +1,5 @@
 // A rough layout: enough for lists, which draw only the rows near the visible part.
+import { is_away } from './screen.ts';
 import type { NativeView } from './views.ts';
 
 export interface Place {
@@ -23,6 +24,7 @@ export function lay_out(
   report: (view: NativeView, place: Place) => void,
   has_rows = false,
 ) {
+  if (is_away(view)) return;
   report(view, place);
   let y = 0;
   for (const child of view.children) {

@@ -12,8 +12,11 @@ function is_outside(transform: unknown) {
   return transform.some(({ translateX = 0 }) => typeof translateX === 'number' && translateX < -300);
 }
 
-const is_hidden = ({ props }: NativeView) =>
-  props.display === 'none' || props.opacity === 0 || props.activityState === 0 || is_outside(props.transform);
+/** Takes no room, as a screen in the background. */
+export const is_away = ({ props }: NativeView) => props.display === 'none' || props.activityState === 0;
+
+const is_hidden = (view: NativeView) =>
+  is_away(view) || view.props.opacity === 0 || is_outside(view.props.transform);
 
 /** The children that can be seen. A stack of screens shows the last one. */
 function shown({ name, children }: NativeView) {

@@ -7,11 +7,24 @@ export class NativeDatabase {
   private has_written = false;
   private last: Promise<unknown> = Promise.resolve();
 
+  /** How often the app has ended since the database was made. */
+  private ends = 0;
+
   constructor(private readonly db: Database) {}
 
+  /** The system ends the app: queries that wait are never run, and SQLite takes back an open transaction. */
+  end() {
+    this.ends++;
+    this.last = Promise.resolve();
+    try {
+      this.db.exec('ROLLBACK');
+    } catch {} // no transaction was open
+  }
+
   execute = (query: string, params: SqlValue[] = []) => {
+    const { ends } = this;
     const run = this.last.then(async () => {
-      await new Promise(done => setImmediate(done));
+      await new Promise<void>(done => setImmediate(() => ends === this.ends && done()));
       if (query.startsWith('BEGIN')) this.has_written = false;
       if (/^(INSERT|UPDATE)/.test(query)) this.has_written = true;
       if (this.full_at && this.has_written && query.startsWith(this.full_at)) throw new Error('disk is full');

@@ -19,6 +19,8 @@ type Measured = (...numbers: number[]) => void;
 /** Views are immutable for React Native: each change copies a view and its ancestors, and replaces the root's views. */
 export class Views {
   private readonly roots = new Map<number, NativeView[]>();
+  private readonly latest = new Map<number, NativeView>();
+  /** What animations have set last. React Native doesn't know of it. */
   private readonly animated = new Map<number, NativeView['props']>();
   private send: Send = () => {};
   /** Called after each change on the screen. */
@@ -34,19 +36,21 @@ export class Views {
     return [...this.roots.values()].flat();
   }
 
-  private find(tag: number, views = this.all): NativeView | undefined {
-    for (const view of views) {
-      const found = view.tag === tag ? view : this.find(tag, view.children);
-      if (found) return found;
-    }
-  }
-
   event(view: NativeView, type: string, payload: object = {}) {
     this.send(view.handle, type, { target: view.tag, ...payload });
   }
 
+  private add(view: NativeView): NativeView {
+    this.latest.set(view.tag, view);
+    return view;
+  }
+
   private copy(view: NativeView, props?: NativeView['props'], children = [...view.children]): NativeView {
-    return { ...view, props: { ...view.props, ...props }, children };
+    return this.add({
+      ...view,
+      props: { ...view.props, ...props, ...this.animated.get(view.tag) },
+      children,
+    });
   }
 
   /** Nothing is laid out here: each view fills the screen. */
@@ -58,18 +62,10 @@ export class Views {
     getBoundingClientRect: () => [0, 0, this.size.width, this.size.height],
     setNativeProps: ({ tag }: NativeView, props: NativeView['props']) => {
       this.animated.set(tag, { ...this.animated.get(tag), ...props });
-      this.animate(this.all);
+      Object.assign(this.latest.get(tag)!.props, props);
       this.on_change();
     },
   };
-
-  /** Gives views the properties that animations have set last. */
-  private animate(views: NativeView[]) {
-    for (const view of views) {
-      Object.assign(view.props, this.animated.get(view.tag));
-      this.animate(view.children);
-    }
-  }
 
   /** The native module behind the methods of a component's `ref`. */
   elements() {
@@ -80,13 +76,8 @@ export class Views {
   manager() {
     return {
       ...this.measuring,
-      createNode: (
-        tag: number,
-        name: string,
-        _root: number,
-        props: NativeView['props'],
-        handle: Handle,
-      ): NativeView => ({ tag, name, props: { ...props }, handle, children: [] }),
+      createNode: (tag: number, name: string, _root: number, props: NativeView['props'], handle: Handle) =>
+        this.add({ tag, name, props: { ...props }, handle, children: [] }),
       cloneNode: (view: NativeView) => this.copy(view),
       cloneNodeWithNewChildren: (view: NativeView, children: NativeView[] = []) =>
         this.copy(view, undefined, children),
@@ -105,7 +96,6 @@ export class Views {
       },
       appendChildToSet: (views: NativeView[], child: NativeView) => void views.push(child),
       completeRoot: (root: number, views: NativeView[]) => {
-        this.animate(views);
         this.roots.set(root, views);
         this.on_change();
       },
@@ -114,7 +104,7 @@ export class Views {
       },
       dispatchCommand: this.on_command,
       configureNextLayoutAnimation: (_config: object, ended: () => void) => ended(),
-      findShadowNodeByTag_DEPRECATED: (tag: number) => this.find(tag),
+      findShadowNodeByTag_DEPRECATED: (tag: number) => this.latest.get(tag),
       sendAccessibilityEvent() {},
       setIsJSResponder() {},
       findNodeAtPoint() {},

@@ -1,0 +1,79 @@
+import { expect, type Journey, journey, open_route, sign_in } from './harness.ts';
+
+const sale = ({ server }: Journey, number: string) =>
+  server.world.db.all('sale').find(each => each.number === number)!;
+
+async function open_sale(given: Journey) {
+  await sign_in(given);
+  await open_route(given.phone, 'Sales', 'Sales and customers');
+  await given.phone.press(/^Open S-0002/);
+  await given.phone.see('Comment');
+}
+
+journey('text that is typed during a slow save is kept, and saved by the next press', async given => {
+  const { phone, server } = given;
+  await open_sale(given);
+  let answer = () => {};
+  server.world.faults.add({
+    path: '/data/save',
+    delay: new Promise<void>(done => (answer = done)),
+    times: 1,
+  });
+  await phone.type('Comment', 'First');
+  await phone.press('Save');
+  await phone.type('Comment', 'Second');
+  answer();
+  await phone.see('Saved');
+  expect(sale(given, 'S-0002').comment).toBe('First');
+  await phone.press('Save');
+  await phone.until(() => sale(given, 'S-0002').comment === 'Second', 'second comment on the server');
+});
+
+journey('a save whose answer is lost is done once, and the text stays', async given => {
+  const { phone, server } = given;
+  await open_sale(given);
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await phone.type('Comment', 'Once');
+  await phone.press('Save');
+  await phone.settle();
+  expect(phone.text('Comment')).toBe('Once');
+  expect(sale(given, 'S-0002').comment).toBe('Once');
+});
+
+journey('going back with unsaved work asks first', async given => {
+  const { phone } = given;
+  await open_sale(given);
+  await phone.type('Comment', 'Unsaved');
+  if (phone.system === 'android') {
+    await phone.back();
+    expect(phone.is_keyboard_open).toBe(false);
+    await phone.back();
+  } else await phone.press('Back to the list');
+  await phone.see(/^You have unsaved changes/);
+  await phone.press('Save');
+  await phone.see(/^Open S-0003/);
+  expect(sale(given, 'S-0002').comment).toBe('Unsaved');
+});
+
+journey('an order gets lines and a photo', async given => {
+  const { phone, server } = given;
+  const { db } = server.world;
+  phone.files.set('file:///photos/label.png', Buffer.from('a photo'));
+  await open_sale(given);
+  await phone.press('New line');
+  await phone.press('Product');
+  await phone.press(db.rec_name('product', db.get('product', 3)!));
+  await phone.type('Quantity', '7');
+  await phone.press('Save');
+  await phone.see('Lines (2)');
+  await phone.press('More: Documents');
+  await phone.press('New Attachment');
+  await phone.press('Seleccionar archivo');
+  await phone.choose('files', 'file:///photos/label.png');
+  await phone.press('Save');
+  await phone.see('Saved');
+  const { id } = sale(given, 'S-0002');
+  expect(db.all('sale.line').filter(line => line.sale === id)).toHaveLength(2);
+  const data = Buffer.from('a photo').toString('base64');
+  expect(db.all('attachment').at(-1)).toMatchObject({ filename: 'label.png', record: id, data });
+});
