@@ -1,12 +1,13 @@
+import { with_few_accents } from '../expr/common/accents';
 import { moment, read_time, server_formats, type Temporal, type TemporalKind } from '../expr/temporal';
 import type { Locale } from '../session/locale';
 
 /** Converts text that users paste or type, including from spreadsheets, to values of fields. */
 
 const same_text = (one: unknown, other: string) =>
-  String(one ?? '')
+  with_few_accents(String(one ?? ''))
     .trim()
-    .localeCompare(other.trim(), undefined, { sensitivity: 'accent' }) === 0;
+    .localeCompare(with_few_accents(other).trim(), undefined, { sensitivity: 'accent' }) === 0;
 
 /** The option with this label. Undefined when there is none, or more than one. */
 export function by_label<T>(

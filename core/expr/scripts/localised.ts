@@ -1,3 +1,5 @@
+import { with_few_accents } from '../common/accents';
+
 /** The engine knows no languages, so the app formats dates, numbers and texts for it. */
 const kinds = new Set([
   'Collator',
@@ -24,8 +26,9 @@ const is_plain = (value: unknown) =>
     Object.values(value as object).every(is_simple) &&
     (Array.isArray(value) || !('length' in (value as object))));
 
-export function localised([kind, ...details]: unknown[]): unknown {
-  if (!details.every(is_plain)) throw new TypeError('Unknown settings');
+export function localised([kind, ...given]: unknown[]): unknown {
+  if (!given.every(is_plain)) throw new TypeError('Unknown settings');
+  const details = given.map(detail => (typeof detail === 'string' ? with_few_accents(detail) : detail));
   if (kind === 'value') {
     const [value, method, ...values] = details;
     const name = String(method);

@@ -1,3 +1,4 @@
+import { with_few_accents } from '../../expr/common/accents';
 import { is_set } from '../../expr/common/is-set';
 import type { Domain } from '../../expr/types';
 import type { RecordValues, StoredRow } from '../../records/types';
@@ -55,7 +56,9 @@ export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']
         continue;
       }
       const numbers = typeof left === 'number' && typeof right === 'number';
-      const difference = numbers ? left - right : collator.compare(String(left), String(right));
+      const difference = numbers
+        ? left - right
+        : collator.compare(with_few_accents(String(left)), with_few_accents(String(right)));
       if (difference) return String(direction).toUpperCase() === 'DESC' ? -difference : difference;
     }
     return newest_first ? other.row.id - one.row.id : one.row.id - other.row.id;

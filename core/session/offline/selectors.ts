@@ -1,3 +1,4 @@
+import { with_few_accents } from '../../expr/common/accents';
 import { castValue } from '../../expr/common/domains';
 import type { RecordValues } from '../../records/types';
 import { is_object } from '../answers';
@@ -110,7 +111,7 @@ function compare(value: unknown, wanted: unknown, holds: (difference: number) =>
 
 /** Text without case and accents, for searches. */
 export const folded = (value: unknown) =>
-  String(value ?? '')
+  with_few_accents(String(value ?? ''))
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase();

@@ -1,3 +1,4 @@
+import { with_few_accents } from '../../expr/common/accents';
 import { formatCompactNumber } from '../../expr/common/numbers';
 import type { Field } from '../../fields/field/field';
 import { own } from '../../records/by-name';
@@ -73,7 +74,7 @@ export function stacked(graph: GraphScreen): StackedData {
     segments.push([`${index}||${stack}`, record.id]);
   }
   const keys = [...new Set([...bars.values()].flatMap(bar => [...bar.keys()]))];
-  keys.sort((one, other) => one.localeCompare(other));
+  keys.sort((one, other) => with_few_accents(one).localeCompare(with_few_accents(other)));
   const row_of = ([index, bar]: [string, Map<string, number>]) => {
     const total = graph.is_percentage ? [...bar.values()].reduce((sum, value) => sum + value, 0) : 0;
     const values = [...bar].map(([key, value]) => [key, total ? percentage(value, total) : value]);

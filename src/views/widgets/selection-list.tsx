@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
+import { with_few_accents } from '../../../core/expr/common/accents';
 import { arrow_keys, focus_within } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import {
@@ -48,7 +49,7 @@ type OpenListProps<O> = SelectionListProps<O> & {
 const worth_searching = 9;
 
 const plain = (text: unknown) =>
-  String(text ?? '')
+  with_few_accents(String(text ?? ''))
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase();
