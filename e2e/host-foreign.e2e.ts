@@ -41,6 +41,34 @@ host_journey('messages and notifications load nothing from outside', async ({ pa
   await page.getByText('There is nothing at this address.').waitFor();
 });
 
+host_journey(
+  'the page runs the scripts of views, and no code that is put into it',
+  async ({ page, server }) => {
+    await sign_in(page);
+    await page.goto(`${server.url}/11`);
+    await page.getByLabel('Name').waitFor();
+    const ran = await page.evaluate(async () => {
+      const screen = (window as any).portal_bridge.app.active_screen;
+      const script = { on_change: "record.set_value('code', 'by a script')" };
+      const { new_field } = screen.replace_field(screen.get_field_by_name('name'), {
+        ...screen.get_field_by_name('name').attributes,
+        ...script,
+      });
+      new_field.custom_on_change({ value: 'x', record: screen.active_record });
+      document.body.append(Object.assign(document.createElement('script'), { text: 'window.injected = 1' }));
+      const link = Object.assign(document.createElement('a'), {
+        href: 'javascript:void (window.injected = 2)',
+      });
+      document.body.append(link);
+      link.click();
+      await new Promise(done => setTimeout(done, 100));
+      return (window as any).injected;
+    });
+    expect(ran).toBeUndefined();
+    await expect.poll(() => page.getByLabel('Code').inputValue()).toBe('by a script');
+  },
+);
+
 host_journey('a custom view is drawn, and replaced when it is published again', async ({ page, server }) => {
   await sign_in(page);
   /** Publishes the view through its editor. The editor has no page here, so a script calls it. */

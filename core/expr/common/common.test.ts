@@ -183,6 +183,26 @@ test.each([
   expect(fileHandler).toHaveBeenCalledWith(false, 'blob:x', saved);
 });
 
+test.each([
+  ['https://example.com/a.pdf', true],
+  ['data:text/plain,a', true],
+  ['java\tscript:alert(1)', false],
+  [' vbscript:a', false],
+])('whether a browser downloads from %j: %s', (url, is_safe) => {
+  const click = vi.fn();
+  const createElement = () => ({
+    click,
+    remove() {},
+    href: '',
+    get protocol() {
+      return new URL(this.href).protocol;
+    },
+  });
+  vi.stubGlobal('document', { createElement, body: { appendChild() {} } });
+  common.downloadFile(url);
+  expect(click).toHaveBeenCalledTimes(Number(is_safe));
+});
+
 test('marks and fills the images of an HTML text on a host without a DOM', async () => {
   const text = `<p title="a > b">1<!-- <img> --></p><IMG id=7 src='a.png' onerror="x()" class="wide"/><img alt="&lt;">`;
   expect(common.setImgPlaceholders(text)).toBe(

@@ -48,9 +48,11 @@ export function downloadFile(
 ): unknown {
   const file_name = shortened(name || 'Download');
   if (target && target.fileHandler) return target.fileHandler(false, url, file_name);
-  if (typeof document === 'undefined' || /^\s*(javascript|vbscript):/i.test(url)) return undefined;
+  if (typeof document === 'undefined') return undefined;
   const link = document.createElement('a');
   link.href = url;
+  // Ask the browser for the scheme, because it ignores tabs and line breaks in "java\tscript:".
+  if (/^(javascript|vbscript):$/.test(link.protocol)) return undefined;
   link.download = file_name;
   document.body.appendChild(link);
   link.click();
