@@ -1,4 +1,5 @@
 import { when } from 'mobx';
+import { method_named } from '../expr/scripts/visible';
 import type { Field } from '../fields/field/field';
 import type { Attributes, FieldId } from '../fields/types';
 import type { Record } from '../records/record/record';
@@ -161,7 +162,7 @@ export function open_field(
     return editor.openContractFieldScreen({ field_id, field_type, all_attributes, parent });
   }
   if (element_editor) {
-    const open: unknown = Reflect.get(editor, element_editor);
+    const open = method_named(editor, element_editor);
     const wanted = {
       field_id,
       field_type,
@@ -171,7 +172,7 @@ export function open_field(
       parent,
       all_attributes,
     };
-    if (typeof open === 'function') return open.call(editor, wanted);
+    if (open) return open(wanted) as FieldForm | ElementForm | undefined;
     console.error(`Element editor function '${element_editor}' not found`);
   }
   if (!config.get_definition?.(editor.default_element_view)) return undefined;

@@ -320,3 +320,12 @@ test('a field that an agent adds shows its attributes at once', async () => {
   });
   expect(field).toMatchObject({ description: 'VAT number', required: true });
 });
+
+test('a change that a script has put together calls no method that scripts may not call', async () => {
+  const { editor } = await design(party_form);
+  const forged = Object.assign(connection, { design_kind: 'Field', id: 1 });
+  editor.add_pending_change(forged, 'getHeaders');
+  await expect(editor.save_pending_change(editor.get_change_id(forged, 'getHeaders'))).rejects.toThrow(
+    'getHeaders',
+  );
+});

@@ -1,3 +1,4 @@
+import { method_named } from '../expr/scripts/visible';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import type { ScreenEditor } from './screen-editor';
@@ -33,9 +34,9 @@ export const change_id = (object: ChangeOwner, method_name: string): string =>
 
 /** Calls the method `name` of a changed object. */
 function run(object: ChangeOwner, name: string, args?: object): unknown {
-  const operation: unknown = Reflect.get(object, name);
-  if (typeof operation !== 'function') throw new Error(`${object.design_kind} has no ${name}`);
-  return operation.call(object, args);
+  const operation = method_named(object, name);
+  if (!operation) throw new Error(`${object.design_kind} has no ${name}`);
+  return operation(args);
 }
 
 /** Whether this is the creation of a field. */

@@ -46,6 +46,8 @@ interface Choices {
  * the screen's editor (`main_editor`), so that all share one switch, the pending changes and the count of new ids.
  */
 export class ScreenEditor {
+  static readonly script_members = ['openReportElementScreen'];
+
   /** Empty if the session has no editor configuration. */
   @observableRef accessor config: Partial<EditorConfig>;
   @observableRef accessor permissions: ViewPermissions;

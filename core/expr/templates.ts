@@ -1,3 +1,4 @@
+import { has_own } from './common/data';
 import type { Clause } from './types';
 
 type Values = { [name: string]: unknown };
@@ -23,21 +24,7 @@ const whole_template = /^\{[^}]+\}$/;
 const is_absent = (value: unknown) => value === null || value === undefined || Number.isNaN(value);
 const is_empty = (value: unknown) => !value;
 
-/** True for plain data. Values may contain objects of the app's classes, whose members templates must not read. */
-function are_values(object: unknown): object is Values {
-  if (typeof object !== 'object' || object === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(object);
-  return !prototype || prototype === Object.prototype || Array.isArray(object);
-}
-
-/**
- * True for an own member: a path from the server must not reach inherited ones such as "constructor". `in` comes first
- * because MobX tracks it, so that a member added later redraws the text.
- */
-function has_member(object: unknown, name: string): object is Values {
-  return are_values(object) && name in object && Object.hasOwn(object, name);
-}
-const member = (object: unknown, name: string) => (has_member(object, name) ? object[name] : undefined);
+const member = (object: unknown, name: string) => (has_own(object, name) ? object[name] : undefined);
 
 const holds_value = (value: unknown): value is { get_value(): unknown } =>
   typeof value === 'object' &&
@@ -81,11 +68,11 @@ export function browseObject(
 
   const segments = rest.split('.');
   if (segments.length === 1) {
-    if (!has_member(from, rest)) return rest;
+    if (!has_own(from, rest)) return rest;
     const value = from[rest];
     return holds_value(value) ? value.get_value() : value;
   }
-  if (has_member(from, rest)) return from[rest];
+  if (has_own(from, rest)) return from[rest];
 
   const start = companion_or_member(from, segments[0]);
   if (Array.isArray(start)) {
@@ -134,7 +121,7 @@ function fill(
   const variables: Values = {};
   const str = replace_templates(text, span => {
     const path = resolve(span.slice(1, -1));
-    const is_unset = !/[.]|^_parent_/.test(path) && !has_member(values, path);
+    const is_unset = !/[.]|^_parent_/.test(path) && !has_own(values, path);
     const found = is_unset ? '' : browseObject(values, path, undefined, undefined, parent_values, selected);
     const value = is_empty(found) ? '' : found;
     variables[path] = value;

@@ -73,7 +73,7 @@ export class AttachmentsField extends MultiLinkField {
     return record ? String(record.id) : '';
   }
   get_uploads(record: Record): Upload[] {
-    return this.uploads[this._record_key(record)] ?? [];
+    return own(this.uploads, this._record_key(record)) ?? [];
   }
   @action set_uploads(record: Record, uploads: Upload[]) {
     this.uploads = { ...this.uploads, [this._record_key(record)]: uploads };

@@ -1,5 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
+import { frozen } from '../expr/common/data';
 import { made_once } from '../expr/common/made-once';
+import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
@@ -17,7 +19,7 @@ interface ModelOption {
 
 const are_models = list_of(object_with<ModelOption>({ id: is_text }));
 
-const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
+const nowhere: ReferenceTarget = frozen({ mode: 'none', view_id: null });
 const no_ids = [undefined, '', 'null', 'undefined'];
 
 /** A link to a record of a model that the user chooses. Stored as text: the model's name, a comma and the id. */
@@ -168,7 +170,8 @@ export class ReferenceField extends Field {
   async resolve_go_target(model: string | null): Promise<ReferenceTarget> {
     const fetch = field_services.references?.fetchReferenceTarget;
     if (!model || !fetch) return nowhere;
-    if (Object.hasOwn(this.go_targets, model)) return this.go_targets[model];
+    const known = own(this.go_targets, model);
+    if (known) return known;
     return made_once(this._go_pending, model, () =>
       fetch(this.layout_screen!.connection, model, this.open_in_lims)
         .then(target => {
@@ -181,7 +184,7 @@ export class ReferenceField extends Field {
   }
   private known_target(record: Record): ReferenceTarget {
     const model = this.get_model(record);
-    return model && Object.hasOwn(this.go_targets, model) ? this.go_targets[model] : nowhere;
+    return (model && own(this.go_targets, model)) || nowhere;
   }
   can_go(record: Record): boolean {
     return this.validate(record) && this.known_target(record).mode !== 'none';

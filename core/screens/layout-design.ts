@@ -41,7 +41,7 @@ export function complete_breakpoints(layout: ScreenLayout) {
   for (const name of Object.keys(breakpoints)) {
     if (layouts[name] && !inherited.includes(name)) continue;
     const items = layout.get_ordered_layout([...(layouts['default'] || [])]);
-    layouts[name] = items.map((item, y) => ({ ...item, w: cols?.[name] ?? item.w, x: 0, y }));
+    layouts[name] = items.map((item, y) => ({ ...item, w: own(cols, name) ?? item.w, x: 0, y }));
     if (!inherited.includes(name)) inherited.push(name);
   }
   layout.set_layouts(layouts);

@@ -1,15 +1,11 @@
 import { observable } from 'mobx';
 import { made_once } from '../expr/common/made-once';
-import { serve } from '../expr/scripts/caller';
 import type { Connection } from './connection/connection';
 
 /** Something that belongs to the session in which it began and ends with it, such as a screen or a conversation. */
 export interface Owner {
   connection: Connection;
 }
-
-/** The token, even while the app serves a script of a view. Scripts can't call this function. */
-export const token_of = (connection: Connection): string => serve(false, () => connection.token);
 
 /** An object that ends with the screens of a session, for data that must not reach the next user. */
 export const session_of = ({ connection }: Owner): object => connection.main_screen_group || connection;
@@ -31,7 +27,7 @@ function current_token(token: string): string {
 }
 
 export function begin_in_session<T extends Owner>(owner: T): T {
-  tokens.set(owner, token_of(owner.connection));
+  tokens.set(owner, owner.connection.token);
   return owner;
 }
 
@@ -41,7 +37,7 @@ export const this_session = (connection: Connection): Owner => begin_in_session(
 /** Whether the user has signed out since the owner began. An owner that began without a session never ends. */
 export function is_session_over(owner: Owner): boolean {
   const token = tokens.get(owner);
-  return !!token && current_token(token) !== token_of(owner.connection);
+  return !!token && current_token(token) !== owner.connection.token;
 }
 
 /** Makes one object for each user on a server. It outlives their sessions, so users who return find it as it was. */

@@ -4,9 +4,6 @@ import { DateNode, DateTimeNode, time_of_day } from './date-nodes';
 import { evaluate_text } from './evaluate';
 import { type Context, is_mapping, type Members } from './values';
 
-const is_plain_mapping = (value: unknown): value is Members =>
-  is_mapping(value) && !(value instanceof PYSON) && !(value instanceof Date);
-
 function map_members(value: Members, change: (member: unknown) => unknown) {
   return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, change(member)]));
 }
@@ -14,7 +11,7 @@ function map_members(value: Members, change: (member: unknown) => unknown) {
 /** Writes a value that may hold nodes as JSON text. */
 export class Encoder {
   prepare(value: unknown): unknown {
-    const own = (is_mapping(value) && value.expr) || value;
+    const own = (value as { expr?: unknown } | null | undefined)?.expr || value;
     if (Array.isArray(own)) return own.map(item => this.prepare(item));
     if (is_temporal(own)) {
       const [year, month, day] = [own.year(), own.month() + 1, own.date()];
@@ -23,7 +20,7 @@ export class Encoder {
       if (own.isTime) return time_of_day(...time).pyson();
       return new DateTimeNode(year, month, day, ...time).pyson();
     }
-    return is_plain_mapping(own) ? map_members(own, member => this.prepare(member)) : own;
+    return is_mapping(own) ? map_members(own, member => this.prepare(member)) : own;
   }
 
   encode(value: unknown): string {
@@ -34,7 +31,7 @@ export class Encoder {
   private written(value: unknown): unknown {
     if (value instanceof PYSON) return this.written(this.prepare(value.pyson()));
     if (Array.isArray(value)) return value.map(item => this.written(item));
-    if (is_plain_mapping(value)) return map_members(value, member => this.written(member));
+    if (is_mapping(value)) return map_members(value, member => this.written(member));
     return value === undefined ? null : value;
   }
 }
@@ -57,7 +54,7 @@ export class Decoder {
 
   prepare_conditions(value: unknown): unknown {
     if (Array.isArray(value)) return value.map(item => this.prepare_conditions(item));
-    return is_plain_mapping(value) ? map_members(value, member => this.prepare_conditions(member)) : value;
+    return is_mapping(value) ? map_members(value, member => this.prepare_conditions(member)) : value;
   }
 
   /** Calls the handler for each node's kind, outer nodes first. The nodes inside get its result. */
@@ -70,7 +67,7 @@ export class Decoder {
       members = (value.constructor as typeof PYSON).members.map(name => Reflect.get(value, name));
     } else if (Array.isArray(value)) {
       members = value;
-    } else if (is_plain_mapping(value)) {
+    } else if (is_mapping(value)) {
       members = Object.values(value);
     }
     for (const member of members) this.iterate_pyson(member, handlers, below);
@@ -84,7 +81,7 @@ export class Decoder {
 }
 
 function build(_key: string, value: unknown): unknown {
-  if (!is_plain_mapping(value) || !Object.hasOwn(value, '__class__')) return value;
+  if (!is_mapping(value) || !Object.hasOwn(value, '__class__')) return value;
   const { __class__, ...members } = value;
   const NodeType = node_classes.get(String(__class__));
   return NodeType ? NodeType.init_from_object(members) : value;
@@ -99,7 +96,7 @@ export function replace_in_structure(structure: unknown, target: unknown, replac
   const inner = (member: unknown) => replace_in_structure(member, target, replacement);
   if (structure instanceof PYSON) return copy_node(structure, inner);
   if (Array.isArray(structure)) return structure.map(inner).filter(item => item !== null);
-  if (!is_plain_mapping(structure)) return structure;
+  if (!is_mapping(structure)) return structure;
   return Object.fromEntries(
     Object.entries(map_members(structure, inner)).filter(([, member]) => member !== null),
   );

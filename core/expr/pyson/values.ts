@@ -1,3 +1,4 @@
+import { has_own, is_data } from '../common/data';
 import { read_json } from '../common/json';
 import { is_temporal, type Temporal } from '../temporal';
 
@@ -8,13 +9,11 @@ export type Context = Members | unknown[];
 
 export const is_absent = (value: unknown): value is null | undefined => value === null || value === undefined;
 
-export function is_mapping(value: unknown): value is Members {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) && !is_temporal(value);
-}
+export const is_mapping = (value: unknown): value is Members => is_data(value) && !Array.isArray(value);
 
 /** True for an own member of a mapping, and for a valid position of a list. */
-function has_own(value: object, name: string): boolean {
-  if (!Array.isArray(value)) return Object.hasOwn(value, name);
+function has_member(value: object, name: string): boolean {
+  if (!Array.isArray(value)) return has_own(value, name);
   const position = Number(name);
   return String(position) === name && position >= 0 && position < value.length && Number.isInteger(position);
 }
@@ -93,8 +92,8 @@ function add_found(found: unknown[], value: unknown) {
 /** The data of a related record lies beside its id, under the field's name with a dot. */
 function related_value(record: Members, head: string): unknown {
   const companion = `${head.replace(/^_parent_/, '')}.`;
-  if (has_own(record, companion) && record[companion] !== undefined) return record[companion];
-  return has_own(record, head) ? record[head] : undefined;
+  if (has_member(record, companion) && record[companion] !== undefined) return record[companion];
+  return has_member(record, head) ? record[head] : undefined;
 }
 
 /** Collects the values that a dotted path reaches in a list of records, as one flat list. */
@@ -105,7 +104,7 @@ export function pluck_path(path: string, records: unknown[]): unknown[] {
   for (const record of records) {
     if (!is_mapping(record)) continue;
     if (dot < 0) {
-      if (has_own(record, head)) add_found(found, record[head]);
+      if (has_member(record, head)) add_found(found, record[head]);
       continue;
     }
     const related = related_value(record, head);
@@ -119,11 +118,11 @@ export function pluck_path(path: string, records: unknown[]): unknown[] {
 export function look_up(context: Context, name: unknown, otherwise: unknown): unknown {
   if (typeof name !== 'string') return otherwise;
   if (Array.isArray(context)) return pluck_path(name, context);
-  if (has_own(context, name)) return context[name] === undefined ? otherwise : context[name];
+  if (has_member(context, name)) return context[name] === undefined ? otherwise : context[name];
   const dot = name.indexOf('.');
   if (dot < 0) return otherwise;
   const head = name.slice(0, dot);
-  const related = has_own(context, head) ? context[head] : undefined;
+  const related = has_member(context, head) ? context[head] : undefined;
   if (!Array.isArray(related) && !is_mapping(related)) return otherwise;
   return look_up(related, name.slice(dot + 1), otherwise);
 }
@@ -131,5 +130,5 @@ export function look_up(context: Context, name: unknown, otherwise: unknown): un
 export function get_member(value: unknown, key: unknown, otherwise: unknown): unknown {
   if (!Array.isArray(value) && !is_mapping(value)) return otherwise;
   const name = String(key);
-  return has_own(value, name) ? Reflect.get(value, name) : otherwise;
+  return has_member(value, name) ? Reflect.get(value, name) : otherwise;
 }

@@ -25,25 +25,6 @@ export function called_by<T>(run: ScriptRun | undefined, step: () => T): T {
   }
 }
 
-let serving = false;
-
-/** True while the app does something that a script has asked for. */
-export const serves_script = () => serving;
-
-/**
- * Runs a step, and notes whether a script has asked for it. `is_asked` is false for a step that no script can
- * influence, even as a part of something that a script has asked for.
- */
-export function serve<T>(is_asked: boolean, step: () => T): T {
-  const outer = serving;
-  serving = is_asked;
-  try {
-    return step();
-  } finally {
-    serving = outer;
-  }
-}
-
 /** Whether a script of the action waits for the result of this run. */
 export function is_awaited_by(run: ScriptRun | undefined, action: object): boolean {
   if (!run || run.has_ended) return false;

@@ -1,6 +1,5 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { uptime } from '../clock';
-import { serve } from './caller';
 import { guest_source } from './guest';
 import { type Encoded, fitting, Membrane } from './membrane';
 import type { watch } from './quickjs.bundle.js';
@@ -103,7 +102,7 @@ export class Realm {
 
   private answer(message: string): string {
     try {
-      const answer = serve(true, () => this.membrane.answer(JSON.parse(message)));
+      const answer = this.membrane.answer(JSON.parse(message));
       return fitting(JSON.stringify([true, answer]));
     } catch (error) {
       return JSON.stringify([false, this.membrane.encode(error)]);

@@ -1,7 +1,7 @@
 import { ObservableMap, ObservableSet } from 'mobx';
+import { type AnyClass, class_of, is_prototype } from '../common/data';
 import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
-import { serve } from './caller';
 
 /**
  * Decides what scripts see of the app's objects. They get plain data as it is. They get an object of a class only if the
@@ -12,27 +12,8 @@ import { serve } from './caller';
  * 'all' is for objects that scripts work on, such as records and fields. Scripts may replace members there, and so change
  * what the object's methods do. So none of these methods may read or write the device's storage.
  */
-interface AnyClass {
-  prototype: object;
-  script_members?: 'all' | readonly string[];
-}
 
 const is_object = (value: unknown): value is object => typeof value === 'object' && value !== null;
-
-// Classes
-
-const is_class_of = (made_by: unknown, prototype: object): made_by is AnyClass =>
-  typeof made_by === 'function' && made_by.prototype === prototype;
-
-const is_prototype = (value: object) =>
-  Object.hasOwn(value, 'constructor') && is_class_of(value.constructor, value);
-
-/** Finds an object's class by its prototypes. Data may carry a "constructor" of its own, which doesn't count. */
-function class_of(object: object): AnyClass | undefined {
-  let at: object | null = Object.getPrototypeOf(object);
-  while (at && !is_prototype(at)) at = Object.getPrototypeOf(at);
-  return at?.constructor as AnyClass | undefined;
-}
 
 const collections = 'add clear delete entries forEach get has keys set size values';
 const dates = `add clone date dates day dayOfYear days daysInMonth diff endOf format from fromNow get hour hours isAfter
@@ -123,8 +104,11 @@ function front_of(object: object, make: () => object): object {
   return front;
 }
 
+/** The prototype of fronts. With one of their own they are no plain data, which paths of conditions could walk through. */
+const front_kind = Object.freeze({});
+
 function front_object(object: object, names: readonly string[]): object {
-  const front = {};
+  const front = Object.create(front_kind);
   const read = (name: string) => {
     const value: unknown = Reflect.get(object, name);
     return typeof value === 'function' || is_object(value) ? for_scripts(value) : value;
@@ -135,17 +119,26 @@ function front_object(object: object, names: readonly string[]): object {
 
 const nobody = Object.freeze({});
 
-/**
- * A method only runs on an object on which scripts can see it, and never on one that a script has put together. A script
- * can also replace another method by this one, so that the app calls it later. That call gets no token either.
- */
+/** A method only runs on an object on which scripts can see it, and never on one that a script has put together. */
 const front_function = (method: Function) =>
   function (this: object | undefined, ...values: unknown[]) {
     const self = (this && object_behind.get(this)) ?? this;
-    const made_by = self && class_of(self);
-    const owner = made_by && methods_of(made_by).has(method) ? self : nobody;
-    return serve(true, () => Reflect.apply(method, owner, values));
+    return Reflect.apply(method, self && may_call(self, method) ? self : nobody, values);
   };
+
+function may_call(object: object, method: unknown): boolean {
+  const made_by = class_of(object);
+  return !!made_by && methods_of(made_by).has(method);
+}
+
+/**
+ * The object's method of this name, if scripts may call it. For code that takes the name from data: a script may have
+ * put another object and another name there.
+ */
+export function method_named(object: object, name: string): ((...values: unknown[]) => unknown) | undefined {
+  const method: unknown = Reflect.get(object, name);
+  return typeof method === 'function' && may_call(object, method) ? method.bind(object) : undefined;
+}
 
 const methods = new WeakMap<AnyClass, ReadonlySet<unknown>>();
 const methods_of = (made_by: AnyClass) =>
@@ -195,12 +188,12 @@ function family(object: object): object | undefined {
 }
 
 /**
- * Methods rely on the kinds of their object's members. So a list can only be replaced by a list, and a screen by a
- * screen. A member that scripts see as a front can't be replaced.
+ * Methods rely on the kinds of their object's members. So a list can only be replaced by a list, a screen by a screen,
+ * and plain data by plain data. A member that scripts see as a front can't be replaced.
  */
 function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
-  if (!is_object(former) || !family(former)) return true;
+  if (!is_object(former) || (!family(former) && !is_object(value))) return true;
   return for_scripts(former) === former && (!value || (is_object(value) && family(former) === family(value)));
 }
 

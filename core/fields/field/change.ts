@@ -1,6 +1,7 @@
 import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
+import { own } from '../../records/by-name';
 import { until_it_saves } from '../../records/record/before-save';
 import { last_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
@@ -206,8 +207,8 @@ export function resource_count(field: Field, record: Record, kind: 'attachments'
   if (!field.layout_screen?.record_metadata_enabled) return 0;
   const counts = record.resources_count?.[kind];
   const count = counts?.by_name
-    ? counts.by_name[field.original_name || field.name]
-    : counts?.fields?.[field.real_id];
+    ? own(counts.by_name, field.original_name || field.name)
+    : own(counts?.fields, String(field.real_id));
   return count || 0;
 }
 

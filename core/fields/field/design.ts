@@ -1,4 +1,5 @@
 import type { OpenFieldOptions } from '../../design/field-edition';
+import { method_named } from '../../expr/scripts/visible';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { ContainerTarget } from '../../screens/screen/design';
@@ -55,7 +56,7 @@ const value_of = (field: Field, attribute: string): unknown => {
   return Reflect.get(field, own(names, attribute) ?? attribute);
 };
 
-const setter_of = (field: Field, attribute: string): unknown => Reflect.get(field, `set_${attribute}`);
+const setter_of = (field: Field, attribute: string) => method_named(field, `set_${attribute}`);
 
 function apply_attributes(field: Field, attributes: Attributes): Attributes {
   const former: Attributes = {};
@@ -63,9 +64,9 @@ function apply_attributes(field: Field, attributes: Attributes): Attributes {
   for (const [name, value] of Object.entries(attributes)) {
     const attribute = editor_fields.find(candidate => candidate.name === name)?.original_name || name;
     const setter = setter_of(field, attribute);
-    if (typeof setter !== 'function') continue;
+    if (!setter) continue;
     former[attribute] = value_of(field, attribute);
-    setter.call(field, value);
+    setter(value);
   }
   return former;
 }
@@ -106,8 +107,7 @@ export async function update_field_attributes(
     return true;
   }
   for (const [name, value] of applied) {
-    const setter = setter_of(field, name);
-    if (value_of(field, name) === value && typeof setter === 'function') setter.call(field, former[name]);
+    if (value_of(field, name) === value) setter_of(field, name)?.(former[name]);
   }
   return false;
 }

@@ -16,6 +16,7 @@ import { ask, type Shape } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
+import { own } from '../by-name';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { has_changes } from '../record/edits';
 import type { Record } from '../record/record';
@@ -76,7 +77,7 @@ export async function run_on_server(
 export function apply_refusal(records: readonly Record[], answer: Refusal) {
   runInAction(() => {
     for (const record of records) {
-      const errors = answer.invalid_fields?.[String(server_id(record.screen, record))];
+      const errors = own(answer.invalid_fields, String(server_id(record.screen, record)));
       if (errors) take_errors(record, errors);
       if (answer.record_status === undefined) continue;
       record.store({ record_status: answer.record_status });

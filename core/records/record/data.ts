@@ -1,4 +1,5 @@
 import { compareStructural, transaction } from 'mobx';
+import { is_data, may_be_value } from '../../expr/common/data';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
@@ -50,6 +51,9 @@ export interface RecordWork extends Coming {
   childs_load?: Promise<void>;
 }
 
+/** A script of a view may give an object of the app. Among its members would be the session. */
+const values_in = (given: RecordValues): RecordValues => (is_data(given) ? given : {});
+
 const is_empty = (members: object = {}) => !Object.keys(members).length;
 
 /**
@@ -86,6 +90,7 @@ export abstract class RecordData extends watched_members {
     private is_answer = false,
   ) {
     super();
+    given = values_in(given);
     this.id = given.id || (group ? group.get_next_new_id() : -1);
     this.stored = is_answer && given.id === this.id ? given : this.take({ ...given, id: this.id });
     this._original_idx = position;
@@ -177,9 +182,9 @@ export abstract class RecordData extends watched_members {
   store(given: RecordValues) {
     if (this.is_answer) this.stored = this.take({ ...this.stored });
     transaction(() => {
-      for (const [name, value] of Object.entries(given)) {
+      for (const [name, value] of Object.entries(values_in(given))) {
         // Writing this name would change the prototype of the values.
-        if (name === '__proto__') continue;
+        if (name === '__proto__' || !may_be_value(value)) continue;
         this.stored[name] = value;
         this.changed(name);
       }

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { method_named } from '../../expr/scripts/visible';
 import { GroupField } from '../../fields/containers';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
@@ -152,10 +153,7 @@ export async function update_view_attributes(
   apply: boolean,
 ): Promise<unknown> {
   if (apply) {
-    for (const [name, value] of Object.entries(attributes)) {
-      const set: unknown = Reflect.get(screen, `set_${name}`);
-      if (typeof set === 'function') set.call(screen, value);
-    }
+    for (const [name, value] of Object.entries(attributes)) method_named(screen, `set_${name}`)?.(value);
   }
   const values = { [screen.id]: attributes };
   return write_design(screen, '/view_handler/view/update', { values });

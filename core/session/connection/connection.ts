@@ -1,7 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { ConversationEntry } from '../../agents/types';
 import type { EditorConfig } from '../../design/editor-config';
-import { serves_script } from '../../expr/scripts/caller';
 import { leave_out_of_copies } from '../../expr/scripts/copies';
 import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
 import { Cache } from '../cache';
@@ -70,18 +69,7 @@ export class Connection {
   // Session.
   /** True while a session is open, false without one, undefined while the stored session is being read. */
   @observable accessor status: boolean | undefined = false;
-  readonly #token = observable.box('');
-  /**
-   * A script of a view could make the app read any member by name, so a call of a script gets no token here. Code that
-   * scripts may call takes `token_of`.
-   */
-  get token(): string {
-    const token = this.#token.get();
-    return token && serves_script() ? 'not for scripts' : token;
-  }
-  set token(token: string) {
-    this.#token.set(token);
-  }
+  @observable accessor token = '';
   /** The session is open, but its user context or its routes could not be loaded. `retry_opening()` tries again. */
   @observable accessor opening_failed = false;
   /** The last sign-in got no answer from the server, so its password may be right. */

@@ -6,7 +6,6 @@ import type { RecordId } from '../../records/types';
 import { failed_at_network, is_object, refusal_of, Unreachable } from '../answers';
 import { Failure, is_lost, Unsent } from '../failures';
 import { answer_offline, described_offline, mirrored } from '../offline/answer-offline';
-import { token_of } from '../session-owner';
 import { translated } from '../translated';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
@@ -62,7 +61,7 @@ const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas 
 
 export function getHeaders(connection: Connection): Headers {
   const headers: Headers = { Accept: 'application/json', 'Content-Type': 'application/json' };
-  const token = connection.status && token_of(connection);
+  const token = connection.status && connection.token;
   if (token) {
     headers.Authorization = `Bearer ${token}`;
     headers.pragma = 'no-cache';
@@ -182,7 +181,7 @@ function send(
  * one: a late answer to an older session must not end the new one.
  */
 function end_refused_session(connection: Connection, { Authorization }: Headers): boolean {
-  const token = token_of(connection);
+  const { token } = connection;
   if (token && Authorization === `Bearer ${token}`) connection.logout(true);
   return !!Authorization;
 }
