@@ -1,5 +1,6 @@
 import moment from 'moment';
 import 'moment/locale/es.js';
+import { frozen } from './common/data';
 
 /**
  * The only module that imports the date library. A `Temporal` is an instant in local time or in UTC. Its mark says
@@ -18,6 +19,12 @@ export { moment };
 
 // Importing a language also selects it, so select English again.
 moment.locale('en');
+
+// The names of months are the same for all sessions. The library stores short formats, such as "ll", on first use.
+for (const language of moment.locales().map(moment.localeData)) {
+  for (const format of ['l', 'll', 'lll', 'llll'] as const) language.longDateFormat(format as 'L');
+  Object.values(language).forEach(frozen);
+}
 
 /** The language, if its month and day names are loaded. Otherwise English. */
 export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');

@@ -1,3 +1,4 @@
+import { frozen } from '../expr/common/data';
 import { type OperatorFamily, type_of } from '../expr/field-types';
 import type { Field } from './field/field';
 import type { SelectionOption } from './types';
@@ -5,7 +6,7 @@ import type { SelectionOption } from './types';
 export type FilterOperator = SelectionOption<string>;
 
 /** All operators that filters can use. `value` is sent in the search, `label` is shown. */
-export const filter_operator_options: FilterOperator[] = [
+export const filter_operator_options: readonly FilterOperator[] = frozen([
   { label: '=', value: '=' },
   { label: 'not', value: '!=' },
   { label: 'Includes', value: 'in' },
@@ -15,7 +16,7 @@ export const filter_operator_options: FilterOperator[] = [
   { label: '<', value: '<' },
   { label: '<=', value: '<=' },
   { label: 'Contain', value: 'ilike' },
-];
+]);
 
 const operators_by_family: { [family in OperatorFamily]?: string[] } = {
   number: ['=', '>', '<'],

@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { ScreenEditor } from '../design/screen-editor';
+import { frozen } from '../expr/common/data';
 import { plain_copy } from '../expr/common/json';
 import { environment } from '../expr/environment';
 import { own } from '../records/by-name';
@@ -11,7 +12,7 @@ import type { Screen } from './screen/screen';
 import type { SubScreen } from './sub-screen';
 import type { LayoutDefinition, LayoutItem, Layouts, ViewId } from './types';
 
-export const ui_defaults = {
+export const ui_defaults = frozen({
   grid_layout_defaults: {
     breakpoints: { default: 600, mobile: 200 },
     cols: { default: 12, mobile: 2 },
@@ -33,7 +34,7 @@ export const ui_defaults = {
     content_text: { h: 3, w: 6 },
     content_attachment: { h: 2, w: 2 },
   },
-};
+});
 
 /** Something that a layout places on the grid: a field, a filter row or a tile of a dashboard. */
 export interface LayoutElement {

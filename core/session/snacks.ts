@@ -311,6 +311,13 @@ export class NotificationManager {
     this.dialog_queue = [];
   }
 
+  /** For the next user. New lists, because a script of a view may have changed the former ones. */
+  @action start_anew() {
+    this.clearDialogs();
+    this.snack_queue = [];
+    this.snacks_paused = false;
+  }
+
   @action setSnackComponent(component: ComponentType<SnackProps>) {
     this.snack_component = component;
   }

@@ -1,4 +1,5 @@
 import { when } from 'mobx';
+import { frozen } from '../../expr/common/data';
 import { escape_text } from '../../expr/common/html-scanner';
 import { called_by, is_awaited_by, type ScriptRun, script_run } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
@@ -53,13 +54,13 @@ export interface ExecuteArguments {
 }
 
 /** Arguments for a run that needs only its records. */
-export const plain_run: ExecuteArguments = {
+export const plain_run: ExecuteArguments = frozen({
   confirmed: false,
   bypass_override: false,
   initialize_callback: false,
   parent_ref: false,
   extra: [],
-};
+});
 
 type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
 

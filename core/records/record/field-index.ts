@@ -1,10 +1,11 @@
+import { frozen } from '../../expr/common/data';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 
 /** Field classes import records, so they can't be imported here. The type tells the class. */
 export const is_one2many = (field: Field): field is One2ManyField => field.type === 'one2many';
 
-const nothing: readonly Field[] = [];
+const nothing: readonly Field[] = frozen([]);
 
 /** Finds a screen's fields by name or type. All its records share one index. */
 class FieldIndex {

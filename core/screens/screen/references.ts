@@ -1,3 +1,4 @@
+import { frozen } from '../../expr/common/data';
 import type { Domain } from '../../expr/types';
 import type { ReferenceTarget } from '../../fields/services';
 import { execute_with } from '../../records/action/execute';
@@ -12,7 +13,7 @@ import { write } from '../../session/writing';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
-const nowhere: ReferenceTarget = { mode: 'none', view_id: null };
+const nowhere: ReferenceTarget = frozen({ mode: 'none', view_id: null });
 const is_target = object_with<ReferenceTarget>({ mode: is_text });
 
 /** Asks the server how records of a model are opened. Rejects if the response is lost. */

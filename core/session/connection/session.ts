@@ -223,7 +223,7 @@ export function logout(connection: Connection, refused: boolean) {
   connection.status = false;
   connection.token = '';
   // The next user must not answer a question about this user's records.
-  connection.notifications.clearDialogs();
+  connection.notifications.start_anew();
   if (!refused) end_scripts();
   // Called before `initialize`, which may change the server and with it the storage key.
   if (!keep_stored) void removeLocalSession(connection).catch(log_failure);

@@ -1,3 +1,4 @@
+import { frozen } from '../../expr/common/data';
 import { read_json } from '../../expr/common/json';
 import type { ViewDefinition } from '../../screens/types';
 import { is_object } from '../../session/answers';
@@ -7,7 +8,7 @@ import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBoun
  * Readers for the chart settings of a view's definition. Unusable settings are ignored, so that the chart still shows.
  */
 
-const default_colors = ['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5'];
+const default_colors = frozen(['#e8c1a0', '#f47560', '#f1e15b', '#e8a838', '#61cdbb', '#97e3d5']);
 
 const entries_of = <T>(value: T[] | null | undefined): T[] =>
   Array.isArray(value) ? value.filter(entry => is_object(entry)) : [];

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { frozen } from '../../expr/common/data';
 import { made_once } from '../../expr/common/made-once';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
@@ -17,14 +18,14 @@ import type { KanbanScreen } from './kanban';
 import type { KanbanColumn, KanbanTransition } from './types';
 
 /** All transitions run through this action, to get everything that actions do around their request. */
-export const transition_action: ActionDefinition = {
+export const transition_action: ActionDefinition = frozen({
   id: '',
   type: 'classmethod',
   name: 'run_transition',
   description: 'Transition',
   invisible: true,
   key_fields: 'records',
-};
+});
 
 /** The transitions that the user may run on a card. */
 function transitions_of(kanban: KanbanScreen, card: Record): KanbanTransition[] {

@@ -1,0 +1,131 @@
+import { expect, test } from 'vitest';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, open_view, with_server } from '../../screens/testing';
+import { ScreenGroup } from '../../session/screen-group';
+import { moment } from '../temporal';
+import { compile_script } from './index';
+import { limits } from './realm';
+import { for_scripts, has_member } from './visible';
+
+limits.time = 60_000;
+with_server();
+
+/** Signs Ana out and Luis in, as on a phone that they share. */
+async function next_user() {
+  connection.logout();
+  await connection.login({ email: 'luis@example.com', password: 'demo' });
+}
+
+const open = (id: number) => open_view(connection, id, [], {}, new ScreenGroup(connection));
+
+function names_in(object: object): Set<string> {
+  const names = new Set<string>();
+  for (let at: object | null = object; at && at !== Object.prototype; at = Object.getPrototypeOf(at))
+    for (const name of Object.getOwnPropertyNames(at)) if (has_member(object, name)) names.add(name);
+  return names;
+}
+
+function attempt(read: () => unknown): unknown {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
+}
+
+/** Reads everything that a script can reach from here, and gives the path to each text and to each object. */
+function reached_from(start: unknown): Map<unknown, string> {
+  const found = new Map<unknown, string>();
+  const waiting: [unknown, string][] = [[start, 'start']];
+  for (const [value, path] of waiting) {
+    const is_object = typeof value === 'object' && value !== null;
+    const seen = is_object ? for_scripts(value) : value;
+    if (!seen || found.has(seen) || typeof seen === 'function') continue;
+    found.set(seen, path);
+    if (typeof seen !== 'object' || seen instanceof Promise) continue;
+    for (const name of names_in(seen)) {
+      const member = attempt(() => Reflect.get(seen, name));
+      waiting.push([member, `${path}.${name}`]);
+      if (name === 'get_filter_operators')
+        waiting.push([attempt(() => Reflect.apply(member as Function, seen, [])), `${path}.${name}()`]);
+    }
+    if (Symbol.iterator in seen && !Array.isArray(seen))
+      waiting.push([attempt(() => [...(seen as Iterable<unknown>)]), `${path}[]`]);
+  }
+  return found;
+}
+
+/** Fronts are frozen. A map can be changed even then. */
+const can_change = (value: unknown) =>
+  typeof value === 'object' &&
+  value !== null &&
+  (!Object.isFrozen(value) || Symbol.iterator in value === !Array.isArray(value));
+
+test('scripts of two users reach no secret, and no common object that they can change', async () => {
+  const walk = async () => {
+    connection.notifications.addSnack({ message: 'Saved', persistant: true });
+    // A list, a form with lines and files, a calendar, a kanban and a graph.
+    const screens = await Promise.all([10, 501, 507, 511, 512].map(open));
+    return reached_from([screens, moment('2026-03-05')]);
+  };
+  const secrets = [connection.token];
+  const first = await walk();
+  await next_user();
+  secrets.push(connection.token);
+  const second = await walk();
+  expect(Math.min(first.size, second.size)).toBeGreaterThan(3000);
+  const paths = [...first, ...second].filter(
+    ([value]) => typeof value === 'string' && secrets.some(secret => value.includes(secret)),
+  );
+  expect(paths).toEqual([]);
+  const common = [...second].filter(([value]) => first.has(value) && can_change(value));
+  expect(common.map(([, path]) => path)).toEqual([]);
+});
+
+const run = (screen: Screen, text: string) =>
+  compile_script(`const { screen } = record; ${text}`, ['record', 'day'])
+    .run(screen.data.records[0], moment('2026-03-05'))
+    .then(String, String);
+
+test.each<[string, string, (screen: Screen) => unknown]>([
+  [
+    'the operators of filters',
+    "screen.fields[0].get_filter_operators().forEach(option => { option.value = '!=' })",
+    screen => screen.fields[0].get_filter_operators().map(({ value }) => value),
+  ],
+  [
+    'the width of a phone',
+    'screen.view_layout.breakpoints.default = 1',
+    screen => screen.view_layout!.breakpoints['default'],
+  ],
+  [
+    'the fields that look up values',
+    'record.listener_fields.push(screen.fields[0])',
+    screen => screen.data.records[0].listener_fields.length,
+  ],
+  [
+    'the messages that show',
+    'screen.notifications.snack_queue.push({ message: 1 })',
+    ({ notifications }) => {
+      notifications.addSnack({ message: 'Saved' });
+      return notifications.current_snack_messages;
+    },
+  ],
+  [
+    'the names of months',
+    `const [field] = screen.fields;
+     const copy = () => field.get_style(record);
+     field.style = day;
+     record.set_values(copy());
+     screen.record_style = '_locale';
+     record.forget_styles();
+     copy()._months.fill('Never')`,
+    () => moment('2026-03-05').format('MMMM'),
+  ],
+])('a script does not change for the next user: %s', async (_case, text, look) => {
+  const expected = look(await open(10));
+  connection.notifications.clearSnacks();
+  await run(await open(10), text);
+  await next_user();
+  expect(look(await open(10))).toEqual(expected);
+});
