@@ -57,8 +57,29 @@ function drop_broken_engine() {
   engine = undefined;
 }
 
+/** How many sessions have ended. A script that was still loading then doesn't start. */
+let ended_sessions = 0;
+
 /** Ends all scripts without a result at the sign-out, so that they ask neither this user nor the next one anything. */
-export const end_scripts = () => end_all(realm => realm.end_quietly());
+export function end_scripts() {
+  ended_sessions++;
+  end_all(realm => realm.end_quietly());
+}
+
+/**
+ * Stops all scripts when the server ends the session. Otherwise they could read what is typed into the sign-in form,
+ * which may have scripts of its own.
+ */
+export function pause_scripts() {
+  ended_sessions++;
+  for (const [key, realm] of [...ready]) if (realm.in_use || realm.membrane.pending) retire(key);
+  for (const realm of retired) realm.membrane.pause();
+}
+
+/** Continues the scripts, because their user has signed in again. */
+export function resume_scripts() {
+  for (const realm of retired) realm.membrane.resume();
+}
 
 /** Takes a script out of use, but keeps it alive for the functions that it gave to the app. */
 function retire(key: string) {
@@ -95,8 +116,10 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
 export function compile_script(text: string, parameters: string[]): Script {
   const key = JSON.stringify([parameters, text]);
   const run_as = async (run: ScriptRun, ...values: unknown[]) => {
+    const session = ended_sessions;
     const realm = await realm_for(key, text, parameters);
     try {
+      if (session !== ended_sessions) return undefined;
       return await called_by(run, () => realm.run(values));
     } finally {
       run.has_ended = true;

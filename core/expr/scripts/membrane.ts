@@ -109,6 +109,8 @@ export class Membrane {
   private last_id = 0;
   /** How many promises of the app the script still waits for. */
   pending = 0;
+  /** While the script is paused: the promises of the app that have been settled since. */
+  private held: (() => void)[] | undefined;
   /** What the script has opened for the user. Replaced as a whole. */
   private open: ReadonlySet<Opened> = new Set();
   /** How many of these the user or the script has closed. */
@@ -161,6 +163,7 @@ export class Membrane {
     this.pending++;
     const run = script_run();
     const settle = (ok: boolean) => (value: unknown) => {
+      if (this.held) return void this.held.push(() => settle(ok)(value));
       this.track_opened(value);
       this.pending--;
       called_by(run, () => this.inside.settle(id, ok, this.encode(value)));
@@ -195,8 +198,18 @@ export class Membrane {
       if (call.closed < this.closed && [...this.open].every(each => call.open.has(each))) resolve(undefined);
   }
 
+  pause() {
+    this.held ??= [];
+  }
+  resume() {
+    const { held = [] } = this;
+    this.held = undefined;
+    for (const settle of held) settle();
+  }
+
   /** Calls a function of the script. */
   enter(id: number, self: unknown, values: unknown[]): unknown {
+    if (this.held) throw new Error('The user of the script has signed out');
     const outer = this.call;
     this.call = { open: this.open, closed: this.closed };
     try {

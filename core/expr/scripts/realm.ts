@@ -19,7 +19,7 @@ const stack_limit = 128 * 1024;
 export class Realm {
   private readonly vm: QuickJSContext;
   private readonly enter: QuickJSHandle;
-  private readonly membrane: Membrane;
+  readonly membrane: Membrane;
   private depth = 0;
   /** Infinite until the script's own text runs. */
   private deadline = Number.POSITIVE_INFINITY;

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import { end_scripts } from '../../expr/scripts';
+import { end_scripts, pause_scripts, resume_scripts } from '../../expr/scripts';
 import { failed_at_network } from '../answers';
 import { Cache } from '../cache';
 import { tell_failure } from '../failures';
@@ -30,7 +30,7 @@ import { missing } from './recovery';
 /** The sessions that are not completely opened yet. */
 const unopened = new WeakMap<Connection, SessionRecord>();
 
-/** The last user and their server. Scripts of an ended session go on when the same user signs in again. */
+/** The last user and their server. Scripts of an interrupted session go on when the same user signs in again. */
 const last_users = new WeakMap<Connection, string>();
 
 const is_session = object_with<SessionRecord>({ token: is_text });
@@ -143,8 +143,10 @@ export async function setSession(
     if (record.url && connection.auth_proxy) connection.setApiPath(record.url);
     connection.status = true;
   });
-  const user = `${given.context?.id} ${connection.api_path}`;
-  if (last_users.get(connection) !== user) end_scripts();
+  // Without a user id, the next session may belong to another user.
+  const user = given.context?.id ? `${given.context.id} ${connection.api_path}` : record.token;
+  if (last_users.get(connection) === user) resume_scripts();
+  else end_scripts();
   last_users.set(connection, user);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
@@ -224,7 +226,8 @@ export function logout(connection: Connection, refused: boolean) {
   connection.token = '';
   // The next user must not answer a question about this user's records.
   connection.notifications.start_anew();
-  if (!refused) end_scripts();
+  if (refused) pause_scripts();
+  else end_scripts();
   // Called before `initialize`, which may change the server and with it the storage key.
   if (!keep_stored) void removeLocalSession(connection).catch(log_failure);
   void connection
