@@ -50,13 +50,10 @@ export class Phone {
 
   /** Errors that the app reports to React Native, which may end it on a real phone. */
   readonly errors: string[] = [];
-  readonly warnings: string[] = [];
   /** What the screen reader was asked to say. */
   readonly announced: string[] = [];
   /** Addresses and files that the app opened in other apps. */
   readonly opened: string[] = [];
-  clipboard = '';
-  has_screen_reader = false;
 
   private readonly timers = new Set<ReturnType<typeof setTimeout>>();
   private views = new Views(this.size, () => {});
@@ -95,7 +92,7 @@ export class Phone {
       btoa,
       performance: { now: () => performance.now() },
       nativePerformanceNow: () => performance.now(),
-      nativeLoggingHook: (text: string, level: number) => void (level === 2 && this.warnings.push(text)),
+      nativeLoggingHook() {},
       nativeFabricUIManager: this.views.manager(),
       nativeModuleProxy: new Proxy({}, { get: (_, name) => module(String(name)) }),
       __turboModuleProxy: module,

@@ -2,6 +2,7 @@ import { expect, journey, sign_in } from './harness.ts';
 import { is_scroll_view } from './native/layout.ts';
 import { name_of, paths, text_of } from './native/screen.ts';
 import type { NativeView } from './native/views.ts';
+import type { Phone } from './phone.ts';
 
 /**
  * Scroll views with buttons that don't hear the first press while the keyboard is open: it only closes the keyboard.
@@ -10,13 +11,22 @@ import type { NativeView } from './native/views.ts';
 function deaf_scroll_views(views: NativeView[]): string[] {
   return [...paths(views)]
     .map(path => path.at(-1)!)
-
     .filter(view => {
       const { memoizedProps } = view.handle as { memoizedProps?: { keyboardShouldPersistTaps?: string } };
       return is_scroll_view(view) && !memoizedProps?.keyboardShouldPersistTaps;
     })
     .map(view => name_of(view) || text_of(view));
 }
+
+const is_expanded = ({ props }: NativeView) =>
+  (props.accessibilityState as { expanded?: boolean } | undefined)?.expanded;
+
+/** The entries of the open menu. */
+const entries = (phone: Phone) =>
+  [...paths(phone.screen)]
+    .filter(path => path.some(({ props }) => props.accessibilityLabel === 'Menu'))
+    .map(path => path.at(-1)!)
+    .filter(({ props }) => props.role === 'button');
 
 journey('every view of the menu opens, and a record in each', async given => {
   const { phone } = given;
@@ -32,22 +42,11 @@ journey('every view of the menu opens, and a record in each', async given => {
     if (!phone.sees('Open menu')) await phone.press('Close');
     await phone.press('Open menu');
     await phone.see('Menu');
-    const entries = () =>
-      phone.screen.length
-        ? [...paths(phone.screen)]
-            .filter(path => path.some(({ props }) => props.accessibilityLabel === 'Menu'))
-            .map(path => path.at(-1)!)
-            .filter(({ props }) => props.role === 'button')
-        : [];
-    const state = ({ props }: NativeView) =>
-      (props.accessibilityState as { expanded?: boolean } | undefined)?.expanded;
-    for (let next = entries().find(each => state(each) === false); next; ) {
-      await phone.press(name_of(next));
-      next = entries().find(each => state(each) === false);
-    }
-    const entry = entries().find(each => state(each) === undefined && !seen.has(name_of(each)));
-    if (!entry) break;
-    const name = name_of(entry);
+    const closed = () => entries(phone).find(each => is_expanded(each) === false);
+    for (let category = closed(); category; category = closed()) await phone.press(name_of(category));
+    const names = entries(phone).flatMap(each => (is_expanded(each) === undefined ? name_of(each) : []));
+    const name = names.find(each => !seen.has(each));
+    if (!name) break;
     seen.add(name);
     await phone.press(name);
     await look();

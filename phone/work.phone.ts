@@ -77,3 +77,13 @@ journey('an order gets lines and a photo', async given => {
   const data = Buffer.from('a photo').toString('base64');
   expect(db.all('attachment').at(-1)).toMatchObject({ filename: 'label.png', record: id, data });
 });
+
+journey('a printed sale opens in another app', async given => {
+  const { phone } = given;
+  await open_sale(given);
+  await phone.press('Print');
+  if (phone.system === 'ios') await phone.choose('share');
+  await phone.until(() => phone.opened.some(file => file.endsWith('.pdf')), 'opened file');
+  const [file] = phone.opened;
+  expect(phone.read_file(file!.replace('content:', 'file:')).toString('latin1')).toMatch(/^%PDF/);
+});

@@ -55,11 +55,13 @@ export function expo(phone: Phone) {
   const additional = (options?: { additionalData?: Uint8Array }) =>
     options?.additionalData ?? new Uint8Array();
 
-  class FileSystemFile extends SharedObject {
+  class FileSystemDirectory extends SharedObject {
     constructor(readonly uri: string) {
       super();
     }
     validatePath() {}
+  }
+  class FileSystemFile extends FileSystemDirectory {
     get exists() {
       return files.has(this.uri);
     }
@@ -111,7 +113,7 @@ export function expo(phone: Phone) {
     ExpoCrypto: { getRandomValues: (array: Uint8Array) => void array.set(randomBytes(array.length)) },
     FileSystem: {
       FileSystemFile,
-      FileSystemDirectory: SharedObject,
+      FileSystemDirectory,
       FileSystemWatcher: SharedObject,
       FileSystemUploadTask: SharedObject,
       FileSystemDownloadTask: SharedObject,
@@ -123,7 +125,7 @@ export function expo(phone: Phone) {
     ExpoAsset: { downloadAsync: async (url: string) => url },
     ExpoSplashScreen: { preventAutoHideAsync: async () => true, hideAsync: async () => true, hide() {} },
     ExpoSystemUI: { setBackgroundColorAsync: async () => {} },
-    ExpoClipboard: { setStringAsync: async (text: string) => void (phone.clipboard = text) },
+    ExpoClipboard: { setStringAsync: async () => true },
     ExpoIntentLauncher: {
       startActivity: async (_action: string, { data }: { data: string }) => void phone.opened.push(data),
     },

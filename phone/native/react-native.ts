@@ -116,13 +116,13 @@ export function native_modules(phone: Phone) {
     Appearance: { getColorScheme: () => 'light', setColorScheme() {}, ...listening },
     AccessibilityInfo: {
       isReduceMotionEnabled: is(false),
-      isTouchExplorationEnabled: is(phone.has_screen_reader),
+      isTouchExplorationEnabled: is(false),
       announceForAccessibility: (text: string) => void phone.announced.push(text),
       setAccessibilityFocus() {},
     },
     AccessibilityManager: {
       getCurrentReduceMotionState: is(false),
-      getCurrentVoiceOverState: is(phone.has_screen_reader),
+      getCurrentVoiceOverState: is(false),
       announceForAccessibility: (text: string) => void phone.announced.push(text),
       announceForAccessibilityWithOptions: (text: string) => void phone.announced.push(text),
       setAccessibilityFocus() {},
