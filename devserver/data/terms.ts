@@ -14,7 +14,6 @@ Today's tasks|Tareas de hoy
 Tasks today|Tareas hoy
 Sales to confirm|Pedidos por confirmar
 Hello|Hola
-Hour|Hora
 Well done|Bien hecho
 Every kind of tile|Todos los tipos de mosaico
 Deliveries|Repartos

@@ -14,7 +14,6 @@ const task: Model = {
     sale: f.link('Sale', 'sale', { key_fields: 'party' }),
     start: f.datetime('Start', { required: true, group_by: true }),
     end: f.datetime('End', { min_date: '{start}' }),
-    hour: f.formula('Hour', 'char', 'start', row => row.start?.slice(11, 16)),
     due: f.date('Due', { group_by: true }),
     state: f.choice(
       'State',

@@ -79,8 +79,8 @@ export const today_views: ViewSource[] = [
     mobile_record_title: '{title}',
     order: [['start', 'ASC']],
     ...short,
-    card: ['hour:1 assignee:1'],
-    fields: ['title', ['hour', { hide_label: true }], ['assignee', { hide_label: true }]],
+    card: ['start', 'assignee'],
+    fields: ['title', ['start', { hide_label: true }], ['assignee', { hide_label: true }]],
     actions: [
       {
         name: 'finish',
