@@ -324,6 +324,15 @@ test('a button saves the record before it calls its method', async () => {
   expect([active(form).get_value('priority'), form.processing]).toEqual(['urgent', false]);
 });
 
+test('a closed record can be printed and sent, and its methods run, without a save that the server would refuse', async () => {
+  const form = await open_sale(sales().find(({ state }) => state === 'done')!.id);
+  form.set_file_handler(() => true);
+  for (const name of ['print', 'send']) expect(await named(form, name).execute(), name).toBeTruthy();
+  server.world.faults.add({ path: '/actions/method/reopen', body: {} });
+  expect(await form.run_method('reopen', active(form))).toBeTruthy();
+  expect(messages()).toEqual(expect.arrayContaining(['Printed', 'Sent to the customer']));
+});
+
 test('an error of the server disappears when the same action succeeds', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);

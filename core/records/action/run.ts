@@ -18,7 +18,7 @@ import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
 import { own } from '../by-name';
 import { drop_deleted_rows } from '../record/deleted-rows';
-import { has_changes } from '../record/edits';
+import { has_changes, is_closed } from '../record/edits';
 import type { Record } from '../record/record';
 import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
@@ -94,7 +94,7 @@ export async function save_first(
   if (list_around(screen)) return save_with_parent(screen, given);
   const save = screen.default_save_action;
   if (!save) return validate_records(given) && given;
-  const others = new Set(given.filter(was_saved_before));
+  const others = new Set(given.filter(record => was_saved_before(record) || is_closed(record)));
   const saved = await save.executeCreateUpdate(given.filter(record => !others.has(record)));
   return saved && [...others, ...saved];
 }

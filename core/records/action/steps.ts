@@ -8,7 +8,7 @@ import { go_to_route } from '../../session/screen-names';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
-import { is_record_dirty } from '../record/edits';
+import { is_closed, is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
 import { go_on_to, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
@@ -66,8 +66,10 @@ export async function run_frontend_script(action: Action, records: readonly Reco
  * Saves the records before another action runs, or before the user leaves. Some save actions take only one record at
  * a time.
  */
-export async function save_with_screen(screen: Screen, records: readonly Record[]): Promise<unknown> {
+export async function save_with_screen(screen: Screen, given: readonly Record[]): Promise<unknown> {
   const save = screen.default_save_action;
+  const records = given.filter(record => !is_closed(record));
+  if (save && given.length && !records.length) return given;
   if (!save || save.multiple_records || records.length < 2) return save?.execute_and_wait(records);
   const unsaved = records.filter(record => !saved_somewhere(record.id) || is_record_dirty(record));
   return save_in_turn(screen, unsaved, async record => succeeded(await save.execute_and_wait([record])));

@@ -1,4 +1,5 @@
 import { own } from '../by-name';
+import { saved_somewhere } from '../record-ids';
 import type { ChangeMap, RecordValues } from '../types';
 import type { Record } from './record';
 import { shown_lists } from './values';
@@ -41,6 +42,13 @@ export function has_changed_rows(record: Record): boolean {
 }
 
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);
+
+/**
+ * True for a read-only record without changes, such as a delivered order: the server refuses even an empty save. Other
+ * records are saved before an action even without changes, because the answer brings what colleagues have changed.
+ */
+export const is_closed = (record: Record): boolean =>
+  record._readonly && saved_somewhere(record.id) && !is_record_dirty(record);
 
 /** The field's own name: a record keeps the related object of `party` under "party.". */
 export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
