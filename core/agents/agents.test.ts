@@ -268,6 +268,27 @@ test('background tasks are polled until they end, and the result shows by itself
   expect(manager.background_tasks).toEqual([]);
 });
 
+test('a resting conversation polls calmly on a server that repeats the event of a background task', async () => {
+  await manager.submit('now');
+  const task = { uuid: 't', name: 'Count', status: 'done' };
+  const event = { type: 'background_task', task_uuid: 't', timestamp: new Date().toISOString() };
+  server.world.faults.add({ path: '/ai/background-tasks', body: { tasks: [task] } });
+  server.world.faults.add({ path: '*/events', body: { events: [event] } });
+  const delays: number[] = [];
+  const clock = {
+    ...fast_clock,
+    setTimer: (callback: () => void, delay: number) => {
+      delays.push(delay);
+      return fast_clock.setTimer(callback, delay);
+    },
+  };
+  const resting = make({ session_uuid: manager.session_uuid });
+  resting.clock = clock;
+  await resting.start_session();
+  await until(() => delays.length > 8, 'some polls');
+  expect(delays.filter(delay => !delay)).toHaveLength(1);
+});
+
 test('background tasks are not polled after another user has signed in', async () => {
   await manager.submit('in the background');
   await until(() => manager.background_tasks.length);
@@ -740,6 +761,16 @@ test('"Stop" also ends a prompt whose run has not begun, and it stays ended afte
   expect(again.generating).toBe(false);
   await again.start_session();
   expect(again.generating).toBe(false);
+});
+
+test('"Stop" also ends a prompt that the server has dropped, though there is no run to stop', async () => {
+  await manager.submit('now');
+  server.world.agents.queue = 1e6;
+  await manager.submit('hello');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', error: 'Nothing is running' });
+  expect(manager.generating).toBe(true);
+  await manager.cancel_current_run();
+  expect(manager.generating).toBe(false);
 });
 
 test('a prompt that was stopped while being sent can be sent again if it never arrived', async () => {

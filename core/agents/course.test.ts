@@ -77,8 +77,8 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
   ['queued', 'a prompt comes while the agent works without one', `${asked} running row p2 answer idle`],
   ['idle', 'everything is reported twice', 'p1 p1 running running answer answer idle idle'],
   ['idle', 'a prompt comes as an event and as a stored message', 'p1 running =p1 answer idle'],
-  ['queued', 'a prompt has waited for hours', `${asked} p2`, { ago: 600 }],
-  ['idle', 'a prompt has waited for days', `${asked} p2`, { ago: 3000 }],
+  ['queued', 'a prompt has waited for ten minutes', `${asked} p2`, { ago: 10 }],
+  ['idle', 'a prompt has waited for half an hour', `${asked} p2`, { ago: 30 }],
   [
     'idle',
     'a prompt got no run though another one ran minutes ago',
@@ -90,7 +90,11 @@ test.each<[AgentState, string, string, { stopped?: string; ago?: number; told?: 
     'a prompt never got a run, but a later one is answered',
     'p1 p2 running answer idle ... p3 running answer idle',
   ],
-  ['queued', 'two prompts waited for hours, and one is answered', 'p1 ... p2 running answer idle'],
+  [
+    'idle',
+    'a prompt was dropped an hour before the next one, which is answered',
+    'p1 ... p2 running answer idle',
+  ],
 ])('%s: %s', (expected, _case, words, { stopped, ago = 0, told } = {}) => {
   const conversation = rows_of(words, ago);
   const runtime_status = told ?? conversation.findLast(row => row.runtime_status)?.runtime_status ?? 'idle';

@@ -69,15 +69,16 @@ export function course_after(course: Course, row: SessionEvent): Course {
   return { ...course, status: status && next, waiting: status !== 'over' && proves_run(row) ? [] : waiting };
 }
 
-const day = 86_400_000;
-export const patience = 300_000;
+const minute = 60_000;
+export const patience = 5 * minute;
+/** How long a busy server may take to begin a run. */
+const longest_queue = 15 * minute;
 /**
  * Whether a prompt counts as lost because its session has been silent for too long. `since` holds the rows from the
- * prompt on; `last` is the time to use if they have none. A busy server may take hours to begin a run. But after a run
- * was reported, five minutes of silence are enough.
+ * prompt on; `last` is the time to use if they have none. A prompt after which a run was reported is lost sooner.
  */
 const is_given_up = (since: readonly SessionEvent[], last: number, now = Date.now()) =>
-  now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(proves_run) ? patience : day);
+  now - (time_of(since.at(-1)?.timestamp) || last) > (since.some(proves_run) ? patience : longest_queue);
 
 /**
  * Replays a session's stored rows to find out which prompts still wait for a run. `stopped` is the prompt whose run was

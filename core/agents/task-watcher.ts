@@ -50,10 +50,10 @@ export class BackgroundTaskWatcher {
     this._running = false;
     this.drop_timer();
   }
-  /** Polls at once, and often for a while. To be called when a task may have changed. */
-  bump() {
+  /** Polls after `delay` milliseconds, and often for a while. To be called when a task may have changed. */
+  bump(delay = 0) {
     this.stay_fast();
-    this.schedule(0);
+    this.schedule(delay);
   }
 
   nextDelay(tasks: readonly BackgroundTaskRecord[]): number {

@@ -24,7 +24,8 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
   else if (event.type === 'user_message') take_user_message(manager, event.entry);
   else if (event.type === 'background_task') {
     manager._start_background_watcher();
-    manager._bg_watcher?.bump();
+    // While the agent rests, events are read after each poll of the tasks. Some servers repeat them without end.
+    manager._bg_watcher?.bump(manager.loading ? 0 : 5000);
   } else if (event.type === 'turn_result') {
     for (const entry of Array.isArray(event.entries) ? event.entries : []) manager.add_entry_object(entry);
   } else manager.add_entry_object(event as ConversationEntry);

@@ -196,12 +196,18 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
     run.end();
   });
   // The agent may need a moment to stop, or ignore the stop. If it still works then, it is followed again.
-  if (isWorkingStatus(manager.session_metadata?.runtime_status)) in_background(look_again(manager));
+  if (!succeeded(answer) || isWorkingStatus(manager.session_metadata?.runtime_status))
+    in_background(look_again(manager));
   else in_background(manager._refresh_task_session());
 }
 
-/** Also true if the session can't be read: the run is then followed as before. */
+/**
+ * Also true if the session can't be read: the run is then followed as before. Prompts that wait for a run don't count:
+ * the server may have dropped them, and then there is nothing to stop.
+ */
 async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
   const detail = await manager._get_session_detail(uuid);
-  return manager.session_uuid !== uuid || !detail || read_state(detail, manager.unsent) !== 'idle';
+  if (manager.session_uuid !== uuid || !detail) return true;
+  const state = read_state(detail, manager.unsent);
+  return state === 'working' || state === 'waiting';
 }
