@@ -46,6 +46,7 @@ test.each<[string, Json]>([
   ['lines.product', ['a', 'b']],
   ['file', 'file name'],
   ['_parent_record.company', 'Oak'],
+  ['_parent_record.missing', ''],
   ['_parent_selected_records.id', [1, 2]],
   ['', ''],
 ])('%j reaches %j', (path, result) => {

@@ -42,7 +42,10 @@ const begins_with = (path: string, segment: string) => path === segment || path.
 
 export const bare_path = (path: string) => path.replace('{', '').replace('}', '');
 
-/** The value that a path, bare or in braces, reaches in an object. An unknown name gives the name itself. */
+/**
+ * The value that a path, bare or in braces, reaches in an object. An unknown name gives the name itself, because default
+ * values can be plain words. In a parent's values it gives an empty text.
+ */
 export function browseObject(
   object: unknown,
   path: string,
@@ -68,7 +71,7 @@ export function browseObject(
 
   const segments = rest.split('.');
   if (segments.length === 1) {
-    if (!has_own(from, rest)) return rest;
+    if (!has_own(from, rest)) return from === parent_values ? '' : rest;
     const value = from[rest];
     return holds_value(value) ? value.get_value() : value;
   }

@@ -112,6 +112,7 @@ test('loads the companion for the reloaded record too, while that of the former 
 });
 
 test('filters the options by other values of the record, and offers each target once', async () => {
+  const parent = { active_record: sketch([{ name: 'party', type: 'many2one' }], { company: 2 }).record };
   const rows = [
     { id: 1, party: 3, name: 'Ana', color: 'red', style: '{"fontWeight": "bold", "color": "blue"}' },
     { id: 2, party: 3, name: 'Ana again' },
@@ -127,14 +128,14 @@ test('filters the options by other values of the record, and offers each target 
       {
         name: 'contact',
         type: 'many2one',
-        key_fields: 'party;party.country;note;kinds;_model',
+        key_fields: 'party;party.country;note;kinds;_model;_parent_record.company;_parent_record.party',
         rec_name_field: 'name',
         value_field: 'party',
         group_options: 'address',
       },
     ],
     { party: 5, 'party.': { id: 5, country: 'PE' }, kinds: ['a', ['b']] },
-    { root_screen: {} },
+    { root_screen: {}, parent },
     () => rows,
   );
   const contact = field<Many2OneField>('contact');
@@ -145,6 +146,8 @@ test('filters the options by other values of the record, and offers each target 
     ['note', '=', -1],
     ['kinds', '=', ['a', 'b']],
     ['_model', '=', 'thing'],
+    ['_parent_record.company', '=', 2],
+    ['_parent_record.party', '=', -1],
   ]);
   expect(options.map(({ id, rec_name, style }) => [id, rec_name, style])).toEqual([
     [3, 'Ana', { fontWeight: 'bold', color: 'red' }],

@@ -5,6 +5,7 @@ import { missing_in } from '../../session/connection/recovery';
 import { Failure, tell_failure, tell_refusal } from '../../session/failures';
 import { ask } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
+import { own } from '../by-name';
 import { saved_somewhere } from '../record-ids';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
@@ -122,13 +123,9 @@ export function get_parent_defaults(record: Record, given?: Record): RecordValue
 function from_parent(parent: Record, template: string): unknown {
   const values = parent._values;
   if (template === '{_parent_record}') return { ...values };
-  const found = browseObject(values, template, undefined, undefined, values);
-  if (typeof found !== 'string') return found;
-  const { keywords } = parent;
-  if (Object.hasOwn(keywords, found)) return keywords[found]();
-  // If a path leads nowhere, `browseObject` returns its text, which is no value.
   const path = bare_path(template).replace('_parent_record.', '');
-  return found === path && !Object.hasOwn(values, path) ? undefined : found;
+  if (path.includes('.') || Object.hasOwn(values, path)) return browseObject(values, path);
+  return own(parent.keywords, path)?.();
 }
 
 export function keywords(record: Record): { [name: string]: () => unknown } {
