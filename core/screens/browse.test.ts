@@ -255,6 +255,17 @@ test("the view's rule makes a form read-only, and an invalid rule changes nothin
   expect(form.readonly).toBe(false);
 });
 
+test.each([
+  ['its definition', { readonly: true }],
+  ['its rule', { view_states: is_not('id', 0) }],
+])('a script can open a view that %s makes read-only', async (_what, view) => {
+  const form = await open_view<FormScreen>(connection, sale_form, { current_search: [['id', '=', 1]] }, view);
+  expect(form.readonly).toBe(true);
+  form.set_readonly(false);
+  const comment = form.get_field_by_name('comment')!;
+  expect([form.readonly, comment.is_readonly(form.active_record as Record)]).toEqual([false, false]);
+});
+
 test('the rule of a view is evaluated after the defaults of a new record arrive, and after a reload', async () => {
   const view_states = is_not('state', 'draft');
   server.world.faults.add({ path: '/view/default_values', delay: 50, times: 1 });

@@ -144,7 +144,8 @@ export class One2ManyField extends Many2OneField {
         // A read-only list also makes the forms of its rows read-only.
         const is_locked = flags.readonly || (screen !== this.list_screen && !!this.list_screen?.readonly);
         // This runs while a component draws, so change the screen afterwards.
-        if (screen.locks.has('holder') !== is_locked) queueMicrotask(() => screen.set_readonly(is_locked));
+        if (screen.locks.has('holder') !== is_locked)
+          queueMicrotask(() => screen.set_lock('holder', is_locked));
       }
     } else if (this.current_record && this.current_record.id === record.id && this.shows(record)) {
       // Two new records can have the same id, so the form can't tell them apart. Show the rows of this one.

@@ -1,7 +1,8 @@
 import type { Screen } from './screen';
+import type { ScreenLock } from './state';
 
 /** A screen is read-only while it has any lock. Removing one lock keeps the others. */
-export function set_lock(screen: Screen, by: 'rule' | 'holder', is_locked: boolean): void {
+export function set_lock(screen: Screen, by: ScreenLock, is_locked: boolean): void {
   if (is_locked) screen.locks.add(by);
   else screen.locks.delete(by);
   const readonly = screen.locks.size > 0;
@@ -9,6 +10,12 @@ export function set_lock(screen: Screen, by: 'rule' | 'holder', is_locked: boole
   if (screen.readonly === readonly) return;
   screen.readonly = readonly;
   forget_field_states(screen);
+}
+
+/** For scripts and hosts: false opens the screen, whatever has locked it. */
+export function set_readonly(screen: Screen, readonly: boolean): void {
+  if (!readonly) screen.locks.clear();
+  set_lock(screen, 'holder', readonly);
 }
 
 /** The breakpoint decides which fields are visible, because some show only on phones. */

@@ -48,6 +48,7 @@ import * as reload from './reload';
 import * as save from './save';
 import * as search from './search';
 import * as set_up from './set-up';
+import type { ScreenLock } from './state';
 import * as view_group from './view-group';
 
 /**
@@ -261,7 +262,10 @@ export class Screen extends ScreenWithConversations {
     this.processing = processing;
   }
   @action set_readonly(readonly: boolean): void {
-    hooks.set_lock(this, 'holder', readonly);
+    hooks.set_readonly(this, readonly);
+  }
+  @action set_lock(by: ScreenLock, is_locked: boolean): void {
+    hooks.set_lock(this, by, is_locked);
   }
   get_widget(type: string, name: string, definition = false): unknown {
     return hooks.get_widget(this, type, name, definition);

@@ -36,7 +36,6 @@ import type {
   ViewDefinition,
 } from '../types';
 import { return_edits } from './carried-edits';
-import { set_lock } from './hooks';
 import type { Screen } from './screen';
 
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
@@ -298,7 +297,7 @@ export function apply_view_states(screen: Screen, record: Record): void {
     // a record editable.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
-    set_lock(screen, 'rule', !lacks_values && record.eval_pyson_expr(view_states) === true);
+    screen.set_lock('rule', !lacks_values && record.eval_pyson_expr(view_states) === true);
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }

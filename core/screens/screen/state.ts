@@ -54,6 +54,9 @@ import type { KnowledgeAgent, RecordAgent } from './knowledge';
 import type { KnowledgeMode, MetadataOptions } from './panels';
 import type { Screen } from './screen';
 
+/** Why a screen is read-only: its view, a rule about the active record, or the field or dialog around it. */
+export type ScreenLock = 'view' | 'rule' | 'holder';
+
 /**
  * The state of a screen. To change a list or an object from the server, assign a new one: changes inside it are not
  * observed. Members without a decorator don't redraw anything.
@@ -75,8 +78,7 @@ export abstract class ScreenState {
   single_record = false;
   single_breakpoint = false;
   @observable accessor readonly = false;
-  /** Why the screen is read-only: its view, a rule about the active record, or the field or dialog around it. */
-  readonly locks = new Set<'view' | 'rule' | 'holder'>();
+  readonly locks = new Set<ScreenLock>();
   allow_create = true;
   allow_delete = true;
   sequence_ordered = false;

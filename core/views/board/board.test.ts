@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Field } from '../../fields/field/field';
-import type { Action } from '../../records/action/action';
+import { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
@@ -448,4 +448,19 @@ test("a tile that can't open offline opens once the network is back", async () =
   expect(tile!.screen).toBe('');
   connection.setOfflineMode(false);
   await until(() => tile!.screen && tile!.screen.data.records.length, 'the rows of the tile');
+});
+
+test("a dashboard's script reaches the records in its tiles, but not the token of an embedded dashboard", async () => {
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view: { id: 40, model: 'task', title: 'Tasks', type: 'list' } },
+    { id: 2, type: 'superset_dashboard', superset_dashboard_uuid: 'u' },
+  ]);
+  const [list, embedded] = board.widgets;
+  (embedded as SupersetDashboardWidget).set_guest_token('secret');
+  const run = (code: string) =>
+    new Action({ type: 'custom_frontend_method', custom_frontend_function: code }, board).execute([]);
+  expect(await run('return action.screen.widgets[0].screen.data.records.length')).toBe(
+    (list!.screen as Screen).data.records.length,
+  );
+  expect(await run('return action.screen.widgets[1].guest_token || "none"')).toBe('none');
 });

@@ -57,6 +57,8 @@ export interface BoardWidgetDefinition {
 
 /** A tile of a board. This base class only shows a name, and stands for tiles of unknown types. */
 export class BoardWidget {
+  static readonly script_members = ['id', 'key', 'type', 'name', 'parent', 'screen', 'action', 'search'];
+
   readonly type: string;
   readonly id: number | string;
   readonly name: string | undefined;
