@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Record } from '../records/record/record';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
 import { connection, open_view, with_server } from './testing';
@@ -49,7 +50,7 @@ test.each<[string, Layouts, string, string[], boolean?]>([
 ])(
   'draws a required field even if the layout has no place for it: %s',
   (_case, layouts, current_breakpoint, names, in_section) => {
-    const needed = { original_name: 'needed', must_be_filled_in: () => true };
+    const needed = { original_name: 'needed', awaits_value: () => true };
     const section = { original_name: 'section', sub_screen: { visible_fields: [needed] } };
     const screen = host(['a', 'b'], { current_breakpoint, active_record: {} });
     screen.visible_fields.push(in_section ? section : needed);
@@ -60,6 +61,19 @@ test.each<[string, Layouts, string, string[], boolean?]>([
     expect(new Set(items.map(({ y }) => y)).size).toBe(items.length);
   },
 );
+
+test('a layout can leave out a required field that has a value, but the field stays while the user types', async () => {
+  const form = await open_view<Screen>(connection, 41, { current_search: [['id', '=', 1]] });
+  form.set_view_layout(new ScreenLayout(form, { layouts: { default: [item('due', 0, 0, 12)] }, cols }));
+  const names = () => form.view_layout!.current_layout.layouts['default']!.map(({ i }) => i);
+  const title = form.get_field_by_name('title')!;
+  const record = form.active_record as Record;
+  expect(names()).toEqual(['due']);
+  for (const text of ['', 'N', 'New']) {
+    title.set_value(text, record);
+    expect(names()).toEqual(['due', 'title']);
+  }
+});
 
 test.each([
   ['default', 12],

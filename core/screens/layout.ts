@@ -45,14 +45,14 @@ export interface LayoutElement {
   set_focus?(focused: boolean): void;
   /** Sections have a grid of their own. */
   sub_screen?: { view_layout: ScreenLayout; visible_fields: readonly LayoutElement[] };
-  must_be_filled_in?(record: Record): boolean;
+  awaits_value?(record: Record): boolean;
 }
 
-/** Whether the element is a required field, or a section that contains one. */
-const holds_required = (element: LayoutElement, record: Record): boolean =>
+/** Whether the element is a required field without a value, or a section that contains one. */
+const awaits_value = (element: LayoutElement, record: Record): boolean =>
   element.sub_screen
-    ? element.sub_screen.visible_fields.some(member => holds_required(member, record))
-    : !!element.must_be_filled_in?.(record);
+    ? element.sub_screen.visible_fields.some(member => awaits_value(member, record))
+    : !!element.awaits_value?.(record);
 
 /** What a layout needs from its owner, which is a screen or a part of one. */
 interface LayoutHost {
@@ -178,10 +178,10 @@ export class ScreenLayout {
     const elements = new Map(currently_visible_fields.map(element => [element.original_name, element]));
     const stored = layouts[name] || this.default_layout.layouts['default'];
     const items = stored.filter(({ i }) => elements.has(i)).sort((one, other) => one.y - other.y);
-    // A record can't be saved without its required fields, so they are drawn even if the layout leaves them out.
+    // A record can't be saved before its required fields are filled in. Draw those even if the layout leaves them out.
     const placed = new Set(items.map(({ i }) => i));
     for (const [i, element] of elements) {
-      if (!active_record || placed.has(i) || !holds_required(element, active_record)) continue;
+      if (!active_record || placed.has(i) || !awaits_value(element, active_record)) continue;
       items.push({ x: 0, y: (items.at(-1)?.y ?? 0) + 1, w: this.current_cols, h: 1, i });
     }
     for (const item of items) if (elements.get(item.i)?.collapsed) item.h = 1;
