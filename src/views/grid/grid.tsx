@@ -17,6 +17,7 @@ import { useIsAboveKeyboard } from '../../host/above-keyboard';
 import { ScrollView, spacing, useVisibleInput, useWholeRows } from '../../ui';
 import { GridItem } from './grid-item';
 import { GridState } from './grid-state';
+import { in_reading_order } from './placement';
 
 /** A screen with a layout, or a part of one, such as a group. */
 interface GridScreen {
@@ -75,8 +76,8 @@ export const GridHoc = observer((props: GridProps) => {
         () => {
           const layouts = screen.view_layout?.current_layout.layouts;
           const items = layouts?.[breakpoint] ?? layouts?.['default'] ?? [];
-          // Sort into reading order, which the Tab key and screen readers follow.
-          return [...items].sort((one, other) => one.y - other.y || one.x - other.x);
+          // The Tab key and screen readers follow this order, and so do the fields if each gets a row of its own.
+          return in_reading_order(items, screen.view_layout?.current_cols ?? 1);
         },
         { equals: compareStructural },
       ),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { place } from './placement';
+import { in_reading_order, place } from './placement';
 
 const item = (i: string, x: number, y: number, w: number) => ({ i, x, y, w, h: 1 });
 
@@ -25,4 +25,10 @@ test.each([
   const placement = place(items, key => (heights as { [name: string]: number })[key] ?? 0, cols);
   expect(Object.fromEntries(placement.tops)).toEqual(tops);
   expect(placement.height).toBe(height);
+});
+
+test('fields side by side stay together when each gets a row, though one had a high field above it', () => {
+  const photo = { ...item('photo', 0, 0, 1), h: 3 };
+  const items = [photo, item('name', 1, 0, 1), item('to', 1, 1, 1), item('from', 0, 3, 1)];
+  expect(in_reading_order(items, 2).map(({ i }) => i)).toEqual(['photo', 'name', 'from', 'to']);
 });

@@ -21,8 +21,8 @@ export function span_of({ x, w }: Span, cols: number): Span {
 const overlap = (one: Span, other: Span) => one.x < other.x + other.w && one.x + one.w > other.x;
 
 /**
- * Places each item directly below the lowest one above it that shares a column. Items of one row are side by side. If
- * items of a layout overlap, they are stacked in their order, because on a phone nobody could reach the lower one.
+ * Places each item, in the order given, directly below the lowest one that shares a column. Items of one row are side by
+ * side. If items of a layout overlap, they are stacked, because on a phone nobody could reach the lower one.
  */
 export function place(
   items: readonly LayoutItem[],
@@ -32,7 +32,7 @@ export function place(
   const placed: (Span & { bottom: number })[] = [];
   const tops = new Map<string, number>();
   let height = 0;
-  for (const item of [...items].sort((one, other) => one.y - other.y)) {
+  for (const item of items) {
     const span = span_of(item, cols);
     const above = placed.filter(other => overlap(span, other));
     const top = Math.max(0, ...above.map(({ bottom }) => bottom));
@@ -42,4 +42,14 @@ export function place(
     height = Math.max(height, bottom);
   }
   return { tops, height };
+}
+
+/**
+ * Sorts items as people read them: row by row, as a phone draws them. In the layout itself, the row of an item depends on
+ * the heights of those above it on a desktop.
+ */
+export function in_reading_order(items: readonly LayoutItem[], cols: number): LayoutItem[] {
+  const sorted = [...items].sort((one, other) => one.y - other.y || one.x - other.x);
+  const { tops } = place(sorted, () => 1, cols);
+  return sorted.sort((one, other) => tops.get(one.i)! - tops.get(other.i)! || one.x - other.x);
 }
