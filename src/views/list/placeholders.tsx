@@ -36,7 +36,7 @@ export const EmptyState = observer(() => {
 /** Shown when no records match the filters, or when the list waits for a first search. */
 export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
-  const is_unsearched = !!screen.start_empty && !screen.current_search.length;
+  const is_unsearched = !screen.data.loads.has_answer;
   const clear = () => {
     const { filters } = screen;
     if (!filters) return;
