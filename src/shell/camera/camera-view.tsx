@@ -46,8 +46,11 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
     [closeCamera],
   );
 
-  const gestures = useMemo(() => {
-    const other_camera = () => set_facing(current => (current === 'back' ? 'front' : 'back'));
+  const { gestures, turn } = useMemo(() => {
+    const turn = () => {
+      value.value = scale.neutral_in;
+      set_facing(current => (current === 'back' ? 'front' : 'back'));
+    };
     const pinch = Gesture.Pinch()
       .onBegin(() => {
         start.value = value.value;
@@ -55,13 +58,10 @@ export function CameraView({ open, onMediaCaptured, closeCamera }: CameraViewPro
       .onUpdate(event => {
         value.value = pinched(start.value, event.scale);
       });
-    return Gesture.Simultaneous(pinch, Gesture.Tap().numberOfTaps(2).runOnJS(true).onEnd(other_camera));
+    const double_tap = Gesture.Tap().numberOfTaps(2).runOnJS(true).onEnd(turn);
+    return { turn, gestures: Gesture.Simultaneous(pinch, double_tap) };
   }, [start, value]);
 
-  function turn() {
-    value.value = scale.neutral_in;
-    set_facing(facing === 'back' ? 'front' : 'back');
-  }
   function fail(message: string) {
     console.warn(`The ${facing} camera failed: ${message}`);
     const all = [...new Set([...broken, facing])];
