@@ -56,6 +56,29 @@ journey('the user answers a plain question, and one with a single choice', async
   await page.getByText('It travels by ship.').waitFor();
 });
 
+journey(
+  'a question that came on another device shows when the user returns to the app',
+  async ({ page, open, server }) => {
+    server.world.agents.pace = 50;
+    await sign_in(page, server.url);
+    await pick_agent(page);
+    await say(page, 'Ask me plainly');
+    await page.getByText('For which day?').waitFor();
+    await say(page, 'Friday');
+    await page.getByText('Friday it is.').waitFor();
+
+    const tablet = await open();
+    await sign_in(tablet, server.url);
+    await button(tablet, 'Agent sessions').first().click();
+    await tablet.getByText('Ask me plainly').first().click();
+    await say(tablet, 'Let me choose');
+    await button(tablet, 'By ship').waitFor();
+    expect(await button(page, 'By ship').count()).toBe(0);
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
+    await button(page, 'By ship').waitFor();
+  },
+);
+
 journey('a half answered question keeps its answers', async ({ page, server }) => {
   server.world.agents.pace = 50;
   await sign_in(page, server.url);

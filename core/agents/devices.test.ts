@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { server, until, with_server } from '../screens/testing';
 import { signed_in } from '../session/testing';
 import { StandaloneAgentManager } from './standalone-manager';
@@ -12,6 +12,7 @@ beforeEach(() => {
 });
 const managers: StandaloneAgentManager[] = [];
 afterEach(() => {
+  vi.unstubAllGlobals();
   for (const made of managers.splice(0)) made.dispose();
 });
 
@@ -135,6 +136,22 @@ test('prompts of two devices show in the order that the server has them in', asy
   const said = texts(tablet);
   expect(said.slice(0, 6)).toEqual(['now', 'Done.', 'now, please', 'Done.', 'hello', 'a.csv']);
   expect(said.at(-1)).toContain(answer);
+});
+
+test('a conversation at rest shows what was said on another device as soon as the user returns to it', async () => {
+  const page = Object.assign(new EventTarget(), { hidden: false });
+  vi.stubGlobal('document', page);
+  const desk = await open();
+  await desk.submit('now');
+  await idle(desk);
+  vi.unstubAllGlobals();
+  const phone = await open(desk.session_uuid);
+  await phone.submit('hello');
+  await idle(phone);
+  expect(texts(desk)).not.toContain('hello');
+  vi.stubGlobal('document', page);
+  page.dispatchEvent(new Event('visibilitychange'));
+  await until(() => texts(desk).at(-1)!.includes(answer), 'the answer');
 });
 
 test('the draft of a new conversation does not move to another one that is opened', async () => {

@@ -53,6 +53,8 @@ export class Polling {
   private readonly on_visibility = () => {
     if (page()?.hidden) this.rest();
     else if (this.wanted) this.start();
+    // Another device may have continued what rests here.
+    else void this.poll();
   };
   private rest() {
     if (this.timer !== null) this.clock.clearTimer(this.timer);

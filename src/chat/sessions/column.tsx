@@ -1,10 +1,12 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
-import { useContext } from 'react';
+import { useContext, useEffect } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { type AgentDefinition, type AgentSessionRecord, SessionContext } from '../../../core';
 import { boundLabel, deleteConfirmMessage } from '../../../core/agents/session-texts';
 import { type ShownSession, useSessionManager } from '../../../core/agents/use-session-manager';
+import { in_background } from '../../../core/session/background';
+import { poll_in_foreground } from '../../host/app-state';
 import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
@@ -36,6 +38,11 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
   const manager = useSessionManager(props, focused);
 
   useReconnect(() => focused && manager.load_failed && manager.start_session());
+
+  // Another device may have continued the conversation, and the agent may have asked something there.
+  useEffect(() => {
+    if (focused) return poll_in_foreground(() => in_background(manager.event_bus?.flush()));
+  }, [manager, focused]);
 
   const { session_metadata } = manager;
   // If the session was deleted meanwhile, the manager has another one or none.
