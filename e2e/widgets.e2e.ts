@@ -6,6 +6,7 @@ import {
   expect,
   field,
   journey,
+  open_route,
   open_sale,
   open_specimen,
   pick,
@@ -75,6 +76,30 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   expect(server.world.db.get('party', specimen().party)!.name).toMatch(/^García/);
   expect([...specimen().several].sort()).toEqual(['fri', 'mon', 'wed']);
   expect(Date.parse(specimen().day) - Date.parse(day)).toBe(7 * 24 * 3_600_000);
+});
+
+journey('lists and calendars that open over a dialog take the keyboard', async ({ open, server }) => {
+  const page = await open({ hasTouch: false });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  const { keyboard } = page;
+  await field(page, 'Party').press('Enter');
+  await page.getByRole('searchbox').waitFor();
+  await keyboard.type('garcia s');
+  await expect.poll(() => page.getByRole('option').count()).toBe(1);
+  await keyboard.press('Enter');
+  await expect.poll(() => field(page, 'Party').innerText()).toMatch(/^García S/);
+
+  const due = field(page, 'Due');
+  const before = await due.innerText();
+  await due.press('Enter');
+  await page.getByRole('grid').last().waitFor();
+  // Also after it has slid in.
+  await page.waitForTimeout(400);
+  await keyboard.press('ArrowDown');
+  await keyboard.press('Enter');
+  await expect.poll(() => due.innerText()).not.toBe(before);
 });
 
 journey('a form can be used after its button has failed', async ({ page, server }) => {

@@ -1,6 +1,23 @@
+import { useLayoutEffect } from 'react';
 import { Modal, type ModalProps } from 'react-native';
 import { VirtualizedListContextResetter } from 'react-native-web/dist/vendor/react-native/VirtualizedList/VirtualizedListContext';
 import { WindowBars } from './safe-area';
+
+/**
+ * Takes the keyboard from the windows below. One that is still sliding in would otherwise take the focus back from the
+ * search field or calendar of this one. Must come before the content, which may take the focus as soon as it is there.
+ */
+function OnTop() {
+  useLayoutEffect(() => {
+    const windows = [...document.querySelectorAll('[aria-modal]')];
+    const below = windows.slice(0, -1).map(each => each.closest<HTMLElement>('body > *:not([inert])'));
+    for (const each of below) if (each) each.inert = true;
+    return () => {
+      for (const each of below) if (each) each.inert = false;
+    };
+  }, []);
+  return null;
+}
 
 /**
  * A window above the app. A list in it must not count as nested in the list that opened the window: the outer list
@@ -9,6 +26,7 @@ import { WindowBars } from './safe-area';
 export const Window = ({ children, ...modal }: ModalProps) => (
   <Modal {...modal}>
     <VirtualizedListContextResetter>
+      <OnTop />
       <WindowBars>{children}</WindowBars>
     </VirtualizedListContextResetter>
   </Modal>
