@@ -53,13 +53,14 @@ export class Refusals {
     const { store } = this;
     await this.drop_corrected();
     const all = await read_transactions(store);
-    // Leave out refused changes of other devices and other companies: the user corrects them there.
-    const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
+    const refused = all.filter(is_refused);
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
     const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
     const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
     for (const transaction of refused) {
       const { _id, created_at } = transaction;
+      // The user corrects refused changes of other devices and other companies there.
+      if (!store.pending.has(_id)) continue;
       // A later save may correct this one. But if the record was never created, its later saves wait for this one.
       const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
       if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
@@ -75,11 +76,12 @@ export class Refusals {
     const { connection } = store;
     const intro = translated(connection.locale, 'The server refused what you saved offline.');
     const message = `${intro}\n\n${await describe(store, transaction)}`;
-    const choices = [
-      ['Correct', 'primary', () => this.correct(transaction._id)],
+    const correct = ['Correct', 'primary', () => this.correct(transaction._id)] as const;
+    const others = [
       ['Keep', 'transparent_border'],
       ['Discard', 'warning_border', () => this.give_up([transaction._id])],
     ] as const;
+    const choices = store.pending.has(transaction._id) ? [correct, ...others] : others;
     ask_person(connection, message, choices, { once: true });
   }
 
@@ -119,36 +121,36 @@ export class Refusals {
     const { store } = this;
     const all = await read_transactions(store);
     for (const refused of all.filter(each => is_refused(each) && store.pending.has(each._id)))
-      await store.exclusively(() => this.drop_fields(refused._id, []));
+      await store.exclusively(async () => this.drop_fields(refused._id, await this.saved_since(refused)));
   }
 
-  /** Removes fields that were saved again since from a refused transaction, and sends the rest, if any. */
-  private async drop_fields(id: string, names: readonly string[]): Promise<void> {
+  /** The fields of the same record in later saves that the server has not refused. */
+  private async saved_since({ _id, created_at }: PendingTransaction): Promise<string[]> {
     const { store } = this;
-    const all = await read_transactions(store);
-    const transaction = all.find(({ _id }) => _id === id);
-    const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
-    // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
-    if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
-    const { error: _, created_at, ...others } = transaction;
-    const [copy] = store.pending.copies_of([id]);
-    const of_record = store.pending.transactions_of(copy);
-    const later = all.filter(
+    const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
+    const later = (await read_transactions(store)).filter(
       each =>
         of_record.includes(each._id) &&
         !is_refused(each) &&
         Date.parse(each.created_at) > Date.parse(created_at),
     );
-    const saved = new Set([
-      ...names,
-      ...later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys)),
-    ]);
-    const left = Object.entries(record).filter(([name]) => name === 'id' || !saved.has(name));
+    return later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys));
+  }
+
+  /** Removes fields from a refused transaction, and sends the rest again, if any. */
+  private async drop_fields(id: string, names: readonly string[]): Promise<void> {
+    const { store } = this;
+    const transaction = (await read_transactions(store)).find(({ _id }) => _id === id);
+    const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
+    // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
+    if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
+    const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
     if (left.length === Object.keys(record).length) return;
+    const { error: _, ...others } = transaction;
+    const { created_at } = others;
     await store.pending.note(id, { copies: [], made: [], names: left.map(([name]) => name), created_at });
     await store.structure.put({
       ...others,
-      created_at,
       status: 'new',
       args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
       ...(left.length <= 1 && { _deleted: true }),

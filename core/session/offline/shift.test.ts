@@ -228,6 +228,36 @@ test('a copy with a refused change still gets the other values of the server', a
   expect(await read(2)).toMatchObject([{ reference: '', quantity: 123, remark: 'since' }]);
 });
 
+test('what a former company refused can be read and discarded', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '', remark: 'From the shift' });
+  phone.network(true);
+  await press('reference is required', 'Keep');
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [2];
+  try {
+    const context = phone.connection.user_context;
+    await (context && context.updateUserContext({ portal_company: 2 }));
+    await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
+    await phone.store.getDoneTransactions();
+    const [refused] = await phone.store.waiting_records();
+    expect([refused!.elsewhere, phone.store.refusals.count]).toEqual([true, 1]);
+    phone.connection.notifications.dialog_queue.splice(0);
+    refused!.open();
+    await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('From the shift')]), patience);
+    expect(phone.connection.notifications.dialog_queue[0]!.actions.map(({ name }) => name)).toEqual([
+      'Keep',
+      'Discard',
+    ]);
+    await press('From the shift', 'Discard');
+    await vi.waitFor(() => expect(phone.store.refusals.count).toBe(0), patience);
+    expect(await phone.store.waiting_records()).toEqual([]);
+  } finally {
+    eva.companies = companies;
+  }
+});
+
 test('a save that comes while its record is being read again is kept', async () => {
   phone.network(false);
   await save(phone, { id: -1, reference: 'MADE', quantity: 1 });

@@ -31,7 +31,8 @@ const WaitingWork = observer(({ status }: { status: SyncStatus }) => {
           key={key}
           role="button"
           aria-label={name}
-          disabled={elsewhere}
+          // The user can discard what was refused there, but not open the record.
+          disabled={elsewhere && !error}
           onPress={open}
           style={({ pressed }) => [
             styles.line,
