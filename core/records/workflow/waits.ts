@@ -9,6 +9,7 @@ import { is_session_over, type Owner, this_session } from '../../session/session
 import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { write } from '../../session/writing';
+import { find_name } from '../record/name';
 import { known_to_server } from '../record-ids';
 import type { WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
@@ -129,21 +130,28 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
       await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record);
     return;
   }
-  const name = wait.node || wait.workflow;
+  const step = wait.node || wait.workflow;
   if (wait.failed) {
     const text = translated(screen.locale, '{node} failed', {
-      node: name || translated(screen.locale, 'A workflow step'),
+      node: step || translated(screen.locale, 'A workflow step'),
     });
     const message = wait.message ? `${text}: ${wait.message}` : text;
     note_failed_step(screen, wait, message);
-    screen.notifications.addSnack({ message, level: 'error' });
+    const name = await name_in_list(screen, wait);
+    screen.notifications.addSnack({ message: name ? `${name}, ${message}` : message, level: 'error' });
   } else {
     const message = translated(screen.locale, '{node} finished', {
-      node: name || translated(screen.locale, 'The workflow step'),
+      node: step || translated(screen.locale, 'The workflow step'),
     });
     screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
   }
 }
+
+/** The name of the step's record, if the screen shows others beside it. */
+const name_in_list = (screen: Screen, wait: WorkflowWait) =>
+  !screen.single_record && wait.record && !is_set_run(wait)
+    ? find_name(screen, wait.record.model, wait.record.id)
+    : '';
 
 /**
  * A list leaves the question to a form that shows the record, because the form must show what follows from the

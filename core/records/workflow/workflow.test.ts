@@ -429,6 +429,22 @@ test('a failed step tells why, and keeps what was typed while it ran', async () 
   expect(shown(screen)._readonly).toBe(false);
 });
 
+test('when a step fails for one of several records in a list, the message names it', async () => {
+  const chosen = sales()
+    .filter(({ state }) => state === 'draft')
+    .slice(0, 2);
+  const [passes, fails] = chosen.map(({ party }) => server.world.db.get('party', party)!);
+  passes!.credit_limit = 1_000_000;
+  fails!.credit_limit = 1;
+  const ids = chosen.map(({ id }) => id);
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', 'in', ids]] });
+  await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  server.world.workflows.settle();
+  const told = () => snack_texts(connection).filter(text => text.includes('Credit check failed: '));
+  await until(() => told().length, 'the failure');
+  expect(told()).toEqual([expect.stringContaining(`${chosen[1]!.number}`)]);
+});
+
 test('a transition that a colleague has done already does not run, and the record shows why', async () => {
   const id = draft();
   const screen = await open_sale(id);
