@@ -66,7 +66,8 @@ async function open_calendar(page: Page, url: string) {
   await slow.send('Emulation.setCPUThrottlingRate', { rate: 4 });
   await open_route(page, 'Calendar', 'Work');
   await page.getByRole('heading', { name: / de / }).waitFor();
-  await page.getByText('Event 0-').first().waitFor();
+  // The start page also lists events, and stays in the page, hidden.
+  await page.getByText('Event 0-').filter({ visible: true }).first().waitFor();
 }
 
 const dist = await build_app(process.env.DIST ?? 'dist');

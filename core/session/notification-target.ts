@@ -1,5 +1,5 @@
 import type { ServerNotification } from './notification-store';
-import { current_origin } from './storage';
+import { currentOrigin } from './storage';
 
 /** Where a notification leads: to a place in the app, or to an external page. */
 export type NotificationTarget = { path: string } | { href: string; external: true };
@@ -9,7 +9,7 @@ const in_app = (path: string) => ({ path: `/${path.replace(/^[/\\]+/, '')}` });
 
 export function resolveUrlTarget(address: unknown): NotificationTarget | null {
   if (typeof address !== 'string' || !address) return null;
-  const origin = current_origin();
+  const origin = currentOrigin();
   let url: URL;
   try {
     url = new URL(address, origin ?? undefined);

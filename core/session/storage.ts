@@ -76,7 +76,7 @@ export function browserStorage(): globalThis.Storage | null {
   }
 }
 
-export function current_origin(): string | null {
+export function currentOrigin(): string | null {
   const origin = globalThis.location?.origin;
   return origin && origin !== 'null' ? origin : null;
 }

@@ -1,6 +1,6 @@
 import { environment } from '../../expr/environment';
 import type { SearchState } from '../../screens/types';
-import { current_origin } from '../storage';
+import { currentOrigin } from '../storage';
 import type { RequestArgs } from '../types';
 import type { Connection } from './connection';
 
@@ -9,14 +9,14 @@ export function getPath(connection: Connection, path: string): string | false {
 }
 
 export function getBasePath(connection: Connection): string {
-  return environment() === 'web' ? (current_origin() ?? '') : connection.base_path;
+  return environment() === 'web' ? (currentOrigin() ?? '') : connection.base_path;
 }
 
 /** The full address of an API path. A browser adds the page's origin, unless the API's address names a server. */
 export function getFullPath(connection: Connection, path: string): string | false {
   const address = getPath(connection, path);
   if (!address || environment() !== 'web' || /^https?:\/\//i.test(address)) return address;
-  return (current_origin() ?? '') + address;
+  return (currentOrigin() ?? '') + address;
 }
 
 /** JSON with Python's `None` in place of null, as the server expects. Texts such as "nullable" stay unchanged. */
