@@ -10,7 +10,7 @@ const is_number = (value: unknown): value is number => typeof value === 'number'
 const reads_as_number = (value: unknown) =>
   is_number(value) || (typeof value === 'string' && value.trim() !== '' && Number.isFinite(Number(value)));
 
-abstract class NumberField extends Field {
+export abstract class NumberField extends Field {
   /**
    * For each record: typed text that couldn't be converted to a number. Kept, because the server may send the same text
    * for a valid number.
@@ -19,6 +19,9 @@ abstract class NumberField extends Field {
 
   /** Converts text to a number. Returns undefined if that isn't possible. */
   protected abstract read(text: string, record: Record): number | undefined;
+  /** The value as the user types it, and as lists show it. */
+  abstract get_typed_value(record: Record): unknown;
+  abstract get_formatted_value(record: Record | false, value?: unknown): string | null;
 
   /** Text that is no number stays as typed and is marked as an error, so it can't be saved or searched for. */
   override set_value(value: unknown, record: Record): unknown {

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type LayoutChangeEvent, Platform, StyleSheet, TextInput, type TextStyle } from 'react-native';
-import type { FloatField, IntegerField } from '../../../core/fields/number';
+import { NumberField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
@@ -17,7 +17,6 @@ type Props = Pick<
   multiline?: boolean;
 };
 
-const number_types = new Set(['integer', 'float']);
 /** The iPhone's numeric keyboard has no minus, and only one decimal mark, which may not be the one that the app uses. */
 const number_keyboard = Platform.OS === 'ios' ? 'numbers-and-punctuation' : 'numeric';
 
@@ -49,8 +48,7 @@ export const BaseField = observer(
     const [draft, set_draft] = useState<string>();
     const [has_keyboard, set_has_keyboard] = useState(false);
     const { focused } = field;
-    const is_number = number_types.has(field.type);
-    const number = is_number && (field as FloatField | IntegerField);
+    const number = field instanceof NumberField && field;
     // A number is formatted as in lists, such as "12.345,50", until the user edits it. Invalid input stays as typed.
     const is_typed_in = has_keyboard || field.hide_value || (number && !number.validate(record));
     const shown = !number
@@ -101,17 +99,17 @@ export const BaseField = observer(
     useEffect(() => finish_typed_edit, []);
 
     function change(text: string) {
-      if (is_number) set_draft(text);
+      if (number) set_draft(text);
       else onChange(text);
       const is_first = hold_typed_edit(() => {
-        if (is_number) onChange(text);
+        if (number) onChange(text);
         onBlur?.();
       });
       if (!is_first) return;
       // Repeat this for each edit: a touch elsewhere may have ended the last one while the input kept the focus.
       onFocus?.();
       // A typed number isn't in the record yet. Mark the record as changed, so that the number can be saved.
-      if (is_number) record.set_changed([field.name]);
+      if (number) record.set_changed([field.name]);
     }
 
     return (
@@ -127,8 +125,8 @@ export const BaseField = observer(
         multiline={(multiline && !(field.hide_value && Platform.OS === 'ios')) || has_two_lines}
         onLayout={measure}
         // Typing replaces the number: otherwise 12 typed into 1 could give 112.
-        selectTextOnFocus={is_number && Platform.OS !== 'web'}
-        keyboardType={is_number ? number_keyboard : 'default'}
+        selectTextOnFocus={!!number && Platform.OS !== 'web'}
+        keyboardType={number ? number_keyboard : 'default'}
         autoCapitalize={field.hide_value || /mail/i.test(field.name) ? 'none' : undefined}
         autoComplete="off"
         returnKeyType="done"
@@ -142,7 +140,7 @@ export const BaseField = observer(
         }}
         onFocus={event => {
           set_has_keyboard(true);
-          if (is_number) select_all(event);
+          if (number) select_all(event);
           onFocus?.();
           if (!field.focused) field.set_focus(true);
         }}
