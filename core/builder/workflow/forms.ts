@@ -1,6 +1,7 @@
 import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { Action } from '../../records/action/action';
+import { execute_with } from '../../records/action/execute';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
@@ -110,7 +111,7 @@ export async function open_settings(editor: WorkflowEditorScreen, row: Record): 
   const view = workflow && workflow.get_value('view.');
   if (workflow && is_object(view)) workflow.store({ model_object: view.model_object });
 
-  const settings = await open.execute([row], false, false, false, false, false, search);
+  const settings = await execute_with(open, [row], search);
   if (!(settings instanceof Screen)) return;
   let to_copy = copied;
   settings.on_load_data = (_screen, [first]) => {

@@ -77,12 +77,10 @@ export function ensureRouteDefinition(
   }
   const args = { view_id, environment: environment() };
   // A forced request or a new session may have replaced this request.
-  const is_current = () => pending.get(key) === request;
+  const is_current = () => connection._definition_promises.get(key) === request;
   const request = ask_or_reject(connection, '/view/definition', args, is_definition, { insist: true })
     .then(found => {
-      if (found && is_current() && pending === connection._definition_promises) {
-        runInAction(() => connection.full_definitions.set(key, found));
-      }
+      if (found && is_current()) runInAction(() => connection.full_definitions.set(key, found));
       return found;
     })
     .finally(() => {
