@@ -236,7 +236,8 @@ journey('a read-only value is fully visible on small phones', async ({ open, ser
 journey('a long read-only value is level with the field beside it', async ({ page, server }) => {
   const { db } = server.world;
   const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;
-  db.get('party', sale.party)!.phone = '+49 30 649 5190';
+  // The app expects two lines, but letters as narrow as these need only one, whatever the font.
+  db.get('party', sale.party)!.phone = 'till it is filled in';
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await expect.poll(() => field(page, 'Customer phone').evaluate(box => box.tagName)).toBe('TEXTAREA');
