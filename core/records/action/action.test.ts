@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { Fault } from '../../../devserver/faults';
 import { declare_environment } from '../../expr/environment';
 import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -118,23 +119,47 @@ test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   await until(() => active(form).get_value(field) !== before, `the new ${field}`);
 });
 
-test.each<[string, string, (form: Screen) => Promise<Json>]>([
-  ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form))],
-  ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
+const custom = (custom_method_op: string) => (form: Screen) =>
+  new Action({ name: 'tried', type: 'custom_method', custom_method_op }, form).execute([active(form)]);
+test.each<[string, string, Partial<Fault>, (form: Screen) => Promise<unknown>]>([
+  ['a method', '/actions/method/*', { status: 204 }, form => form.run_method('mark_urgent', active(form))],
+  [
+    'an action',
+    '/actions/classmethod',
+    { body: null },
+    form => named(form, 'apply_discount').execute([active(form)]),
+  ],
   [
     'a transition',
     '/workflow/*/run_transition/*',
+    { status: 204 },
     async form => {
       const { workflow } = form as Json;
       return workflow.run_transition([active(form)], workflow.visible_buttons[0]);
     },
   ],
-])('after an empty answer to %s, tells the user that it may have been done', async (_case, path, run) => {
-  const form = await open_sale(a_draft().id);
-  server.world.faults.add({ path, status: 204, times: 1 });
-  expect(await run(form)).toBeFalsy();
-  expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
-});
+  ['a custom method', '/actions/custom_action', { status: 204 }, custom('POST')],
+  ['a custom method that is read', '/actions/custom_action', { status: 204 }, custom('GET')],
+])(
+  'after %s that returns nothing, shows what it has done and says nothing',
+  async (_case, path, answer, run) => {
+    const { id } = a_draft();
+    const form = await open_sale(id);
+    let finish = () => {};
+    const delay = new Promise<void>(resolve => {
+      finish = resolve;
+    });
+    server.world.faults.add({ path, delay, times: 1, ...answer });
+    const running = run(form);
+    const called = path.replace(/\*.*/, '');
+    await until(() => server.world.requests.some(request => request.path.startsWith(called)), 'the call');
+    stored(id).comment = 'by the server';
+    finish();
+    expect(await running).toBeFalsy();
+    await until(() => active(form).get_value('comment') === 'by the server', 'the new comment');
+    expect(messages()).toEqual([]);
+  },
+);
 
 test.each<[string, boolean, ActionDefinition]>([
   ['/actions/send_mail', false, { type: 'send_email' }],

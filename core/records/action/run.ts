@@ -42,9 +42,11 @@ const if_lost = {
   send_email: 'uncertain',
 } as const;
 
-/** Any answer of a server method that is no refusal. An empty answer doesn't say whether the work was done. */
-const is_outcome: Shape<unknown> = (answer): answer is unknown =>
-  answer !== undefined && answer !== null && !refusal_of(answer);
+/** Any answer of a server method that is no refusal. */
+const is_outcome: Shape<unknown> = (answer): answer is unknown => answer !== undefined && !refusal_of(answer);
+
+/** True for the answer of a method that returns nothing. A read without content gives an empty text. */
+const is_nothing = (answer: unknown) => answer === null || answer === '';
 
 /** Runs an action on the server. If it fails, the user has been told. */
 export async function run_on_server(
@@ -64,7 +66,12 @@ export async function run_on_server(
           timeout: work_timeout,
           about: { model: screen.model, ids: records.map(({ id }) => id) },
         });
-  if (!(answer instanceof Failure) || is_session_over(screen)) return answer;
+  if (is_session_over(screen)) return answer;
+  if (is_nothing(answer) && if_lost[type] === 'look at records') {
+    in_background(look_for_outcome(screen));
+    reload_around(screen, { childs: false });
+  }
+  if (!(answer instanceof Failure)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
   if (!is_lost(answer)) return answer;
   tell_failure(screen, message_of_lost(answer, 'uncertain'));

@@ -4,7 +4,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, server, until, with_server } from '../../screens/testing';
 import type { Record } from './record';
-import { a_draft, active, open_sale, stored, type } from './testing';
+import { a_draft, active, messages, open_sale, stored, type } from './testing';
 
 with_server();
 
@@ -102,4 +102,12 @@ test('choosing the same customer again asks the server again if its answer was l
   field._confirm_picker(active(form), [{ id: party } as never], form);
   expect(active(form).is_answer_due).toBe(true);
   await until(() => active(form).get_value('address') === address, 'the address');
+});
+
+test.each([{ status: 204 }, { body: null }])('an on-change method may return nothing: %o', async answer => {
+  const form = await open_sale(a_draft().id);
+  server.world.faults.add({ path: '/data/on_change', ...answer });
+  type(form, 'party', linked({ id: 3 }));
+  expect(await active(form).answered()).toBe(true);
+  expect([messages(), active(form).is_answer_due]).toEqual([[], false]);
 });

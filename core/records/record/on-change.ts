@@ -1,6 +1,6 @@
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, tell_failure } from '../../session/failures';
-import { object_with } from '../../session/reading';
+import { object_with, or_null } from '../../session/reading';
 import { is_session_over } from '../../session/session-owner';
 import { write } from '../../session/writing';
 import { own } from '../by-name';
@@ -12,7 +12,8 @@ import { is_one2many } from './field-index';
 import type { Record } from './record';
 import { edits_behind, unread_lists } from './values';
 
-const is_row = object_with<RecordValues>({});
+/** Null if nothing follows from the change. */
+const is_reaction = or_null(object_with<RecordValues>({}));
 
 /** Names of changed fields, each with the edit that its value comes from. */
 type Asked = ReadonlyMap<string, number>;
@@ -80,9 +81,10 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const values = record.get_all_values();
     const body = { view_id: screen.id, values, changed_fields: [...asked.keys()] };
     const options = { silent: request.silent, if_lost: 'caller' } as const;
-    const answer = await write(screen, 'POST', '/data/on_change', body, is_row, options);
+    const given = await write(screen, 'POST', '/data/on_change', body, is_reaction, options);
     if (work.on_change !== request) break;
-    if (answer instanceof Failure) return fail(record, request, answer);
+    if (given instanceof Failure) return fail(record, request, given);
+    const answer = given ?? {};
 
     const first = Math.min(...asked.values());
     const last = Math.max(...asked.values());
