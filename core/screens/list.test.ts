@@ -1,4 +1,9 @@
 import { expect, test } from 'vitest';
+import type { One2ManyField } from '../fields/one2many/one2many';
+import type { Record } from '../records/record/record';
+import { a_draft, active, open_sale } from '../records/record/testing';
+import { reload_parent } from './screen/reload';
+import type { Screen } from './screen/screen';
 import type { SelectionGesture } from './selection';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -53,6 +58,36 @@ test('a selected row stays selected after paging forth and back, and can be dese
   expect(list.selected_records).toEqual([list.data.records[0]]);
   list.changeSelection({ id: first!.id });
   expect(list.selected_records).toEqual([]);
+});
+
+test.each<[string, (list: Screen) => unknown]>([
+  ['the user returns to it', list => list.do_search(undefined, false, { _preserve_groups: true })],
+  ['a background step ends', list => list.reload_workflow_result()],
+  ['a dialog closes', list => reload_parent({ parent: list } as Screen)],
+])('a list that is read again because %s stays on its page and keeps its ticks', async (_case, read) => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10, { order: [['name', 'ASC']] });
+  await list.data.nextPage();
+  const [gone, kept] = list.data.records.map(({ id }) => id) as [number, number];
+  for (const id of [gone, kept]) list.changeSelection({ id });
+  server.world.db.remove('party', gone);
+  await read(list);
+  await until(() => !list.get_record_by_id(gone), 'the new rows');
+  await until(() => list.selected_records.length < 2, 'the selection');
+  expect([list.data.current_page, list.selected_records]).toEqual([2, [list.get_record_by_id(kept)]]);
+});
+
+test('ticked lines stay ticked when a background step of their record ends', async () => {
+  const form = await open_sale(a_draft().id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const list = lines.list_screen as SpreadsheetScreen;
+  list.changeSelection({ index: 0 });
+  const [line] = lines.getRecords() as [Record];
+  server.world.db.get('sale.line', line.id)!.note = 'By the step';
+  await form.reload_workflow_result();
+  await until(() => lines.getRecords()[0]!.get_value('note') === 'By the step', 'the line');
+  expect(list.selected_records).toEqual([lines.getRecords()[0]]);
 });
 
 test('a dragged row keeps its new position on the server', async () => {

@@ -29,3 +29,19 @@ export function after_gesture(
   }
   return selected ? selection.filter(({ id: other }) => other !== record.id) : [...selection, record];
 }
+
+/**
+ * Deselects the rows that are no longer in the list once it was read again. Otherwise the next action would affect rows
+ * that the user can't see. Rows on other pages stay selected.
+ */
+export async function deselect_gone(screen: SpreadsheetScreen, reading: Promise<unknown>): Promise<void> {
+  const { data } = screen;
+  const { latest } = data.loads;
+  const former = data.records;
+  await reading;
+  if (data.loads.latest !== latest) return;
+  const gone = new Set(former.map(({ id }) => id));
+  for (const { id } of data.records) gone.delete(id);
+  const left = screen.selected_records.filter(({ id }) => !gone.has(id));
+  if (left.length < screen.selected_records.length) screen.set_selected_record(left);
+}

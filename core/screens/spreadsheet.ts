@@ -15,7 +15,7 @@ import { ScreenLayout } from './layout';
 import { drag_target, keep_position, type RowDrag } from './row-drag';
 import { SELECTOR } from './screen/derived';
 import { Screen } from './screen/screen';
-import { after_gesture, type SelectionGesture } from './selection';
+import { after_gesture, deselect_gone, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
 
@@ -64,7 +64,7 @@ export class SpreadsheetScreen extends Screen {
 
   /**
    * Starts the search without waiting for it. `data.loading` tells when it ends. Without a state, reads the list again
-   * with its current filters and page. An embedded list gets its search from its field.
+   * with its current filters, page and selection. An embedded list gets its search from its field.
    */
   override async do_search(
     given?: MaybeSearch,
@@ -84,8 +84,9 @@ export class SpreadsheetScreen extends Screen {
       state.current_search = mergeDomain(state.current_search, domain.current_search);
     }
     this.field_filter = domain.custom_filter && JSON.stringify(domain.custom_filter);
-    in_background(super.do_search(state, false, searched));
-    this.set_selected_record([]);
+    const reading = super.do_search(state, false, searched);
+    this.set_selected_record(searched._keep_page ? [...this.selected_records] : []);
+    in_background(deselect_gone(this, reading));
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

@@ -220,7 +220,7 @@ export async function reload(field: One2ManyField, record: Record): Promise<void
   }
   const domain = field.get_domain(record);
   if (screen.start_empty && !domain.current_search?.length) return;
-  await keep_edited_row(field, () => screen.do_search({ ...domain }));
+  await keep_edited_row(field, () => screen.do_search({ ...domain }, false, { _keep_page: true }));
 }
 
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {

@@ -5,7 +5,6 @@ import { seed_blank_record } from '../../records/group/loading';
 import { fill_new_record } from '../../records/record/defaults';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
-import type { RecordGroupHost } from '../../records/record-group-host';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
 import { watch_waits } from '../../records/workflow/waits';
@@ -13,7 +12,7 @@ import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
 import { ask_person } from '../../session/questions';
 import { has_edits, note_discarded } from '../../session/unsaved-work';
-import type { MaybeSearch, SearchOptions, SearchState } from '../types';
+import type { MaybeSearch, SearchState } from '../types';
 import { edited_records, keeping_edits } from './carried-edits';
 import { retry_actions } from './loading';
 import type { Screen } from './screen';
@@ -27,7 +26,7 @@ export async function reload_data(screen: Screen, discard = false): Promise<void
     if (record) await (discard ? discard_edits(screen, record) : reload_record(record));
   } else {
     if (discard) note_discarded(screen);
-    await search_again(screen, screen.search_state, discard, { _keep_page: true });
+    await search_again(screen, screen.search_state, discard);
   }
   screen.connection.recovery.read_now();
   if (discard && screen.single_record) reload_related(screen);
@@ -90,7 +89,7 @@ export async function resume(screen: Screen): Promise<void> {
   screen.find_background_steps();
   if (screen.data.load_failure) await search_again(screen, screen.search_state);
   // An embedded list is read with its record, and a list without a search so far stays empty.
-  else if (screen.running_search && !screen.field_instance) await reload_keeping_selection(screen);
+  else if (screen.running_search && !screen.field_instance) await screen.reload_data();
 }
 
 /**
@@ -104,18 +103,13 @@ export function search_of_created(screen: Screen): SearchState | undefined {
   return { ...screen.search_state, current_search: [['id', '=', record.id]] };
 }
 
-/** Searches again because other data has changed. Unsaved edits stay, and groups stay open. */
-async function search_again(
-  screen: Screen,
-  state: MaybeSearch,
-  discard = false,
-  options: SearchOptions = {},
-) {
+/** Searches again because other data has changed. Unsaved edits, the page and the selection stay, and open groups. */
+async function search_again(screen: Screen, state: MaybeSearch, discard = false) {
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
   }
-  const search = () =>
-    screen.do_search(search_of_created(screen) ?? state, false, { _preserve_groups: true, ...options });
+  const options = { _preserve_groups: true, _keep_page: true };
+  const search = () => screen.do_search(search_of_created(screen) ?? state, false, options);
   await (discard ? search() : keeping_edits(screen, search));
 }
 
@@ -211,27 +205,6 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
 }
 
 /**
- * Reads a list again without the user asking for it, so the selection must stay. Only rows that are no longer in the
- * list are deselected, or the next action would affect rows that the user can't see.
- */
-async function reload_keeping_selection(screen: Screen) {
-  const list: RecordGroupHost = screen;
-  const ids = () => new Set(screen.loaded_records.map(({ id }) => id));
-  const { data } = screen;
-  const former = ids();
-  const ticked = list.selected_records;
-  const reading = screen.reload_data();
-  const { latest } = data.loads;
-  if (ticked?.length) list.set_selected_record?.([...ticked]);
-  await reading;
-  if (data.loads.latest !== latest) return;
-  const now = ids();
-  const chosen = list.selected_records ?? [];
-  const left = chosen.filter(({ id }) => now.has(id) || !former.has(id));
-  if (left.length < chosen.length) list.set_selected_record?.(left);
-}
-
-/**
  * After a save, reads other visible screens with the same model again: the list under a dialog, and the other tiles of
  * a dashboard. Otherwise users think that the new record is missing, and enter it again.
  */
@@ -244,7 +217,7 @@ export function reload_beside(screen: Screen): void {
     // Skip screens without a search so far: they stay empty.
     for (const other of shown)
       if (other !== inner && other.model === screen.model && other.running_search)
-        in_background(reload_keeping_selection(other));
+        in_background(other.reload_data());
     // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
   }

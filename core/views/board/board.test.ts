@@ -119,6 +119,22 @@ test('the search of a board applies to the tiles that are connected to it', asyn
   expect([news.current_search, tasks.filterable]).toEqual([[], false]);
 });
 
+test('the tiles keep their ticks when the user returns to the board', async () => {
+  const board = await open_board();
+  const [tasks, sales] = board.view_widgets.map(({ screen }) => screen as SpreadsheetScreen);
+  for (const list of [tasks!, sales!]) {
+    await until(() => list.data.records.length && !list.data.loading, 'the rows');
+    list.changeSelection({ index: 1 });
+  }
+  const before = searches(40).length;
+  await board.do_search(undefined, false, { _preserve_groups: true });
+  await until(() => searches(40).length > before, 'the search');
+  for (const list of [tasks!, sales!]) {
+    await settled(list);
+    expect(list.selected_records).toEqual([list.data.records[1]]);
+  }
+});
+
 test('the filter of a link and a smart filter of the board apply to its tiles', async () => {
   const filter = [['assignee', '=', 2]] as any;
   const board = await add_board(70, { custom_filter: filter, custom_filter_name: 'Of Luis' });

@@ -3,7 +3,7 @@ import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
 import { take_over } from '../../screens/screen/search';
 import { choose_first_search } from '../../screens/screen/set-up';
-import type { LayoutDefinition, MaybeSearch } from '../../screens/types';
+import type { LayoutDefinition, MaybeSearch, SearchOptions } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
@@ -123,8 +123,13 @@ export class BoardScreen extends Screen {
   }
 
   /** Starts the searches of the tiles and resolves at once. Each tile shows its own progress and failure. */
-  override async do_search(given?: MaybeSearch): Promise<unknown> {
+  override async do_search(
+    given?: MaybeSearch,
+    _unused?: unknown,
+    options: SearchOptions = {},
+  ): Promise<unknown> {
     const state = given_search(given);
+    const again = !state || !!options._keep_page;
     runInAction(() => {
       // Grouping is up to each tile.
       if (state) take_over(this, { ...state, group_by: undefined });
@@ -146,8 +151,8 @@ export class BoardScreen extends Screen {
     // Default values are only known once tiles and fields are loaded.
     this.has_opened ||= this.widgets_loaded && !this.loadingFields;
     this.has_searched = true;
-    for (const widget of this.search_connected_widgets) widget.search();
-    for (const widget of this.not_search_connected_widgets) widget.search();
+    for (const widget of this.search_connected_widgets) widget.search(again);
+    for (const widget of this.not_search_connected_widgets) widget.search(again);
   }
 
   // Design mode, in the browser host.

@@ -109,8 +109,8 @@ export class BoardWidget {
 
   /** Called once by the board, after the tile was created. */
   start(): void {}
-  /** Searches again. Applies the board's search if the tile is connected to it. */
-  search(): void {}
+  /** Applies the board's search if the tile is connected to it. With `again`, the search is the same as before. */
+  search(_again = false): void {}
   /** Something that could not be read, and how to read it later. It is forgotten when the board drops the tile. */
   protected missing(what: string, read: () => unknown): Missing {
     return missing_in(this.parent, what, () => this.parent.widgets.includes(this) && read(), this);
@@ -206,13 +206,14 @@ export class ViewWidget extends BoardWidget {
     };
   }
 
-  override search(): void {
+  override search(again = false): void {
     const { screen, ready, search_connected } = this;
     if (!screen || !ready) return;
     // A form with unsaved edits is not searched again, so that the edits stay.
     if (screen.single_record && has_edits(screen)) return;
     const search = search_connected ? this.current_search : undefined;
-    const run = () => screen.do_search(search);
+    const run = () =>
+      screen.do_search(search, false, again ? { _keep_page: true, _preserve_groups: true } : {});
     in_background(screen.single_record ? run() : keeping_edits(screen, run));
     if (search && screen.view.pivot_table) in_background(screen.loadFields(search));
   }
