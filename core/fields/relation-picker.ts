@@ -80,8 +80,7 @@ export async function open_search_view(
   }
   const definition = await screen.connection.ensureRouteDefinition(field.selection_view);
   if (!definition) return false;
-  const group = screen.modal_childs;
-  const picker = add_screen(group, definition, {
+  const picker = add_screen(screen.modal_childs, definition, {
     search: { current_search: [] },
     modal: true,
     parent: screen,
@@ -98,7 +97,7 @@ export async function open_search_view(
     on_row_activate: row => {
       if (!has_selection(picker) || picker.single_selection) {
         field._confirm_picker(shown_record(record), [row], picker, add);
-        group.removeScreen(definition.custom_id || definition.id);
+        remove_screen(picker);
       } else if (!picker.selected_records.includes(row)) {
         picker.add_selected_records([row]);
       }

@@ -209,9 +209,11 @@ export class ScreenGroup {
   }
 }
 
-/** Removes a screen from its group. This is how a dialog is closed. */
+/** Removes a screen from its group. This is how a dialog is closed. A later dialog of the same view stays open. */
 export function remove_screen(screen: Screen) {
-  screen.group.removeScreen(screen.view.custom_id || screen.id);
+  const { group, view, id } = screen;
+  const key = view.custom_id || id;
+  if (group.screens.get(key) === screen) group.removeScreen(key);
 }
 
 function custom_class(view: ViewDefinition, bundle: CustomViewEntry | null): ScreenClass {

@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
+import { remove_screen } from '../../core/session/screen-group';
 import { ask_before_leaving } from '../../core/session/unsaved-work';
 import { useTranslate } from '../shell/translate';
 import {
@@ -37,7 +38,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 
   const close = () => {
     screen._on_modal_close?.();
-    screen.group.removeScreen(screen.view.custom_id || screen.id);
+    remove_screen(screen);
   };
   const request_close = () => ask_before_leaving(screen, close);
 

@@ -10,6 +10,7 @@ import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { is_object } from '../../session/answers';
+import { remove_screen } from '../../session/screen-group';
 import { field_services } from '../services';
 import type { FieldDefinition, Maybe, Style, ValueEditorOptions } from '../types';
 import type { Field } from './field';
@@ -88,7 +89,7 @@ export async function open_edition_view(field: Field, options: ValueEditorOption
     screen.set_actions_map({
       [save.name]: ([edited]: Record[]) => {
         take_edits(shown_record(source), edited, strict_set_values);
-        screen.group.removeScreen(screen.id);
+        remove_screen(screen);
         return true;
       },
     });

@@ -678,6 +678,39 @@ describe('the steps around a run', () => {
     },
   );
 
+  const slow = { type: 'custom_method', custom_method_op: 'POST' };
+  /** Holds back the answer of an action that is `slow`. */
+  const hold = () => {
+    server.world.faults.add({ path: '/actions/custom_action', body: { done: true } });
+    return hold_answer('/actions/custom_action');
+  };
+
+  test('a dialog that closes when its work is done leaves a later one of the same view open', async () => {
+    const link = { id: 902, type: 'link', target_view: sale_form, modal: true, inline_loading: true };
+    const open = async () => (await new Action(link, form).execute([active(form)])) as Screen;
+    const dialog = await open();
+    const answer = hold();
+    const running = new Action({ ...slow, post_action: 'close_dialog' }, dialog).execute([]);
+    await answer.done();
+    remove_screen(dialog);
+    const later = await open();
+    answer.arrive();
+    expect(await running).toBeTruthy();
+    expect([dialog.is_open, later.is_open]).toEqual([false, true]);
+  });
+
+  test('`clean_reload` does not replace a record that was opened during the work', async () => {
+    const answer = hold();
+    const running = made({ ...slow, post_action: 'clean_reload' }).execute();
+    await answer.done();
+    const id = active(form).id + 1;
+    await form.do_search({ current_search: [['id', '=', id]] });
+    active(form).set_value('comment', 'Typed');
+    answer.arrive();
+    expect(await running).toBeTruthy();
+    expect([active(form).id, active(form).get_value('comment')]).toEqual([id, 'Typed']);
+  });
+
   test('a return action opens its dialog over the screen behind the closed one', async () => {
     const link = { id: 902, type: 'link', target_view: sale_form, modal: true, inline_loading: true };
     const dialog = (await new Action(link, form).execute([active(form)])) as Screen;

@@ -209,7 +209,7 @@ function how_it_saves(action: Action, given: ExecuteArguments): Saves {
 
 export function execute(action: Action, asked: ExecuteArguments): Promise<unknown> {
   const caller = script_run();
-  const given = { ...asked, caller };
+  const given = { ...asked, caller, shown: action.screen.active_record };
   const records = chosen_records(action, given.records);
   // The action's own script may run it again. That run must not wait for the first, which waits for the script.
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
@@ -233,9 +233,14 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   );
 }
 
+interface Press extends ExecuteArguments {
+  /** The record that the screen showed when the user pressed. It may show another one when the work is done. */
+  shown: Record | false;
+}
+
 async function run_action(
   action: Action,
-  given: ExecuteArguments,
+  given: Press,
   chosen: Record[],
   takes: (records: readonly Record[]) => void,
 ): Promise<unknown> {
@@ -295,9 +300,9 @@ async function run_action(
   if (!succeeded(result)) return result ? false : result;
   if (is_object(result) && result.next_action) return result;
 
-  if (is_for_next(action, given, chosen)) steps.offer_next(action);
+  if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown);
   // The records as they were sent: this way, edits made during the request are kept as newer than its answer.
-  const answer = await steps.run_post_action(action, result, values => {
+  const answer = await steps.run_post_action(action, given.shown, result, values => {
     const rows = is_object(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
     return latest_records(map_new_records(screen, latest, rows));
   });

@@ -10,7 +10,7 @@ import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
 import { is_closed, is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
-import { go_on_to, typed_since } from '../record/replacing';
+import { go_on_to, record_in_form, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
@@ -126,27 +126,27 @@ function has_moved_on(screen: Screen, record: Record): boolean {
 }
 
 /**
- * Puts a blank record with the server's defaults in place of the active one. It keeps the values that the action
- * names, and what was typed while the former record was being saved.
+ * Puts a blank record with the server's defaults in place of the one that was shown when the action began. It keeps the
+ * values that the action names, and what was typed while the former record was being saved.
  */
-function start_afresh({ screen, keep_field_values }: Action) {
+function start_afresh({ screen, keep_field_values }: Action, shown: Record | false) {
   const former = screen.active_record;
+  // The user may have opened another record during the work.
+  if (!former || !shown || !is_same_record(former, record_in_form(shown))) return;
   const names = keep_field_values.flatMap(name => [name, `${name}.`]);
-  const kept = names.map(name => [name, former ? former.get_value(name) : undefined]);
+  const kept = names.map(name => [name, former.get_value(name)]);
   const fresh = screen.data._create_record();
   if (!fresh) return;
   put_defaults(fresh, Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
-  if (former) {
-    go_on_to(fresh, former);
-    screen.data.replaceRecord(former, fresh);
-    fresh.adopt_edits(former, typed_since(former));
-  }
+  go_on_to(fresh, former);
+  screen.data.replaceRecord(former, fresh);
+  fresh.adopt_edits(former, typed_since(former));
 }
 
 /** Begins the next new record. The saved one is no longer in sight, so a message says that it is saved. */
-export function offer_next(action: Action) {
+export function offer_next(action: Action, shown: Record | false) {
   const { connection, notifications } = action.screen;
-  start_afresh(action);
+  start_afresh(action, shown);
   if (!action.show_success_message)
     notifications.addSnack({ message: translated(connection.locale, 'Saved'), level: 'success' });
 }
@@ -156,6 +156,7 @@ const close = (screen: Screen) => screen.modal && remove_screen(screen);
 
 export async function run_post_action(
   action: Action,
+  shown: Record | false,
   result: unknown,
   replace: (answer: unknown) => unknown,
 ): Promise<unknown> {
@@ -170,7 +171,7 @@ export async function run_post_action(
       break;
     case 'clean_reload':
       in_background(screen.reload_parent());
-      start_afresh(action);
+      start_afresh(action, shown);
       break;
     case 'reload_parent':
       in_background(screen.reload_parent());
