@@ -498,6 +498,43 @@ test.each(['in the list', 'in its form'])(
   },
 );
 
+test.each<[string, (field: One2ManyField, form: Screen, next: Record) => Promise<{ member: Screen }>]>([
+  [
+    'opened in a new form',
+    async (field, _form, next) => {
+      field.return_to_list();
+      return open_line(field, next);
+    },
+  ],
+  [
+    'reached by a step',
+    async (field, form, next) => {
+      field.flip_to(form, field.get_flip_session(), 'next');
+      await until(() => form.active_record && form.active_record.id === next.id, 'the next line');
+      return { member: form };
+    },
+  ],
+])('a slow deletion in the form of a line leaves the line alone that was %s since', async (_case, go_on) => {
+  const { field } = await open_draft();
+  const [first, next] = field.getRecords() as [Record, Record];
+  const { member: form } = await open_line(field, first);
+  const answer = hold_answer('/data/delete');
+  const remove = new Action({ id: 1, name: 'delete', type: 'delete_record' }, form);
+  const deletion = remove.execute([form.active_record as Record]);
+  await answer.done();
+  const { member } = await go_on(field, form, next);
+  member.get_field_by_name('note')!.set_value('Typed', member.active_record as Record);
+  answer.arrive();
+  expect(await deletion).toBeTruthy();
+  expect([member.is_open, field.getRecords().includes(first), field.getRecords()[0]]).toEqual([
+    true,
+    false,
+    next,
+  ]);
+  field.flush_open_form();
+  expect(next.get_value('note')).toBe('Typed');
+});
+
 test('deleting a stored line asks first, happens at once and leaves nothing to save', async () => {
   const { sale, form, field } = await open_draft();
   const [first, second] = field.getRecords() as [Record, Record];

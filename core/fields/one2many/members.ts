@@ -129,11 +129,16 @@ export function open_form_view(
   return form;
 }
 
+/** For the record of a form: its row in the list. Slow work may end when the form is closed or shows another row. */
+const rows_of_forms = new WeakMap<Record, Record>();
+const row_of = (record: Record): Record => shown_record(rows_of_forms.get(record) ?? record);
+
 export function load_into_form(field: One2ManyField, form: Screen, row: Record, rest?: RecordValues) {
   undo_unconfirmed(field);
   const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
+  rows_of_forms.set(record, row);
   // Show the server's errors for the row in the form, where the user can correct them.
   record.set_errors(row._errors);
   form.set_active_record(record);
@@ -204,6 +209,7 @@ export function stash(field: One2ManyField, form_record: Record): Record {
       const all = form_record.get_all_values();
       const values = field.cleanValues(all);
       row = field.addRecord({ values });
+      rows_of_forms.set(form_record, row);
       field.list_active_record = row;
       row.store(without(field.cleanValues(all, true), values));
       row.work.edits.take_over(form_record.work.edits, Object.keys(all));
@@ -354,19 +360,15 @@ function undo_unconfirmed(field: One2ManyField) {
   });
 }
 
-export function note_deleted(field: One2ManyField, from: Screen, rows: readonly Record[]): boolean {
+export function note_deleted(field: One2ManyField, from: Screen, records: readonly Record[]): boolean {
   const list = field.list_screen;
   const is_form = !!list && from !== list;
-  const row = edited_row(field);
-  if (is_form) {
-    const { data } = list;
-    const gone = data.records.filter(
-      one => one === row || (saved_somewhere(one.id) && rows.some(({ id }) => id === one.id)),
-    );
-    data.removeStored(gone);
-  }
+  const rows = records.map(row_of);
+  const is_gone = (row: Record) => rows.some(gone => is_same_record(gone, row));
+  if (is_form) list.data.removeStored(list.data.records.filter(is_gone));
   // Close the form of a deleted row, with everything that is open in it.
-  if (is_form || (row && rows.some(gone => is_same_record(gone, row)))) field.return_to_list();
+  const shown = edited_row(field) || (is_form && field.open_screens.includes(from) && from.active_record);
+  if (shown && is_gone(row_of(shown))) field.return_to_list();
   if (list) update_unsaved_state(field, list, rows);
   // Totals of the record depend on its rows. If no on-change request updates them, read the record again.
   const holder = field.current_record;
