@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { BinaryField } from './binary';
 import { createField } from './create-field';
 import type { Field } from './field/field';
@@ -68,6 +68,18 @@ test('opens the rows of a record in a full screen, and reloads the record afterw
   const reload = vi.spyOn(form, 'reload_after_workflow');
   screen.back_to_list();
   expect([form.current_modals, reload.mock.calls.length]).toEqual([[], 1]);
+});
+
+test('does not open rows in a full screen if the user has left their record during its save', async () => {
+  const items = form.get_field_by_name('items') as One2ManyField;
+  items.initialize(record);
+  await until(() => items.list_screen?.fields.length, 'the fields of the rows');
+  const save = hold_answer('/data/save');
+  const opening = items.open_fullscreen();
+  await save.done();
+  await form.do_search({ current_search: [['id', '=', 2]] });
+  save.arrive();
+  expect([await opening, form.current_modals]).toEqual([false, []]);
 });
 
 test("an embedded list chooses its type by the field, and drops values that its rows can't hold", async () => {

@@ -1,12 +1,18 @@
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
+import type { Record } from './record/record';
+import { latest_record } from './record/replacing';
 import { known_to_server } from './record-ids';
 import type { RecordId } from './types';
 
 /** Arguments that tell the server which record the screen's own records belong to. */
 
-export function saved_parent({ parent }: Screen): { _parent?: { model: string; id: RecordId } } {
-  const record = parent && parent.active_record;
+export interface SavedParent {
+  _parent?: { model: string; id: RecordId };
+}
+/** `held` is the parent's record when the user pressed. The parent may show another one after a save. */
+export function saved_parent({ parent }: Screen, held: Record | false): SavedParent {
+  const record = held && latest_record(held);
   return parent && record && known_to_server(record.id)
     ? { _parent: { model: parent.model, id: record.id } }
     : {};

@@ -1,6 +1,8 @@
 import { when } from 'mobx';
 import type { Record } from '../../records/record/record';
+import { latest_record } from '../../records/record/replacing';
 import { saved_somewhere } from '../../records/record-ids';
+import { is_same_record } from '../../records/same-record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition, ViewId } from '../../screens/types';
@@ -23,13 +25,14 @@ export interface ParentLink {
 
 export async function open(field: One2ManyField): Promise<Screen | false> {
   const { parent, list_screen } = field;
-  if (!list_screen || !field.relate_field || !parent?.active_record) return false;
+  const held = parent?.active_record;
+  if (!list_screen || !field.relate_field || !held) return false;
   const link_field = find_link(field, list_screen);
   if (!link_field?.name) return false;
   const save = parent.default_save_action;
-  if (save && !succeeded(await save.execute_and_wait([parent.active_record]))) return false;
-  const record = parent.active_record;
-  if (!record || !saved_somewhere(record.id)) {
+  if (save && !succeeded(await save.execute_and_wait([held]))) return false;
+  const record = latest_record(held);
+  if (!saved_somewhere(record.id)) {
     parent.notifications.addSnack({
       message: `Save the record before opening ${field.description} in fullscreen.`,
       level: 'error',
@@ -42,7 +45,8 @@ export async function open(field: One2ManyField): Promise<Screen | false> {
     label: parent_label(parent, record),
   };
   const definition = await parent.connection.ensureRouteDefinition(list_screen.view.id);
-  if (!definition) return false;
+  // The user may have gone on to another record.
+  if (!definition || !is_same_record(parent.active_record, record)) return false;
   return open_screen(field, definition, linked_search(link), link);
 }
 

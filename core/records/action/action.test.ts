@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Fault } from '../../../devserver/faults';
 import { declare_environment } from '../../expr/environment';
 import type { Domain } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import {
@@ -26,6 +27,7 @@ import {
   sale_list,
   sales,
   stored,
+  type,
 } from '../record/testing';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
@@ -796,6 +798,25 @@ test('`self_reload` in a list keeps the other rows', async () => {
   const { length } = list.data.records;
   expect(await mark.execute([list.data.records[0]!])).toBeTruthy();
   expect([navigate.mock.calls.length, list.data.records.length]).toEqual([0, length]);
+});
+
+test('a method of lines names the record around them, even if the user has left it since', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  type(form, 'comment', 'Typed');
+  const asked = vi.spyOn(connection, 'dispatch');
+  const save = hold_answer('/data/save');
+  const method = new Action({ type: 'classmethod', key_fields: 'ids' }, lines.list_screen!);
+  const running = method.execute([lines.getRecords()[0]!]);
+  await save.done();
+  await form.do_search({ current_search: [['id', '=', id + 1]] });
+  save.arrive();
+  await running;
+  const [, , body] = asked.mock.calls.find(([, path]) => path === '/actions/classmethod')!;
+  expect(body).toMatchObject({ _parent: { model: 'sale', id } });
 });
 
 test('a server method gets the name of the model if its key fields contain `_model`', async () => {

@@ -127,13 +127,13 @@ export function deletion_subject(screen: Screen, records: readonly Record[]): st
 
 export async function delete_records(action: Action, given: readonly Record[]): Promise<unknown> {
   const { screen } = action;
+  const holder = list_around(screen)?.current_record;
   // A save that is still running could create the records again.
   await Promise.all(given.map(saves_ended));
   const records = latest_records(given);
   // A new row may be on the server already, if the answer to its save got lost. Find its id, or it would come back.
-  const holder = list_around(screen)?.current_record;
-  if (holder && records.some(({ id }) => !saved_somewhere(id)) && !(await find_lost_rows(holder)))
-    return false;
+  const is_new = records.some(({ id }) => !saved_somewhere(id));
+  if (holder && is_new && !(await find_lost_rows(latest_record(holder)))) return false;
   const ids = records.map(({ id }) => id).filter(saved_somewhere);
   let answer = {};
   if (screen.data_origin !== 'none' && ids.length) {

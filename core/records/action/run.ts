@@ -17,6 +17,7 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type WriteMethod, write } from '../../session/writing';
 import { own } from '../by-name';
+import { type SavedParent, saved_parent } from '../parent';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import type { Record } from '../record/record';
@@ -109,7 +110,7 @@ export async function save_first(
 interface RecordRun {
   type: keyof typeof if_lost;
   path: string;
-  body(records: readonly Record[]): RequestArgs;
+  body(records: readonly Record[], parent: SavedParent): RequestArgs;
   /** Used instead of `save_first`. */
   save?: typeof save_first;
 }
@@ -123,6 +124,7 @@ export async function run_on_records(
   given: readonly Record[],
   { type, path, body, save = save_first }: RecordRun,
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
+  const around = screen.parent && screen.parent.active_record;
   const records = await save(screen, given);
   if (!records) return false;
   // Records that an earlier try has saved are not saved again, so clear the errors that it left on them.
@@ -130,7 +132,7 @@ export async function run_on_records(
     for (const record of records)
       if (Object.keys(record._errors).length && !has_changes(record)) record.set_errors({});
   });
-  const sent = body(records);
+  const sent = body(records, saved_parent(screen, around));
   const were_saved = records !== given;
   for (const record of records) record.note_sent(were_saved);
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);

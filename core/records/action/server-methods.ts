@@ -4,7 +4,7 @@ import { in_background } from '../../session/background';
 import { Failure, plain_answer } from '../../session/failures';
 import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
-import { dialog_parent, saved_parent } from '../parent';
+import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import { map_new_records, note_unsaved, replace_named } from '../record/replacing';
@@ -78,10 +78,10 @@ export async function class_method(
   const run = await run_on_records(screen, given, {
     type: 'classmethod',
     path: action.custom_path || custom_path || '/actions/classmethod',
-    body: records => ({
+    body: (records, parent) => ({
       values: class_method_values(action, given, records),
       action_id: action.id,
-      ...saved_parent(screen),
+      ...parent,
     }),
     save,
   });

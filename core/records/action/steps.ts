@@ -10,7 +10,7 @@ import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
 import { is_closed, is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
-import { go_on_to, record_in_form, typed_since } from '../record/replacing';
+import { go_on_to, latest_record, record_in_form, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
@@ -82,7 +82,7 @@ export async function save_parent_record(action: Action, records: readonly Recor
   if (!parent || !parent_record || !parent.default_save_action) return false;
   const saved = await save_with_screen(parent, [parent_record]);
   if (!succeeded(saved)) return false;
-  const [saved_parent] = Array.isArray(saved) ? saved : [parent.active_record];
+  const [saved_parent] = Array.isArray(saved) ? saved : [latest_record(parent_record)];
   for (const record of records) record.set_values(record.get_parent_defaults(saved_parent));
   return saved;
 }

@@ -395,8 +395,8 @@ class HumanInputForm {
 
 /** Opens the pending step that a link names by its token. */
 export async function open_human_input_deeplink(screen: Screen, token: string): Promise<void> {
+  const record = screen.single_record && screen.active_record;
   const step = await ask(screen.connection, step_path(token), {}, is_anything);
   if (!is_step(step)) return;
-  const record = screen.single_record && screen.active_record;
   await open_human_input_modal(screen, step, record ? [record] : []);
 }

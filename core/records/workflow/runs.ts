@@ -5,7 +5,6 @@ import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { save_with_parent } from '../action/embedded-rows';
 import { run_on_records, save_first } from '../action/run';
-import { saved_parent } from '../parent';
 import { has_changes } from '../record/edits';
 import { Record } from '../record/record';
 import { latest_records, replace_named } from '../record/replacing';
@@ -30,7 +29,7 @@ export async function run_workflow(
     const run = await run_on_records(screen, given instanceof Record ? [given] : given, {
       type: 'workflow',
       path: `/workflow/${workflow_id}/run`,
-      body: records => run_body(screen, workflow_id, records, as_set),
+      body: (records, parent) => ({ ...run_body(screen, workflow_id, records, as_set), ...parent }),
       save: (_screen, records) => save_unsaved(screen, records, as_set),
     });
     if (!run) return false;
@@ -96,7 +95,6 @@ function run_body(
     view_id: screen.id,
     trigger_type: 'trigger_button',
     run_as_set: as_set,
-    ...saved_parent(screen),
   };
 }
 
