@@ -314,6 +314,25 @@ test('saving the form of a line before leaving writes it into the list', async (
   expect([has_left, lines.getRecords()[0]!.get_value('quantity')]).toEqual([true, 77]);
 });
 
+test('a dialog over the form of a line is restored after signing in, even if the order was opened twice', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const search = { current_search: [['id', '=', sale.id]] as Domain };
+  const form = await open_view(connection, 21, search);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(shown(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  add_screen(form.group, form.view, { search });
+  await until(() => !form.data.loading, 'the order');
+  const member = lines.openFormView(lines.getRecords()[0]) as Screen;
+  await until(() => member.active_record && member.actions.length, 'the form of a line');
+  const dialog = await open_dialog(member);
+  type(dialog, '555');
+  expect(unsaved_in(form)).toEqual([dialog]);
+  connection.logout(true);
+  expect((await come_back('ana@example.com')).getScreen(21)).toBe(form);
+  expect(await dialog.save_active_record()).toBeTruthy();
+});
+
 test('offers no "Save" for a form that can only be sent by a workflow step', async () => {
   const form = await open_view(connection, 24);
   form.get_field_by_name('comment')!.set_value('Typed', shown(form));

@@ -3,6 +3,7 @@ import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
+import { embedded_in, screens_of, screens_within } from './in-sight';
 import { ask_person } from './questions';
 import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
@@ -19,10 +20,6 @@ import { unsent_files } from './unsent-files';
 /** True for unsaved changes in a screen's records, and for the drafts of its editor. Defaults alone don't count. */
 export const has_edits = (screen: Screen): boolean =>
   screen.has_drafts || (screen.is_dirty && !screen.shows_only_defaults);
-
-/** A group made by a script may have no `screens`. */
-const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
-  group && group.screens ? [...group.screens.values()] : [];
 
 /** The screens with unsaved changes, here and in all that was opened from here. Dialogs come first. */
 export function unsaved_in(screen: Screen): Screen[] {
@@ -42,14 +39,14 @@ function is_commented(screen: Screen): boolean {
   return !!note && note.commented_screen === screen;
 }
 
-function opened_in({ modal_childs, field_childs, tiles }: Screen): Screen[] {
+function opened_in(screen: Screen): Screen[] {
   return [
     // Edits in an embedded list, or in the form of its row, belong to the record around the list.
-    ...screens_of(field_childs).flatMap(opened_in),
-    ...screens_of(modal_childs).flatMap(child =>
+    ...embedded_in(screen).flatMap(opened_in),
+    ...screens_of(screen.modal_childs).flatMap(child =>
       child.field_instance ? opened_in(child) : unsaved_in(child),
     ),
-    ...screens_of(tiles).flatMap(unsaved_in),
+    ...screens_of(screen.tiles).flatMap(unsaved_in),
   ];
 }
 
@@ -75,10 +72,7 @@ export function note_discarded(screen: Screen) {
   }
 }
 
-const with_opened = (screen: Screen): Screen[] => [
-  screen,
-  ...[screen.field_childs, screen.modal_childs, screen.tiles].flatMap(screens_of).flatMap(with_opened),
-];
+const with_opened = (screen: Screen): Screen[] => [screen, ...screens_within(screen).flatMap(with_opened)];
 
 const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of(group).flatMap(unsaved_in);
 

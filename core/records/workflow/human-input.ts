@@ -7,15 +7,15 @@ import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, tell_failure, Unsent } from '../../session/failures';
+import { embedded_in, screens_of } from '../../session/in-sight';
 import { ask, description, is_anything, is_text, object_with } from '../../session/reading';
-import { remove_screen, type ScreenGroup } from '../../session/screen-group';
+import { remove_screen } from '../../session/screen-group';
 import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
 import { before_save } from '../record/before-save';
-import { is_one2many } from '../record/field-index';
 import { find_name, name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
@@ -82,13 +82,9 @@ const is_within = (screen: Screen, place: Screen): boolean =>
   screen === place ||
   (!!screen.parent && [...screen.group.screens.values()].includes(screen) && is_within(screen.parent, place));
 
-function dialogs_over({ field_childs, fields, modal_childs, tiles }: Screen): Screen[] {
-  const in_group = (group: ScreenGroup | false | null | undefined) =>
-    group && group.screens ? [...group.screens.values()] : [];
-  const dialogs = in_group(modal_childs).filter(({ modal }) => modal === true);
-  // After a form was opened again, `field_childs` lacks the lists that its fields still show.
-  const lists = (fields ?? []).filter(is_one2many).flatMap(({ list_screen }) => list_screen || []);
-  const others = [...in_group(field_childs), ...in_group(tiles), ...lists];
+function dialogs_over(screen: Screen): Screen[] {
+  const dialogs = screens_of(screen.modal_childs).filter(({ modal }) => modal === true);
+  const others = [...embedded_in(screen), ...screens_of(screen.tiles)];
   return [...dialogs, ...[...dialogs, ...others].flatMap(dialogs_over)];
 }
 

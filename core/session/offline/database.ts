@@ -6,6 +6,7 @@ import { bare_id, is_object, same_id } from '../answers';
 import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
+import { screens_of } from '../in-sight';
 import { Retry } from '../retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { begin_in_session } from '../session-owner';
@@ -521,7 +522,7 @@ export class Database {
   }
   /** Screens that show a record made offline continue with the record that the server has made of it. */
   on_created() {
-    take_over_created(this.connection.main_screen_group, this.pending.created);
+    take_over_created(screens_of(this.connection.main_screen_group), this.pending.created);
   }
 
   // Requests

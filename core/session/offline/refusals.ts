@@ -1,6 +1,7 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { is_object } from '../answers';
+import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
@@ -169,7 +170,7 @@ export class Refusals {
         if (connection.offline_mode) throw new Error('Only the server knows the record as it was');
         await store.pool.get(model).refresh([id]);
       }
-      await take_back_discarded(connection.main_screen_group, discarded);
+      await take_back_discarded(screens_of(connection.main_screen_group), discarded);
     } catch {
       connection.recovery.read_later({
         wanted: () => !is_session_over(store),

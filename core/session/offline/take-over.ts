@@ -4,13 +4,14 @@ import type { RecordId, RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { bare_id } from '../answers';
 import { in_background } from '../background';
+import { screens_within } from '../in-sight';
 import type { ScreenGroup } from '../screen-group';
 import { is_lasting, with_ids } from './pending';
 
 /** Gives the server's ids to open records made offline, also in links and searches. Typed changes stay. */
-export function take_over_created(group: ScreenGroup | false, created: ReadonlyMap<number, number>) {
-  if (!group || !created.size) return;
-  for (const screen of group.screens.values()) {
+export function take_over_created(screens: readonly Screen[], created: ReadonlyMap<number, number>) {
+  if (!created.size) return;
+  for (const screen of screens) {
     runInAction(() => {
       const search = JSON.stringify(screen.current_search);
       if (search.includes('-')) {
@@ -23,8 +24,7 @@ export function take_over_created(group: ScreenGroup | false, created: ReadonlyM
       const id = created.get(record.id);
       if (id) take_over(record, id);
     }
-    take_over_created(screen.field_childs, created);
-    take_over_created(screen.modal_childs, created);
+    take_over_created(screens_within(screen), created);
   }
 }
 
@@ -36,10 +36,9 @@ export interface Discarded {
 }
 
 /** After a change was discarded: removes a record that was never created, and reloads others from the server. */
-export async function take_back_discarded(group: ScreenGroup | false, discarded: Discarded): Promise<void> {
-  if (!group) return;
+export async function take_back_discarded(screens: readonly Screen[], discarded: Discarded): Promise<void> {
   const { model, id, values } = discarded;
-  for (const screen of group.screens.values()) {
+  for (const screen of screens) {
     const shown = screen.model === model ? screen.loaded_records.filter(record => record.id === id) : [];
     if (is_lasting(id)) take_out(screen, shown);
     else
@@ -51,8 +50,7 @@ export async function take_back_discarded(group: ScreenGroup | false, discarded:
         record._changed = Object.fromEntries(kept);
         await record.reload_values({ keep_changes: true });
       }
-    await take_back_discarded(screen.field_childs, discarded);
-    await take_back_discarded(screen.modal_childs, discarded);
+    await take_back_discarded(screens_within(screen), discarded);
   }
 }
 
