@@ -6,6 +6,7 @@ import {
   field,
   journey,
   open_route,
+  open_sale,
   open_specimen,
   phone,
   pick,
@@ -229,6 +230,33 @@ journey('a form closes after its record was deleted, not after a refusal', async
   await page.getByRole('heading', { name: 'Every kind of field', exact: true }).waitFor();
   await expect.poll(() => page.getByText('Specimen 1').count()).toBe(0);
   expect(server.world.db.get('specimen', 1)).toBeUndefined();
+});
+
+journey('a slow deletion does not take the user away from another form', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  let finish = () => {};
+  const delay = new Promise<void>(resolve => {
+    finish = resolve;
+  });
+  server.world.faults.add({ path: '/data/delete', delay, times: 1 });
+  await button(page, 'Delete').click();
+  await button(page, 'OK').click();
+  await open_sale(page, 'S-0001');
+  await field(page, 'Comment').fill('Typed meanwhile');
+  finish();
+  await expect.poll(() => server.world.db.get('specimen', 1)).toBeUndefined();
+  // Time enough for the app to go elsewhere.
+  await page.waitForTimeout(1000);
+  expect(await field(page, 'Comment').isVisible()).toBe(true);
+  expect(await field(page, 'Comment').inputValue()).toBe('Typed meanwhile');
+
+  // The form of the deleted record closes when the user returns to it.
+  await page.goBack();
+  await button(page, 'Discard').click();
+  await page.getByText('S-0001 -').waitFor();
+  await page.goBack();
+  await page.getByText('Specimen 2').waitFor();
 });
 
 journey("the browser's back button closes dialogs and forms, not the app", async ({ page, server }) => {

@@ -102,10 +102,9 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     const navigate = (name: string, given?: SearchState) => {
       // "/checkout" is the page of the browser host for a workflow's closing message. The phone shows a dialog.
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
-      // After a slow save the form navigates to itself. Don't bring back a user who has gone to another screen.
-      else if (name === route.name && !navigation.isFocused()) return;
-      // Without search parameters the view keeps its state.
-      else navigation.navigate(name, given, { merge: !given });
+      // Slow work, such as a save or a deletion, may lead on when it is done. If the user has gone to another screen by
+      // then, stay there. Without search parameters the view keeps its state.
+      else if (navigation.isFocused()) navigation.navigate(name, given, { merge: !given });
     };
     const open = () => {
       searched.current = true;
