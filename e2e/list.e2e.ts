@@ -13,6 +13,7 @@ import {
   results,
   sign_in,
   tablet,
+  the_bell,
 } from './harness.ts';
 
 const cards = (page: Page) => page.getByRole('button', { name: /^S-\d{4} - / });
@@ -137,7 +138,14 @@ journey('actions apply to the selected sales, and a refresh shows new data', asy
     .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
     .toEqual(['urgent', 'urgent', 'urgent']);
 
-  // The sales stay selected for the next action.
+  // The sales stay selected for the next action, even if the user looks at the notifications first.
+  await the_bell(page).click();
+  await page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first().waitFor();
+  const reads = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
+  const before = reads();
+  await page.goBack();
+  await expect.poll(reads).toBeGreaterThan(before);
+  await page.getByText('3 selected').waitFor();
   for (const { number } of chosen.slice(1)) await card(number).click();
   await page.getByText('1 selected').waitFor();
   await button(page, 'Delete').click();
