@@ -142,6 +142,7 @@ export async function run_on_records(
     note_saved_before(records);
     if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));
   }
+  // A method that returns nothing gives no records, so nothing follows from it.
   if (!answer || answer instanceof Failure) return false;
   const { body: result, waiting } = unwrap_waiting(answer);
   handle_workflow_waiting(screen, waiting);

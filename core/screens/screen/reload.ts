@@ -103,7 +103,7 @@ export function search_of_created(screen: Screen): SearchState | undefined {
   return { ...screen.search_state, current_search: [['id', '=', record.id]] };
 }
 
-/** Searches again because other data has changed. Unsaved edits, the page and the selection stay, and open groups. */
+/** Searches again because other data has changed. Keeps unsaved edits, open groups, the page and the selection. */
 async function search_again(screen: Screen, state: MaybeSearch, discard = false) {
   if (!discard && screen.single_record && screen.active_record && screen.has_pending_changes()) {
     return reload_record(screen.active_record);
