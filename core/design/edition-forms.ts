@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { frozen } from '../expr/common/data';
 import type { Domain } from '../expr/types';
 import type { FieldDefinition, FieldId } from '../fields/types';
 import type { Record } from '../records/record/record';
@@ -108,7 +109,7 @@ async function fill(screen: Screen, form: BuiltForm): Promise<void> {
 }
 
 /** The "Save" button of forms that are built here. */
-export const save_button: ActionDefinition = {
+export const save_button: ActionDefinition = frozen({
   id: 'save',
   name: 'save',
   description: 'Save',
@@ -116,7 +117,7 @@ export const save_button: ActionDefinition = {
   default_save: true,
   type: 'create_update',
   button_color: 'primary',
-};
+});
 
 const are_values = (answer: unknown): answer is RecordValues =>
   is_object(answer) && !answer.error && Object.keys(answer).length > 0;

@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { frozen } from '../expr/common/data';
 import { type_of } from '../expr/field-types';
 import { related_row } from '../fields/related';
 import { SelectionField } from '../fields/selection';
@@ -27,10 +28,10 @@ export interface Press {
   target?: Pick<Element, 'getBoundingClientRect'>;
 }
 
-const side_panel: ModalAttributes = {
+const side_panel: ModalAttributes = frozen({
   position: { left: 0, top: 0 },
   custom_style: { height: '90vh', width: 250, overflow: 'auto' },
-};
+});
 /** Places the popup below the button that was clicked. */
 function below(target: NonNullable<Press['target']>): ModalAttributes {
   const { left, top, height } = target.getBoundingClientRect();

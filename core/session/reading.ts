@@ -1,3 +1,4 @@
+import { frozen } from '../expr/common/data';
 import { is_object, refusal_of, Unreachable } from './answers';
 import type { Connection } from './connection/connection';
 import type { Missing } from './connection/recovery';
@@ -85,7 +86,7 @@ const object_with_member = <T extends object>(
 export const object_with_list = <T extends object>(
   name: keyof T & string,
   fits: Shape<unknown> = Array.isArray,
-): Shape<T> => object_with_member(name, [], fits);
+): Shape<T> => object_with_member(name, frozen([]), fits);
 export const object_with_text = <T extends object>(name: keyof T & string): Shape<T> =>
   object_with_member(name, '', is_text);
 

@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from 'mobx';
+import { frozen } from '../expr/common/data';
 import { readFile } from '../expr/common/files';
 import { environment } from '../expr/environment';
 import { is_object, same_id } from './answers';
@@ -85,7 +86,7 @@ export class Theme {
   }
 
   @action setTooltipTemplates(templates: TooltipTemplate[]) {
-    this.tooltip_templates = templates;
+    this.tooltip_templates = frozen(templates);
   }
 
   /**

@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
+import { frozen } from '../../expr/common/data';
 import { latest_only } from '../../session/latest';
 import { description, is_text, list_of, object_with, optional } from '../../session/reading';
 import { expect_answer } from '../answers';
@@ -16,7 +17,7 @@ export interface Translations {
   available_langs: readonly unknown[];
 }
 
-const nothing: Translations = { sources: [], locales: [], catalogs: {}, available_langs: [] };
+const nothing: Translations = frozen({ sources: [], locales: [], catalogs: {}, available_langs: [] });
 const is_translations = description(
   object_with<Partial<Translations>>({ locales: optional(list_of(is_text)) }),
 );

@@ -30,7 +30,7 @@ const poll_interval = 10_000;
 export class AgentPlanViewerScreen extends ViewerScreen {
   @observableRef accessor planContent: PlanContent | null = null;
   @observable accessor currentPlanId: number | string | null = null;
-  clock: Clock = real_clock;
+  clock: Clock = { ...real_clock };
   private timer: unknown = null;
   private stop_following?: () => void;
 

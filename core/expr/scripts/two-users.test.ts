@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
+import { design, in_browser } from '../../design/testing';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, open_view, with_server } from '../../screens/testing';
+import { connection, open_view, until, with_server } from '../../screens/testing';
 import { ScreenGroup } from '../../session/screen-group';
+import { screen_type_registry } from '../../session/screen-types';
+import { Theme } from '../../session/theme';
+import { declare_environment } from '../environment';
 import { moment } from '../temporal';
 import { compile_script } from './index';
 import { limits } from './realm';
@@ -61,6 +65,9 @@ const can_change = (value: unknown) =>
   value !== null &&
   (!Object.isFrozen(value) || Symbol.iterator in value === !Array.isArray(value));
 
+const common_paths = (first: Map<unknown, string>, second: Map<unknown, string>): string[] =>
+  [...second].filter(([value]) => first.has(value) && can_change(value)).map(([, path]) => path);
+
 test('scripts of two users reach no secret, and no common object that they can change', async () => {
   const walk = async () => {
     connection.notifications.addSnack({ message: 'Saved', persistant: true });
@@ -78,14 +85,37 @@ test('scripts of two users reach no secret, and no common object that they can c
     ([value]) => typeof value === 'string' && secrets.some(secret => value.includes(secret)),
   );
   expect(paths).toEqual([]);
-  const common = [...second].filter(([value]) => first.has(value) && can_change(value));
-  expect(common.map(([, path]) => path)).toEqual([]);
+  expect(common_paths(first, second)).toEqual([]);
+});
+
+test('the editors of a browser host share nothing that a script can change', async () => {
+  const walk = async () => {
+    await in_browser();
+    const group = new ScreenGroup(connection);
+    const { editor } = await design(11);
+    editor.openFilterScreen();
+    for (const type of screen_type_registry.keys()) group.addScreen({ id: type, type });
+    return reached_from(group);
+  };
+  const sign_in = () => connection.login({ email: 'rita@example.com', password: 'demo' });
+  try {
+    await sign_in();
+    const first = await walk();
+    connection.logout();
+    await sign_in();
+    expect(common_paths(first, await walk())).toEqual([]);
+  } finally {
+    declare_environment('native');
+  }
 });
 
 const run = (screen: Screen, text: string) =>
   compile_script(`const { screen } = record; ${text}`, ['record', 'day'])
     .run(screen.data.records[0], moment('2026-03-05'))
     .then(String, String);
+
+/** A condition that the app compiles once for all sessions. */
+const is_chosen = '{"__class__":"In","k":["b","c"],"v":{"__class__":"Eval","v":"x","d":[]}}';
 
 test.each<[string, string, (screen: Screen) => unknown]>([
   [
@@ -122,10 +152,33 @@ test.each<[string, string, (screen: Screen) => unknown]>([
      copy()._months.fill('Never')`,
     () => moment('2026-03-05').format('MMMM'),
   ],
+  [
+    'the conditions of views',
+    `record.set_value('x', ['a']);
+     record.get_value('x').includes = shared => { shared.length = 0; };
+     record.eval_pyson_expr('${is_chosen}')`,
+    ({ data }) => {
+      data.records[0].set_value('x', ['b']);
+      return data.records[0].eval_pyson_expr(is_chosen);
+    },
+  ],
 ])('a script does not change for the next user: %s', async (_case, text, look) => {
   const expected = look(await open(10));
   connection.notifications.clearSnacks();
   await run(await open(10), text);
   await next_user();
   expect(look(await open(10))).toEqual(expected);
+});
+
+test('a script does not change what the sign-in page has loaded', async () => {
+  connection.logout();
+  const theme = new Theme(connection);
+  theme.start();
+  await until(() => !theme.default);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  // The page's requests have no user context.
+  const request = `'GET', '/theme/tooltip_templates', { theme_id: 1 }, false, true, false, null, { context: '' }`;
+  const change = `screen.connection.dispatch(${request}).then(shared => shared.push({ id: 1 }))`;
+  await run(await open(10), `return ${change}`);
+  expect(theme.tooltip_templates).toEqual([]);
 });

@@ -153,20 +153,21 @@ const methods_of = (made_by: AnyClass) =>
 
 // Members of objects that scripts have
 
+/** Scripts use the list methods of their own engine. */
+const is_item_or_length = (name: string) => name === 'length' || /^(?:0|[1-9]\d*)$/.test(name);
+
 /** The name may be anything, because scripts can make it up. */
 const is_hidden = (object: object, name: unknown): boolean =>
   typeof object === 'function' ||
   typeof name !== 'string' ||
   name === 'constructor' ||
   name === '__proto__' ||
+  (Array.isArray(object) && !is_item_or_length(name)) ||
   of_libraries.get(class_of(object))?.has(name) === false;
-
-const is_position = (name: string) => /^(?:0|[1-9]\d*)$/.test(name);
 
 export function has_member(object: object, name: string): boolean {
   if (is_hidden(object, name)) return false;
-  // Scripts use the list methods of their own engine.
-  if (Array.isArray(object)) return name === 'length' || (is_position(name) && Number(name) < object.length);
+  if (Array.isArray(object)) return name === 'length' || Number(name) < object.length;
   return name in object && !(name in Object.prototype && inherits_from_object(object, name));
 }
 
@@ -189,10 +190,12 @@ function family(object: object): object | undefined {
 
 /**
  * Methods rely on the kinds of their object's members. So a list can only be replaced by a list, a screen by a screen,
- * and plain data by plain data. A member that scripts see as a front can't be replaced.
+ * and plain data by plain data. A member that scripts see as a front can't be replaced, nor can a method of a map or a
+ * date: the app passes them data that all sessions share.
  */
 function fits(object: object, name: string, value?: unknown): boolean {
   const former: unknown = !Array.isArray(object) && family(object) && Reflect.get(object, name);
+  if (typeof former === 'function') return class_of(object)?.script_members === 'all';
   if (!is_object(former) || (!family(former) && !is_object(value))) return true;
   return for_scripts(former) === former && (!value || (is_object(value) && family(former) === family(value)));
 }
