@@ -9,3 +9,16 @@ test.each([
 ])('searches a field of unknown type with %s %o', (operator, value, fits) => {
   expect(compile(clause_selector(['state', operator, value], false))({ id: 1, state: 'open' })).toBe(fits);
 });
+
+test.each([
+  ['a%', true],
+  ['%c', true],
+  ['a%b%c', true],
+  ['a%a%c', false],
+  ['%a', false],
+  ['b%', false],
+  ['%%%%%x', false],
+])('searches a long text for the pattern %s at once', (wanted, fits) => {
+  const name = `a${'b'.repeat(400)}c`;
+  expect(compile(clause_selector(['name', 'like', wanted], false))({ id: 1, name })).toBe(fits);
+});

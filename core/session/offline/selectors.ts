@@ -120,9 +120,20 @@ export const folded = (value: unknown) =>
 function pattern(wanted: unknown, fold: (text: unknown) => string): (value: unknown) => boolean {
   const text = fold(wanted);
   if (!text.includes('%')) return value => fold(value).includes(text);
-  const source = text.split('%').map(part => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'));
-  const expression = new RegExp(`^${source.join('.*')}$`, 's');
-  return value => expression.test(fold(value));
+  // Not a regular expression, because several "%" would make it search for minutes.
+  const parts = text.split('%');
+  const [first, last] = [parts[0], parts.at(-1)!];
+  return value => {
+    const all = fold(value);
+    if (!all.startsWith(first)) return false;
+    let at = first.length;
+    for (const part of parts.slice(1, -1)) {
+      at = all.indexOf(part, at);
+      if (at < 0) return false;
+      at += part.length;
+    }
+    return all.slice(at).endsWith(last);
+  };
 }
 
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [value]);
