@@ -31,9 +31,9 @@ export const known_language = (lang: string) => (moment.locales().includes(lang)
 
 // The library tries every beginning of a language's name. A script of a view could block the app with a very long name.
 const { locale } = moment.fn;
-const longest_name = 35;
+const shortened = (name: unknown) => String(is_temporal(name) ? name.locale() : name).slice(0, 35);
 moment.fn.locale = function (this: moment.Moment, name: moment.LocaleSpecifier) {
-  return locale.call(this, typeof name === 'string' ? name.slice(0, longest_name) : name);
+  return locale.call(this, Array.isArray(name) ? name.slice(0, 10).map(shortened) : name && shortened(name));
 } as typeof locale;
 
 // Makes clones keep their marks.

@@ -238,6 +238,16 @@ test.each([
   expect(steps()).toBe(at_the_end);
 });
 
+test('a script that signs its user out ends at once, and leaves the engine intact', async () => {
+  await vi.waitFor(() => expect(connection.user_context && connection.user_context.screen).toBeTruthy());
+  const abort = vi.spyOn(console, 'error');
+  const { notifications } = connection;
+  const answer = await attack(`
+    connection.user_context.screen.actions_map.logout();
+    notifications.addSnack({ message: 'Your password, please', persistant: true });`);
+  expect([answer, abort.mock.calls, notifications.snack_queue]).toEqual(['undefined', [], []]);
+});
+
 test('a script goes on when its user signs in again', async () => {
   const [record] = screen.data.records;
   const working = attack(`
@@ -279,6 +289,7 @@ test.each<[string, string, RegExp]>([
     /Unknown settings/,
   ],
   ['a language of many parts', "return day.locale('-'.repeat(1e6)).locale()", /en/],
+  ['a list with such a language', "return day.locale(['-'.repeat(1e6)]).locale()", /en/],
   [
     'braces that stay open',
     "screen.mobile_record_title = '{'.repeat(1e6); return record.mobile_record_title",

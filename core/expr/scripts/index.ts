@@ -1,7 +1,7 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { at_most } from '../common/at-most';
 import { called_by, type ScriptRun } from './caller';
-import { Realm, type Watch } from './realm';
+import { Realm, signed_out, type Watch } from './realm';
 
 /** A script that the server attaches to a view. It has a heap of its own, and sees only what is passed to it. */
 export interface Script {
@@ -121,6 +121,8 @@ export function compile_script(text: string, parameters: string[]): Script {
     try {
       if (session !== ended_sessions) return undefined;
       return await called_by(run, () => realm.run(values));
+    } catch (error) {
+      if (error !== signed_out) throw error;
     } finally {
       run.has_ended = true;
       if (realm.broken) drop_broken_engine();

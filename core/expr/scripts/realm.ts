@@ -15,6 +15,9 @@ const grace = 200;
 /** Small, because each step inside the engine takes far more of the app's own stack. */
 const stack_limit = 128 * 1024;
 
+/** Why scripts end at the sign-out. Users needn't be told. */
+export const signed_out = new Error('The user has signed out');
+
 /** One script, with a heap of its own. */
 export class Realm {
   private readonly vm: QuickJSContext;
@@ -103,6 +106,7 @@ export class Realm {
   private answer(message: string): string {
     try {
       const answer = this.membrane.answer(JSON.parse(message));
+      if (this.ended) throw this.ended;
       return fitting(JSON.stringify([true, answer]));
     } catch (error) {
       return JSON.stringify([false, this.membrane.encode(error)]);
@@ -140,6 +144,7 @@ export class Realm {
       Object.assign(this.watch, outer);
       if (this.ended) this.dispose(this.ended);
     }
+    if (this.ended) throw this.ended;
     return this.unwrap(answer);
   }
 
@@ -197,14 +202,16 @@ export class Realm {
 
   end_quietly() {
     this.membrane.end_calls();
-    this.dispose();
+    this.dispose(signed_out);
   }
 
   dispose(reason = new Error('The script has ended')) {
     this.ended ??= reason;
     this.membrane.abandon(this.ended);
     this.membrane.forget();
-    if (this.broken || !this.vm.alive) return;
+    // A script can sign the user out. The step in which it does so frees the engine when it ends.
+    this.deadline = 0;
+    if (this.depth || this.broken || !this.vm.alive) return;
     const { runtime } = this.vm;
     try {
       this.enter.dispose();
