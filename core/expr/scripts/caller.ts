@@ -1,3 +1,10 @@
+/** A script, and every function that it gets from the app, works only in the session in which its view was loaded. */
+export let session: object = {};
+
+export function set_session(next: object) {
+  session = next;
+}
+
 /** One run of a view's script. */
 export interface ScriptRun {
   /** The edit to which the script responds. The script must not change what the user has typed since. */

@@ -238,6 +238,25 @@ test.each([
   expect(steps()).toBe(at_the_end);
 });
 
+test('the app can start a script of a view only while its own user is signed in', async () => {
+  const [record] = screen.data.records;
+  const script = compile_script("record.set_value('name', 'started')", ['record']);
+  const starts = async () => {
+    record.set_value('name', '');
+    await script.run(record);
+    return record.get_value('name') === 'started';
+  };
+  const sign_in = (name: string) => connection.login({ email: `${name}@example.com`, password: 'demo' });
+  connection.logout(true);
+  expect(await starts(), 'the server has ended the session').toBe(false);
+  await sign_in('ana');
+  expect(await starts(), 'the user is back').toBe(true);
+  connection.logout();
+  expect(await starts(), 'the user has signed out').toBe(false);
+  await sign_in('luis');
+  expect(await starts(), 'somebody else has signed in').toBe(false);
+});
+
 test('a script that signs its user out ends at once, and leaves the engine intact', async () => {
   await vi.waitFor(() => expect(connection.user_context && connection.user_context.screen).toBeTruthy());
   const abort = vi.spyOn(console, 'error');

@@ -1,6 +1,6 @@
 import type { QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { at_most } from '../common/at-most';
-import { called_by, type ScriptRun } from './caller';
+import { called_by, type ScriptRun, session, set_session } from './caller';
 import { Realm, signed_out, type Watch } from './realm';
 
 /** A script that the server attaches to a view. It has a heap of its own, and sees only what is passed to it. */
@@ -57,12 +57,13 @@ function drop_broken_engine() {
   engine = undefined;
 }
 
-/** How many sessions have ended. A script that was still loading then doesn't start. */
-let ended_sessions = 0;
+/** The session that the server has ended. It goes on if its user signs in again. */
+let interrupted: object | undefined;
 
 /** Ends all scripts without a result at the sign-out, so that they ask neither this user nor the next one anything. */
 export function end_scripts() {
-  ended_sessions++;
+  set_session({});
+  interrupted = undefined;
   end_all(realm => realm.end_quietly());
 }
 
@@ -71,13 +72,16 @@ export function end_scripts() {
  * which may have scripts of its own.
  */
 export function pause_scripts() {
-  ended_sessions++;
+  interrupted ??= session;
+  set_session({});
   for (const [key, realm] of [...ready]) if (realm.in_use || realm.membrane.pending) retire(key);
   for (const realm of retired) realm.membrane.pause();
 }
 
 /** Continues the scripts, because their user has signed in again. */
 export function resume_scripts() {
+  set_session(interrupted ?? session);
+  interrupted = undefined;
   for (const realm of retired) realm.membrane.resume();
 }
 
@@ -115,11 +119,12 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
  */
 export function compile_script(text: string, parameters: string[]): Script {
   const key = JSON.stringify([parameters, text]);
+  const own_session = session;
   const run_as = async (run: ScriptRun, ...values: unknown[]) => {
-    const session = ended_sessions;
     const realm = await realm_for(key, text, parameters);
     try {
-      if (session !== ended_sessions) return undefined;
+      // The app may call it later, as when a field loses the focus because the sign-in form shows.
+      if (own_session !== session) return undefined;
       return await called_by(run, () => realm.run(values));
     } catch (error) {
       if (error !== signed_out) throw error;

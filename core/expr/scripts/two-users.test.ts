@@ -182,3 +182,20 @@ test('a script does not change what the sign-in page has loaded', async () => {
   await run(await open(10), `return ${change}`);
   expect(theme.tooltip_templates).toEqual([]);
 });
+
+test('a script leaves no function behind that signs the next user out', async () => {
+  const screen = await open(10);
+  await until(() => connection.user_context && connection.user_context.screen);
+  const snack = connection.notifications.addSnack({ message: 'Saved' });
+  const { remove } = snack;
+  await run(
+    screen,
+    `const { notifications, connection } = screen;
+     notifications.snack_queue[0].remove = connection.user_context.screen.actions_map.logout`,
+  );
+  expect(snack.remove).not.toBe(remove);
+  await next_user();
+  // The timer of the message does this.
+  snack.remove();
+  expect(connection.status).toBe(true);
+});

@@ -2,6 +2,7 @@ import { ObservableMap, ObservableSet } from 'mobx';
 import { type AnyClass, class_of, is_prototype } from '../common/data';
 import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
+import { session } from './caller';
 
 /**
  * Decides what scripts see of the app's objects. They get plain data as it is. They get an object of a class only if the
@@ -75,7 +76,8 @@ const plain_kinds =
 
 /** Fronts, and functions of scripts. Scripts get these as they are, whatever their class says. */
 export const passed_as_is = new WeakSet<object>();
-const fronts = new WeakMap<object, object>();
+/** By session. */
+const fronts = new WeakMap<object, WeakMap<object, object>>();
 const object_behind = new WeakMap<object, object>();
 
 /** What a script gets in place of an object or a function. Undefined if it gets nothing. */
@@ -93,16 +95,17 @@ export function for_scripts(object: object): object | undefined {
   return names === 'all' ? object : front_of(object, () => front_object(object, names));
 }
 
-function front_of(object: object, make: () => object): object {
-  let front = fronts.get(object);
-  if (!front) {
-    front = make();
-    fronts.set(object, front);
-    object_behind.set(front, object);
-    passed_as_is.add(front);
-  }
-  return front;
-}
+const front_of = (object: object, make: () => object): object =>
+  made_once(
+    made_once(fronts, session, () => new WeakMap()),
+    object,
+    () => {
+      const front = make();
+      object_behind.set(front, object);
+      passed_as_is.add(front);
+      return front;
+    },
+  );
 
 /** The prototype of fronts. With one of their own they are no plain data, which paths of conditions could walk through. */
 const front_kind = Object.freeze({});
@@ -120,11 +123,15 @@ function front_object(object: object, names: readonly string[]): object {
 const nobody = Object.freeze({});
 
 /** A method only runs on an object on which scripts can see it, and never on one that a script has put together. */
-const front_function = (method: Function) =>
-  function (this: object | undefined, ...values: unknown[]) {
+function front_function(method: Function) {
+  const own_session = session;
+  return function (this: object | undefined, ...values: unknown[]) {
+    // A script may have put the function where a timer calls it in the session of the next user.
+    if (own_session !== session) return undefined;
     const self = (this && object_behind.get(this)) ?? this;
     return Reflect.apply(method, self && may_call(self, method) ? self : nobody, values);
   };
+}
 
 function may_call(object: object, method: unknown): boolean {
   const made_by = class_of(object);
