@@ -7,7 +7,16 @@ import { expo } from './native/expo.ts';
 import { lay_out, type Place } from './native/layout.ts';
 import { Network } from './native/network.ts';
 import { insets, native_modules } from './native/react-native.ts';
-import { describe, has_name, is_input, is_overlay, name_of, type Path, reachable } from './native/screen.ts';
+import {
+  describe,
+  has_name,
+  is_input,
+  is_overlay,
+  name_of,
+  type Path,
+  reachable,
+  text_of,
+} from './native/screen.ts';
 import { type NativeDatabase, sqlite } from './native/sqlite.ts';
 import { type NativeView, Views } from './native/views.ts';
 import { worklets } from './native/worklets.ts';
@@ -180,6 +189,8 @@ export class Phone {
       this.places.set(view.tag, place);
       if (!known && view.name === 'RNCSafeAreaProvider')
         this.send(view, 'topInsetsChange', { insets, frame: { x: 0, y: 0, ...this.size } });
+      if (!/Text/.test(view.name) && view.children.some(({ name }) => name === 'RCTRawText'))
+        this.errors.push(`A text stands outside of \`Text\`, which ends the app: ${text_of(view)}`);
       // It opens no modal, and no sheet of the system, while another modal closes.
       if (!known && this.system === 'ios' && view.name === 'RCTModalHostView')
         this.errors.push('A modal of React Native can stay closed on iOS: take `Window` of src/ui');
