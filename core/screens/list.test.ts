@@ -76,6 +76,17 @@ test.each<[string, (list: Screen) => unknown]>([
   expect([list.data.current_page, list.selected_records]).toEqual([2, [list.get_record_by_id(kept)]]);
 });
 
+test('a list that is read again after its last page has emptied shows the page before', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10, { order: [['name', 'ASC']] });
+  const { data } = list;
+  while (data.has_more_pages) await data.nextPage();
+  const last = data.current_page;
+  for (const { id } of data.records) server.world.db.remove('party', id);
+  await list.reload_data();
+  await until(() => data.current_page < last && data.records.length, 'the page before');
+  expect(data.current_page).toBe(last - 1);
+});
+
 test('ticked lines stay ticked when a background step of their record ends', async () => {
   const form = await open_sale(a_draft().id);
   const lines = form.get_field_by_name('lines') as One2ManyField;

@@ -369,4 +369,6 @@ export async function load_count(group: RecordGroup): Promise<void> {
     group.count = count;
     group.is_counted = true;
   });
+  // The list may have become shorter since the user turned to this page.
+  if (group.current_page > group.page_qty) in_background(group.refill());
 }
