@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { a_draft, active, open_sale } from '../records/record/testing';
+import type { UserContext } from '../session/user-context';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SelectionGesture } from './selection';
@@ -85,6 +86,15 @@ test('a list that is read again after its last page has emptied shows the page b
   await list.reload_data();
   await until(() => data.current_page < last && data.records.length, 'the page before');
   expect(data.current_page).toBe(last - 1);
+});
+
+test('no rows stay ticked when the user changes the company', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  list.changeSelection({ index: 0 });
+  await list.data.nextPage();
+  await open_view(connection, 20);
+  await (connection.user_context as UserContext).updateUserContext({ portal_company: 2 });
+  expect(list.selected_records).toEqual([]);
 });
 
 test('ticked lines stay ticked when a background step of their record ends', async () => {

@@ -72,7 +72,10 @@ export function note_discarded(screen: Screen) {
   }
 }
 
-const with_opened = (screen: Screen): Screen[] => [screen, ...screens_within(screen).flatMap(with_opened)];
+export const with_opened = (screen: Screen): Screen[] => [
+  screen,
+  ...screens_within(screen).flatMap(with_opened),
+];
 
 const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of(group).flatMap(unsaved_in);
 

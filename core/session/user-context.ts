@@ -3,19 +3,22 @@ import { environment } from '../expr/environment';
 import { evalExpr, filled_text } from '../expr/templates';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
+import type { RecordGroupHost } from '../records/record-group-host';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { bare_id, is_object } from './answers';
 import { in_background } from './background';
 import type { Connection } from './connection/connection';
 import { Failure } from './failures';
+import { screens_of } from './in-sight';
 import type { Locale } from './locale';
 import { ask, description, type Shape } from './reading';
 import { Retry } from './retry';
+import type { ScreenGroup } from './screen-group';
 import { begin_in_session, is_session_over } from './session-owner';
 import { create_form, type FormDefinition, is_form_definition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
-import { forget_screens, resume_work, sign_out } from './unsaved-work';
+import { forget_screens, resume_work, sign_out, with_opened } from './unsaved-work';
 import { write } from './writing';
 
 /** There is always a user, so an empty answer is none. */
@@ -33,6 +36,15 @@ function context_key(value: unknown): string {
 }
 
 const groups_key = (groups: unknown) => (Array.isArray(groups) ? groups.map(context_key).join(',') : '');
+
+/**
+ * For a change of the company. Rows stay selected while other pages and screens are shown, so the next action could
+ * change rows of the former company, out of sight.
+ */
+function deselect_rows(group: ScreenGroup | false) {
+  const lists: readonly RecordGroupHost[] = screens_of(group).flatMap(with_opened);
+  for (const list of lists) if (list.selected_records?.length) list.set_selected_record?.([]);
+}
 
 function context_value(value: unknown): ContextValue {
   return typeof value === 'string' || typeof value === 'number' || is_object(value) ? value : null;
@@ -285,6 +297,7 @@ export class UserContext {
     const is_last = this.updates_waiting <= 1;
     const { company } = this;
     this.setValues(answer, is_last);
+    deselect_rows(connection.main_screen_group);
     if (is_last) this.search_active_screen();
     if (company !== this.company) resume_work(connection);
   }
