@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { Record } from '../records/record/record';
+import { active, sale_form } from '../records/record/testing';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
-import { connection, open_view, with_server } from './testing';
+import { connection, open_view, until, with_server } from './testing';
 import type { LayoutItem, Layouts } from './types';
 
 type Json = any;
@@ -73,6 +74,14 @@ test('a layout can leave out a required field that has a value, but the field st
     title.set_value(text, record);
     expect(names()).toEqual(['due', 'title']);
   }
+});
+
+test('a layout can leave out a required field of a new record if the server gives it a default', async () => {
+  const form = await open_view<Screen>(connection, sale_form, { current_search: [] });
+  form.set_view_layout(new ScreenLayout(form, { layouts: { default: [item('comment', 0, 0, 12)] }, cols }));
+  await until(() => active(form).get_value('date'), 'the defaults');
+  const names = form.view_layout!.current_layout.layouts['default']!.map(({ i }) => i);
+  expect(names).toEqual(['comment', 'party']);
 });
 
 test.each([

@@ -373,9 +373,9 @@ export class Field {
   must_be_filled_in(record: Record): boolean {
     return state.must_be_filled_in(this, record);
   }
-  /** Also true for a required value that the user has entered but not saved, so that the field stays while they type. */
+  /** Also true for a required value that the user has typed but not saved, so that the field stays while they type. */
   awaits_value(record: Record): boolean {
-    const is_open = !this.has_value(record) || Object.hasOwn(record._changed, this.name);
+    const is_open = !this.has_value(record) || record.work.edits.is_typed(this.name);
     return is_open && this.must_be_filled_in(record);
   }
   eval_pyson_state(record: Record, expression: Condition): boolean | undefined {
