@@ -773,6 +773,17 @@ test('"Stop" also ends a prompt that the server has dropped, though there is no 
   expect(manager.generating).toBe(false);
 });
 
+test('a waiting prompt is still followed if "Stop" did not reach the server', async () => {
+  await manager.submit('now');
+  server.world.agents.queue = 1e6;
+  await manager.submit('hello');
+  server.world.faults.add({ path: '*/cancel', method: 'POST', drop: true, times: 1 });
+  await manager.cancel_current_run();
+  expect(manager.generating).toBe(true);
+  await manager.cancel_current_run();
+  expect(manager.generating).toBe(false);
+});
+
 test('a prompt that was stopped while being sent can be sent again if it never arrived', async () => {
   await manager.submit('now');
   server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, status: 500, times: 1 });

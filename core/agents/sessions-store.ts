@@ -191,13 +191,18 @@ export class AgentSessionsStore {
   }
 
   /** The answer, or null when the run could not be stopped. */
-  async cancel_session(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
+  async cancel_session(uuid: string, options?: { force?: boolean }): Promise<unknown> {
+    const answer = await this.stop(uuid, options);
+    return answer instanceof Failure ? null : answer;
+  }
+  /** Like `cancel_session`, but gives the failure, which tells whether the stop has reached the server. */
+  async stop(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
     if (!this.connection.token) return undefined;
     const answer = await write(this, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // An empty answer means that the run was stopped.
     if (!(answer instanceof Failure)) return answer ?? { cancelled: true };
     runInAction(() => (this.error = answer.kind === 'refused' ? answer.error : 'Cancel failed'));
-    return null;
+    return answer;
   }
 
   /** Reads the touched records of the session again if a view shows them. */

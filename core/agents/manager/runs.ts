@@ -178,13 +178,13 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   // this request is lost.
   for (const own of manager.unsent.messages) if (own.status === 'sent') own.heard ??= heard_until(manager);
   const force = isSessionRunStale(manager.session_metadata);
-  const answer = await manager.sessions_store.cancel_session(uuid, { force });
+  const answer = await manager.sessions_store.stop(uuid, { force });
   if (manager.session_uuid !== uuid) return;
   // If the stop failed, a run that still works is followed as before. But if the prompt itself has no answer yet, its
   // run may never have begun, and the user must not wait for it.
   const { run } = manager;
   const unanswered = run.latest;
-  if (!succeeded(answer) && !unanswered && (await is_still_running(manager, uuid))) return;
+  if (!succeeded(answer) && !unanswered && (await is_still_running(manager, uuid, is_lost(answer)))) return;
   // Reads the last rows of the run, but the user must not wait long after pressing "stop".
   await Promise.race([manager.event_bus?.flush(), pause(manager.clock, 1500)]);
   if (manager.session_uuid !== uuid || (run.latest && run.latest !== unanswered)) return;
@@ -202,12 +202,12 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
 }
 
 /**
- * Also true if the session can't be read: the run is then followed as before. Prompts that wait for a run don't count:
- * the server may have dropped them, and then there is nothing to stop.
+ * Also true if the session can't be read: the run is then followed as before. After a refused stop, prompts that wait
+ * for a run don't count: the server may have dropped them, and then there is nothing to stop.
  */
-async function is_still_running(manager: AgentManager, uuid: string): Promise<boolean> {
+async function is_still_running(manager: AgentManager, uuid: string, is_unheard: boolean): Promise<boolean> {
   const detail = await manager._get_session_detail(uuid);
   if (manager.session_uuid !== uuid || !detail) return true;
   const state = read_state(detail, manager.unsent);
-  return state === 'working' || state === 'waiting';
+  return state === 'working' || state === 'waiting' || (state === 'queued' && is_unheard);
 }
