@@ -138,6 +138,7 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
     const message = wait.message ? `${text}: ${wait.message}` : text;
     note_failed_step(screen, wait, message);
     const name = await name_in_list(screen, wait);
+    if (is_session_over(screen)) return;
     screen.notifications.addSnack({ message: name ? `${name}, ${message}` : message, level: 'error' });
   } else {
     const message = translated(screen.locale, '{node} finished', {

@@ -13,6 +13,7 @@ import { NoteCaptureHandler } from '../../session/ui-handlers';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
+import { on_settled } from './waits';
 
 type Json = any;
 
@@ -443,6 +444,18 @@ test('when a step fails for one of several records in a list, the message names 
   const told = () => snack_texts(connection).filter(text => text.includes('Credit check failed: '));
   await until(() => told().length, 'the failure');
   expect(told()).toEqual([expect.stringContaining(`${chosen[1]!.number}`)]);
+});
+
+test('the failure of a step is not told to the next user', async () => {
+  const [listed, other] = sales() as [Json, Json];
+  const search = { current_search: [['id', '=', listed.id]] };
+  const list = await open_view<SpreadsheetScreen>(connection, 20, search as Json);
+  server.world.faults.add({ path: '/data/sale/search_read', delay: 100 });
+  const telling = on_settled(list, { id: 1, failed: true, record: { model: 'sale', id: other.id } } as Json);
+  await until(() => asked('/sale/search_read'), 'the question for the name');
+  connection.logout();
+  await telling;
+  expect(snack_texts(connection)).toEqual([]);
 });
 
 test('a transition that a colleague has done already does not run, and the record shows why', async () => {
