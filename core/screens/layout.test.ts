@@ -76,12 +76,14 @@ test('a layout can leave out a required field that has a value, but the field st
   }
 });
 
-test('a layout can leave out a required field of a new record if the server gives it a default', async () => {
+test('a layout can leave out a required field with a default, until the server refuses the value', async () => {
   const form = await open_view<Screen>(connection, sale_form, { current_search: [] });
   form.set_view_layout(new ScreenLayout(form, { layouts: { default: [item('comment', 0, 0, 12)] }, cols }));
   await until(() => active(form).get_value('date'), 'the defaults');
-  const names = form.view_layout!.current_layout.layouts['default']!.map(({ i }) => i);
-  expect(names).toEqual(['comment', 'party']);
+  const names = () => form.view_layout!.current_layout.layouts['default']!.map(({ i }) => i);
+  expect(names()).toEqual(['comment', 'party']);
+  active(form).set_errors({ date: 'This month is closed' });
+  expect(names()).toEqual(['comment', 'date', 'party']);
 });
 
 test.each([

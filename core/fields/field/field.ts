@@ -3,6 +3,7 @@ import type { FieldAgentManager } from '../../agents/field-manager';
 import type { AgentDefinition } from '../../agents/types';
 import type { OpenFieldOptions } from '../../design/field-edition';
 import { shows_value, type_of } from '../../expr/field-types';
+import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import type { Record } from '../../records/record/record';
 import type { Filter } from '../../screens/filter';
@@ -373,9 +374,13 @@ export class Field {
   must_be_filled_in(record: Record): boolean {
     return state.must_be_filled_in(this, record);
   }
-  /** Also true for a required value that the user has typed but not saved, so that the field stays while they type. */
+  /**
+   * Whether the user must fill in or correct this required field. Stays true for a typed value until it is saved, so that
+   * the field doesn't disappear while they type.
+   */
   awaits_value(record: Record): boolean {
-    const is_open = !this.has_value(record) || record.work.edits.is_typed(this.name);
+    const is_typed = record.work.edits.is_typed(this.name);
+    const is_open = is_typed || !this.has_value(record) || !!own(record._errors, this.name);
     return is_open && this.must_be_filled_in(record);
   }
   eval_pyson_state(record: Record, expression: Condition): boolean | undefined {
