@@ -70,6 +70,15 @@ test('opens the rows of a record in a full screen, and reloads the record afterw
   expect([form.current_modals, reload.mock.calls.length]).toEqual([[], 1]);
 });
 
+test('opens the rows of a closed record in a full screen, though the server refuses to save it', async () => {
+  const items = form.get_field_by_name('items') as One2ManyField;
+  items.initialize(record);
+  await until(() => items.list_screen?.fields.length, 'the fields of the rows');
+  record.set_readonly(true);
+  server.world.faults.add({ path: '/data/save', error: 'Specimen 1 is closed' });
+  expect(await items.open_fullscreen()).toBeTruthy();
+});
+
 test('does not open rows in a full screen if the user has left their record during its save', async () => {
   const items = form.get_field_by_name('items') as One2ManyField;
   items.initialize(record);

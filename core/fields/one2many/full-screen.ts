@@ -1,4 +1,5 @@
 import { when } from 'mobx';
+import { save_with_screen } from '../../records/action/steps';
 import type { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import { saved_somewhere } from '../../records/record-ids';
@@ -29,8 +30,7 @@ export async function open(field: One2ManyField): Promise<Screen | false> {
   if (!list_screen || !field.relate_field || !held) return false;
   const link_field = find_link(field, list_screen);
   if (!link_field?.name) return false;
-  const save = parent.default_save_action;
-  if (save && !succeeded(await save.execute_and_wait([held]))) return false;
+  if (parent.default_save_action && !succeeded(await save_with_screen(parent, [held]))) return false;
   const record = latest_record(held);
   if (!saved_somewhere(record.id)) {
     parent.notifications.addSnack({
