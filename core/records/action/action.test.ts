@@ -360,6 +360,16 @@ test('a closed record can be printed and sent, and its methods run, without a sa
   expect(messages()).toEqual(expect.arrayContaining(['Printed', 'Sent to the customer']));
 });
 
+test('a record that a colleague has closed meanwhile can be printed at the second try', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  form.set_file_handler(() => true);
+  stored(id).state = 'done';
+  expect(await named(form, 'print').execute()).toBeFalsy();
+  await until(() => active(form).get_value('state') === 'done', 'the new state');
+  expect(await named(form, 'print').execute()).toBeTruthy();
+});
+
 test('an error of the server disappears when the same action succeeds', async () => {
   const form = await open_sale(a_draft().id);
   const { id } = active(form);

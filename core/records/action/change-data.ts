@@ -15,6 +15,7 @@ import { is_record_dirty } from '../record/edits';
 import { find_lost_rows } from '../record/lost-save';
 import { name_of } from '../record/name';
 import type { Record } from '../record/record';
+import { reload_rows } from '../record/reload';
 import { latest_record, latest_records } from '../record/replacing';
 import { saves_ended } from '../record/runs';
 import { type SavedRecord, save_record } from '../record/save';
@@ -37,6 +38,9 @@ export async function create_update(action: Action, given: readonly Record[]): P
       (record, place) => saved[place] === false && !record.work.lost,
     );
     in_background(drop_deleted_rows(action.screen.data, refused));
+    // A colleague may have closed records that have no changes here. Then the next try needs no save.
+    const unchanged = refused.filter(record => known_to_server(record.id) && !is_record_dirty(record));
+    in_background(reload_rows(action.screen.data, unchanged));
     return false;
   }
   if (!is_session_over(action.screen)) {
