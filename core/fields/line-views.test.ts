@@ -247,3 +247,19 @@ test('loads the missing fields of a row after a failure, once the server answers
   await items.list_screen!.data.getRecordsCount();
   await until(() => (row.active_record as Record).get_value('remark') === 'Remark 1', 'the other fields');
 });
+
+test('on the phone, a required column that the form of a row lacks does not block the save', async () => {
+  const { fields } = server.world.designs.edit(83);
+  fields.splice(
+    fields.findIndex(({ name }) => name === 'amount'),
+    1,
+  );
+  server.world.designs.edit(82).fields.find(({ name }) => name === 'amount')!.required = true;
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  first.store({ amount: null });
+  type(await open_row(items, first), 'name', 'Typed');
+  expect(await save(items.list_screen!.current_modals[0]!)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(server.world.db.get('specimen.item', first.id)!.name).toBe('Typed');
+});

@@ -3,6 +3,7 @@ import { made_once } from '../../expr/common/made-once';
 import { shows_value, type_of } from '../../expr/field-types';
 import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
+import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { is_object } from '../../session/answers';
 import { ask_or_reject, is_anything } from '../../session/reading';
@@ -47,6 +48,8 @@ export function must_be_filled_in(field: Field, record: Record): boolean {
   const { type, widget, layout_screen } = field;
   const can_edit = layout_screen?.group?.widgets_registry?.can_edit?.(type, widget) ?? true;
   if (!shows_value(type) || !can_edit || !is_in_view(field)) return false;
+  const list = !layout_screen?.single_record && layout_screen?.field_instance;
+  if (list && is_one2many(list) && !list.can_fill_in(field.name)) return false;
   const { required, readonly, invisible } = get_state_attrs(field, record, 0, true);
   return required && !readonly && !invisible;
 }

@@ -37,6 +37,8 @@ export class One2ManyField extends Many2OneField {
   @observableRef accessor list_screen: Screen | undefined = undefined;
   /** Fields that the form of a row has, but the list doesn't. */
   row_fields: readonly Field[] = [];
+  /** Fields that the form of a row shows. Unknown before the first form is opened. */
+  form_names: ReadonlySet<string> | undefined;
   current_record: Record | false = false;
   /** The row that the open form edits. False while the form edits a new row. */
   @observableRef accessor list_active_record: Record | false = false;
@@ -152,6 +154,11 @@ export class One2ManyField extends Many2OneField {
       queueMicrotask(() => this.initialize(record));
     }
     return flags;
+  }
+
+  /** Whether the user can enter this value of a row. On the phone, only the forms of rows can be edited. */
+  can_fill_in(name: string): boolean {
+    return environment() !== 'native' || !this.form_names || this.form_names.has(name);
   }
 
   // Rows

@@ -27,6 +27,7 @@ import type { One2ManyField } from './one2many';
 export function keep_row_fields(field: One2ManyField, form: Screen) {
   const { list_screen: list } = field;
   if (!list) return;
+  field.form_names = new Set(form.fields.filter(({ visible }) => visible).map(({ name }) => name));
   const columns = new Set(list.field_names);
   const more = form.fields.filter(each => shows_value(each.type) && !columns.has(each.name));
   field.row_fields = more.map(({ attributes }) =>
