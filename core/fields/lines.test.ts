@@ -880,3 +880,36 @@ test('a new line that is deleted while a save is waiting does not stay on the se
   await Promise.all([first, second, deletion]);
   expect(stored(2)).toHaveLength(count);
 });
+
+test.each(['late', 'only after a failure'])(
+  'the price of a new product includes the discount of the line, even if that is read %s',
+  async when => {
+    const columns = server.world.designs.edit(22).fields;
+    columns.splice(
+      columns.findIndex(({ name }) => name === 'discount'),
+      1,
+    );
+    const { sale, form, field } = await open_draft();
+    const [line] = field.getRecords() as [Record];
+    server.world.db.get('sale.line', line.id)!.discount = 50;
+    const model = server.world.db.model('sale.line')!;
+    const { on_change } = model;
+    model.on_change = ({ discount = 0 }) => ({ price: 100 - discount });
+    try {
+      const answer = hold_answer('/data/get');
+      if (when !== 'late') server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+      const { row, choose, save } = await open_line(field, line);
+      choose(2);
+      setTimeout(answer.arrive, 50);
+      if (when !== 'late') {
+        await field.list_screen!.data.getRecordsCount();
+        await until(() => row.get_value('discount'), 'the discount');
+      }
+      expect(await save()).toBeTruthy();
+      expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+      expect(stored(sale.id)[0]).toMatchObject({ product: 2, price: 50, discount: 50 });
+    } finally {
+      model.on_change = on_change;
+    }
+  },
+);

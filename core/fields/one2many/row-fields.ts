@@ -68,8 +68,12 @@ export async function show_row(field: One2ManyField, form: Screen, row: Record) 
   const columns = new Set(field.list_screen?.field_names);
   const rest = !read || read.answer instanceof Failure ? mark_copy({}, columns) : read.answer;
   field._load_record_into_form(form, shown_record(row), rest);
-  shown = form.active_record ?? false;
-  if (!read) take_rest(await reading);
+  shown = form.active_record || false;
+  if (read || !shown) return;
+  const filled = reading.then(take_rest);
+  // The server needs all values of the row to calculate others, such as its price.
+  shown.note_coming('late', filled);
+  await filled;
 }
 
 /** Fills in what a form could not show at first. */
@@ -83,6 +87,9 @@ function fill_unread(field: One2ManyField, record: Record, rest: RecordValues) {
     record.note_source(rest);
     record.store(Object.fromEntries(values));
   });
+  // After a failed read, the server may have worked out values without these.
+  const asked = Object.keys(record._changed).filter(name => record.screen.needs_server_on_change(name));
+  if (asked.length) void record.server_on_change(asked, { silent: true });
 }
 
 /** The values of a row for its form. Unsaved edits of the row are newer than `rest`, read just now. */
