@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Values } from '../../devserver/http';
 import { is } from '../../devserver/views/build';
 import { declare_environment } from '../expr/environment';
+import { compile_script } from '../expr/scripts';
 import type { Record } from '../records/record/record';
 import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
@@ -152,6 +153,7 @@ test('does not create parts twice after a button in the form of their item has s
   type(row, 'remark', 'Typed');
   server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
   expect(await row.run_method('check', row.active_record as Record)).toBeTruthy();
+  expect(has_edits(row)).toBe(false);
   type(row, 'remark', 'Changed');
   expect(await save(row)).toBeTruthy();
   expect(await save(form)).toBeTruthy();
@@ -248,6 +250,173 @@ test('loads the missing fields of a row after a failure, once the server answers
   await until(() => (row.active_record as Record).get_value('remark') === 'Remark 1', 'the other fields');
 });
 
+const parts_named = (name: string) => server.world.db.all('specimen.part').filter(part => part.name === name);
+
+/** Adds a part in the form of an item, and confirms it. */
+async function add_part(item: Screen, name: string) {
+  const parts = await shown_rows(item, 'parts');
+  const part = await open_row(parts);
+  type(part, 'name', name);
+  expect(await save(part)).toBeTruthy();
+  return parts;
+}
+
+test('stores a new part of an item only once when the response to its save is lost', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items, items.getRecords()[0]);
+  await add_part(item, 'A new part');
+  expect(await save(item)).toBeTruthy();
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await save(form)).toBeFalsy();
+  expect(await save(form)).toBeTruthy();
+  expect(parts_named('A new part')).toHaveLength(1);
+});
+
+test('keeps a part that is added before the other parts could be read', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords();
+  const item = await open_row(items, first);
+  server.world.faults.add({ path: '/data/get', drop: 'before', times: 2 });
+  await add_part(item, 'A new part');
+  expect(await save(item)).toBeTruthy();
+
+  const again = await shown_rows(await open_row(items, first), 'parts');
+  await until(() => again.getRecords().length > 1, 'the other parts');
+  expect(again.getRecords().map(part => part.get_value('name'))).toEqual(['Part 1', 'A new part']);
+  items.return_to_list();
+  expect(await save(form)).toBeTruthy();
+  expect(parts_named('A new part')).toHaveLength(1);
+});
+
+test('keeps a part that is added while the items are read again', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items, items.getRecords()[0]);
+  const parts = await shown_rows(item, 'parts');
+  await until(() => parts.list_screen!.data.is_counted, 'the last request');
+  const answer = hold_answer('/data/get');
+  void items.reload(form.active_record as Record);
+  await answer.done();
+  await add_part(item, 'A new part');
+  expect(await save(item)).toBeTruthy();
+  answer.arrive();
+  await settled(items.list_screen!);
+  expect(await save(form)).toBeTruthy();
+  expect(parts_named('A new part')).toHaveLength(1);
+});
+
+test.each(['a new part', 'a stored part'])('deleting %s of an edited item leaves it deleted', async which => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords();
+  const item = await open_row(items, first);
+  const parts = await add_part(item, 'A new part');
+  const [old] = parts.getRecords() as [Record];
+  parts.list_screen!.get_field_by_name('name')!.set_value('Edited', old);
+  expect(await save(item)).toBeTruthy();
+
+  const again = await open_row(items, first);
+  const shown = await shown_rows(again, 'parts');
+  const deleted = shown.getRecords()[which === 'a new part' ? 1 : 0]!;
+  expect(await shown.deleteRecords([deleted], true)).toBeTruthy();
+  expect(await save(again)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  const left = server.world.db.all('specimen.part').filter(part => part.item === first!.id);
+  expect(left.map(({ name }) => name)).toEqual([which === 'a new part' ? 'Edited' : 'A new part']);
+});
+
+test('a button in the form of a part does not bring back an older edit of its item', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  type(await open_row(items, first), 'amount', '103');
+  expect(await save(items.list_screen!.current_modals[0]!)).toBeTruthy();
+  const item = await open_row(items, first);
+  type(item, 'amount', '105');
+  const parts = await shown_rows(item, 'parts');
+  const part = await open_row(parts, parts.getRecords()[0]);
+  type(part, 'name', 'Changed');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  expect(await part.run_method('check', part.active_record as Record)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(server.world.db.get('specimen.item', first.id)!.amount).toBe(105);
+});
+
+test('does not save the edit of a part that is discarded while a button waits for an earlier save', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items, items.getRecords()[0]);
+  const parts = await shown_rows(item, 'parts');
+  const part = await open_row(parts, parts.getRecords()[0]);
+  const answer = hold_answer('/data/save');
+  type(form, 'memo', 'Sent');
+  void save(form);
+  await answer.done();
+  type(part, 'name', 'Discarded');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const working = part.run_method('check', part.active_record as Record);
+  await new Promise(resolve => setTimeout(resolve, 20));
+  part._on_modal_close!();
+  parts.return_to_list();
+  answer.arrive();
+  await working;
+  expect(parts_named('Discarded')).toEqual([]);
+});
+
+test('stores a proposed row with the values that the list has no column for, and only once', async () => {
+  const { form } = await open_specimen(1);
+  const record = form.active_record as Record;
+  const proposed = { name: 'Proposed', remark: 'Of the server' };
+  const answer = hold_answer('/data/save');
+  type(form, 'name', 'Sent');
+  const saving = save(form);
+  await answer.done();
+  // The server proposes the row during the save.
+  const items = record.get_all_values().items as object[];
+  server.world.faults.add({ path: '/data/on_change', body: { items: [...items, proposed] } });
+  type(form, 'memo', 'Typed');
+  const asked = record.server_on_change(['memo']);
+  answer.arrive();
+  expect(await saving).toBeTruthy();
+  await asked;
+  await (form.active_record as Record).answered();
+  server.world.faults.clear();
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1).filter(({ name }) => name === 'Proposed')).toMatchObject([proposed]);
+});
+
+test('a button of a row works on this row, even if another one is opened while it is saved', async () => {
+  const { items } = await open_specimen(1);
+  const [first, second] = items.getRecords() as [Record, Record];
+  const row = await open_row(items, first);
+  type(row, 'name', 'Typed');
+  const answer = hold_answer('/data/save');
+  const worked_on: unknown[] = [];
+  server.world.db.model('specimen.item')!.methods = {
+    check: rows => void worked_on.push(...rows.map(({ id }) => id)),
+  };
+  const working = row.run_method('check', row.active_record as Record);
+  await answer.done();
+  await open_row(items, second);
+  answer.arrive();
+  await working;
+  expect(worked_on).toEqual([first.id]);
+});
+
+test('keeps what is typed into the list while a button of a row works', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first, second] = items.getRecords() as [Record, Record];
+  const row = await open_row(items, first);
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const answer = hold_answer('/actions/method');
+  const working = row.run_method('check', row.active_record as Record);
+  await answer.done();
+  items.return_to_list();
+  items.list_screen!.get_field_by_name('name')!.set_value('Typed', second);
+  items.addRecord({ values: { name: 'Added' } });
+  answer.arrive();
+  await working;
+  await settled(items.list_screen!);
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1).map(({ name }) => name)).toEqual(['Item 1', 'Typed', 'Item 7', 'Added']);
+});
+
 test('on the phone, a required column that the form of a row lacks does not block the save', async () => {
   const { fields } = server.world.designs.edit(83);
   fields.splice(
@@ -262,4 +431,43 @@ test('on the phone, a required column that the form of a row lacks does not bloc
   expect(await save(items.list_screen!.current_modals[0]!)).toBeTruthy();
   expect(await save(form)).toBeTruthy();
   expect(server.world.db.get('specimen.item', first.id)!.name).toBe('Typed');
+});
+
+test.each([
+  ['copies the rows of the last record', 'return rows.map(({ id, ...row }) => row)'],
+  ['removes the ids from the rows of the last record', 'for (const row of rows) delete row.id; return rows'],
+  ['copies the rows into a list that is not shown', 'return rows.map(({ id, ...row }) => row)'],
+])('a script that %s creates new ones, and leaves the last record its own', async (how, text) => {
+  const last = await open_specimen(1);
+  const item = await open_row(last.items, last.items.getRecords()[0]);
+  const parts = await add_part(item, 'A new part');
+  parts.list_screen!.get_field_by_name('name')!.set_value('Edited', parts.getRecords()[0]);
+  expect(await save(item)).toBeTruthy();
+
+  const form = await open_view(
+    connection,
+    specimen_form,
+    { current_search: [] },
+    {},
+    new ScreenGroup(connection),
+  );
+  const items = form.get_field_by_name('items') as One2ManyField;
+  if (!how.includes('not shown')) await shown_rows(form, 'items');
+  type(form, 'name', 'Copy');
+  const rows = await compile_script(text, ['rows']).run(last.items.get_value());
+  items.set_value(rows, form.active_record as Record);
+  expect(await save(form)).toBeTruthy();
+  expect(await save(last.form)).toBeTruthy();
+  const of = (specimen: number) =>
+    stored(specimen).map(({ id, name }) => [
+      name,
+      ...server.world.db.all('specimen.part').flatMap(each => (each.item === id ? each.name : [])),
+    ]);
+  expect(of(1)).toEqual([
+    ['Item 1', 'Edited', 'A new part'],
+    ['Item 4', 'Part 4'],
+    ['Item 7', 'Part 7'],
+  ]);
+  const copy = (form.active_record as Record).id;
+  expect(of(copy)).toEqual([['Item 1', 'Edited', 'A new part'], ['Item 4'], ['Item 7']]);
 });

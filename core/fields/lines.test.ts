@@ -881,6 +881,51 @@ test('a new line that is deleted while a save is waiting does not stay on the se
   expect(stored(2)).toHaveLength(count);
 });
 
+/** Makes the form ask the server about changed lines. It answers with these values for each of them. */
+function ask_about_lines(form: Screen, field: One2ManyField, answer: object) {
+  const needs_answer = form.needs_server_on_change.bind(form);
+  form.needs_server_on_change = name => name === 'lines' || needs_answer(name);
+  const lines = field.getRecords().map(({ id }) => ({ id, ...answer }));
+  server.world.faults.add({ path: '/data/on_change', body: { lines } });
+}
+
+test('a line that is deleted while the server is asked about the lines stays deleted', async () => {
+  const { sale, form, field } = await open_draft();
+  ask_about_lines(form, field, { discount: 7 });
+  const [first, second] = field.getRecords() as [Record, Record];
+  const answer = hold_answer('/data/on_change');
+  const asked = (form.active_record as Record).server_on_change(['lines']);
+  await answer.done();
+  form.needs_server_on_change = () => false;
+  expect(await field.deleteRecords([first], true)).toBeTruthy();
+  answer.arrive();
+  await asked;
+  expect([field.getRecords().length, second.get_value('discount')]).toEqual([stored(sale.id).length, 7]);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+});
+
+test('a line that is edited during the save of its order gets the price that the server works out for it', async () => {
+  const form = await new_sale();
+  const field = await shown_lines(form);
+  await add_line(field, 1, '2');
+  const [line] = field.getRecords() as [Record];
+  const saved = hold_answer('/data/save');
+  const saving = form.save_active_record({ with_childs: true });
+  await saved.done();
+  ask_about_lines(form, field, { price: 70 });
+  const worked_out = hold_answer('/data/on_change');
+  const quantity = field.list_screen!.get_field_by_name('quantity')!;
+  quantity.set_value('7', line);
+  quantity.custom_on_change({ value: 7, record: line });
+  await worked_out.done();
+  saved.arrive();
+  expect(await saving).toBeTruthy();
+  const again = form.save_active_record({ with_childs: true });
+  setTimeout(worked_out.arrive, 50);
+  expect(await again).toBeTruthy();
+  expect(stored((form.active_record as Record).id)).toMatchObject([{ quantity: 7, price: 70 }]);
+});
+
 test.each(['late', 'only after a failure'])(
   'the price of a new product includes the discount of the line, even if that is read %s',
   async when => {

@@ -11,6 +11,7 @@ import * as loading from './group/loading';
 import { count_args } from './group/requests';
 import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
+import { next_row_id, note_deleted_row, note_row } from './record/new-rows';
 import { Record } from './record/record';
 import type { RecordGroupHost } from './record-group-host';
 import { saved_somewhere } from './record-ids';
@@ -130,7 +131,8 @@ export class RecordGroup {
     if (changed) this.changes++;
   }
   get_next_new_id(): RecordId {
-    return --this.next_new_id;
+    const { field_instance, records_screen } = this.screen;
+    return field_instance ? next_row_id(records_screen) : --this.next_new_id;
   }
   /** Unsaved rows from elsewhere keep their provisional ids, so new rows must not get the same ones. */
   note_ids(rows: readonly { id?: RecordId }[]) {
@@ -188,6 +190,8 @@ export class RecordGroup {
   }
   private insert(index: number, added: readonly Record[]) {
     this.note_ids(added);
+    const field = !this.single_record && this.screen.field_instance;
+    if (field && is_one2many(field)) for (const row of added) note_row(row, field);
     this.records = [...this.records.slice(0, index), ...added, ...this.records.slice(index)];
   }
   records_of(rows: readonly RecordValues[], first = 0, group_parent: RecordId | false = false): Record[] {
@@ -217,6 +221,7 @@ export class RecordGroup {
   @action removeStored(removed: readonly Record[]) {
     const ids = new Set(removed.map(({ id }) => id).filter(saved_somewhere));
     for (const id of ids) this.loads.note_deleted(id);
+    if (this.screen.field_instance) removed.forEach(note_deleted_row);
     this.removeRecords(removed);
     this.count = Math.max(0, this.count - ids.size);
     if (!this.pagination_enabled) return;

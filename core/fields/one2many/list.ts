@@ -2,18 +2,25 @@ import { runInAction } from 'mobx';
 import { filled_domain } from '../../expr/domain/text';
 import { find_value } from '../../expr/templates';
 import { last_moment } from '../../records/record/edits';
-import { field_index } from '../../records/record/field-index';
-import { take_along } from '../../records/record/lost-save';
+import { field_index, is_value } from '../../records/record/field-index';
+import { id_of_row } from '../../records/record/new-rows';
 import type { Question } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { differing_values } from '../../records/record/values';
-import { noted_changes } from '../../records/record/waiting-rows';
+import {
+  as_new,
+  is_incomplete,
+  local_rows,
+  noted_changes,
+  rows_left,
+} from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { is_object } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { is_id } from '../../session/reading';
 import { hide_link } from './link';
@@ -25,10 +32,6 @@ interface SetUpOptions {
   callback?: (record: Record, screen: Screen) => unknown;
   always_callback?: boolean;
 }
-
-/** The rows that the value holds in full. The server names stored rows by their ids alone. */
-export const local_rows = (value: unknown): RecordValues[] =>
-  Array.isArray(value) ? value.filter(is_object) : [];
 
 /** Builds the list for a record. Returns false if there is nothing to build, undefined while the view loads. */
 export function initialize(
@@ -50,13 +53,12 @@ export function initialize(
   // When the list is rebuilt for the same record, it keeps its unsaved rows.
   const changed = field.list_screen?.data._changed ? field.get_value() : undefined;
   const unsaved = is_same ? changed : undefined;
-  const former = is_same && field.current_record;
   if (!is_same) detach(field, changed);
   field.current_record = record;
 
   const view = view_for(field, record, options);
   if (!view) return undefined;
-  return embed(field, owner, record, view, unsaved, former, options);
+  return embed(field, owner, record, view, unsaved, options);
 }
 
 /** Detaches the list from its record. Unsaved rows move into the values of that record. */
@@ -101,10 +103,9 @@ function embed(
   record: Record,
   view: ViewDefinition,
   unsaved: RecordValues[] | undefined,
-  former: Record | false,
   { force, callback, always_callback }: SetUpOptions,
 ): Screen | false {
-  const value = record.get_value(field.name);
+  const value = rows_left(owner, record.get_value(field.name));
   const rows = unsaved ?? local_rows(value);
   const stored_ids = Array.isArray(value) && value.some(entry => !is_object(entry));
   const searches = !rows.length && (!value || (stored_ids && !callback)) && !is_of_new_record(field, record);
@@ -114,13 +115,14 @@ function embed(
     if (rows.length) {
       runInAction(() => {
         field.addRecords(rows);
-        if (former) take_along(former, record, field.name, screen.data);
         // The list holds these rows now. A copy in the record would bring back rows that the user discards.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
         // In the form of a row, that row still holds them. Opening the form is no edit, so the list starts unchanged.
         if (rows !== unsaved && owner.field_instance) screen.data.setChanged(false);
       });
     }
+    if (is_incomplete(value))
+      in_background(screen.do_search({ ...field.get_domain(record) }, false, { unasked: true }));
     if (value || always_callback) callback?.(record, screen);
   };
   const screen = add_screen(owner.field_childs, as_lines(field, record, view), {
@@ -208,8 +210,8 @@ export function get_domain(field: One2ManyField, record: Record | false): FieldD
   return { current_search: filled_domain(values, field.domain, undefined, [...selected]) };
 }
 
-/** Reads the rows again after the record was saved or reloaded. */
-export async function reload(field: One2ManyField, record: Record): Promise<void> {
+/** Reads the rows again after the record was saved or reloaded. With `unasked`, unsaved edits stay. */
+export async function reload(field: One2ManyField, record: Record, unasked: boolean): Promise<void> {
   const screen = field.list_screen;
   if (!screen) return;
   field.current_record = record;
@@ -220,17 +222,19 @@ export async function reload(field: One2ManyField, record: Record): Promise<void
   }
   const domain = field.get_domain(record);
   if (screen.start_empty && !domain.current_search?.length) return;
-  await keep_edited_row(field, () => screen.do_search({ ...domain }, false, { _keep_page: true }));
+  await keep_edited_row(field, () => screen.do_search({ ...domain }, false, { _keep_page: true, unasked }));
 }
 
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {
   const screen = field.list_screen!;
-  const values = { ...given };
+  const values = given.id
+    ? { ...given, id: id_of_row(screen, given.id) }
+    : as_new(given, name => field_index(screen).by_name.get(name)?.type);
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
-  const noted = noted_changes(given);
+  const noted = given.id ? noted_changes(given) : undefined;
   // Use force, because the row may have fields that only its form knows, and the form may not be open yet.
-  row.set_changed(noted ?? Object.keys(given), !!noted);
+  row.set_changed(noted ?? Object.keys(given).filter(name => row.isField(name) || is_value(name)), true);
   screen.data.setChanged(true);
   return row;
 }
@@ -241,13 +245,15 @@ export function take_rows(
   { sent, asked, edit = last_moment() }: Question,
 ) {
   const { data } = field.list_screen!;
-  const known = new Map(data.records.map(row => [row.id, row]));
+  const id_of = ({ id }: RecordValues) => id_of_row(field.list_screen!, id);
+  const known = new Map<unknown, Record>(data.records.map(row => [row.id, row]));
   // Keep the rows that were added after the request was sent.
-  const were_sent = new Set(local_rows(sent?.[field.name]).map(({ id }) => id));
+  const were_sent = new Set(local_rows(sent?.[field.name]).map(id_of));
   const kept = sent ? data.records.filter(({ id }) => !were_sent.has(id)) : [];
-  const records = rows.map(values => {
-    const row = values.id === undefined ? undefined : known.get(values.id);
-    if (!row) return field.addRecord({ values });
+  const records = rows.flatMap(({ id, ...values }) => {
+    const row = id && known.get(id_of({ id }));
+    // A row that the server was told of was deleted since.
+    if (!row) return id && were_sent.has(id_of({ id })) ? [] : field.addRecord({ values: { id, ...values } });
     const newer = row.work.edits.without_later(differing_values(row, values), edit);
     const names = Object.keys(newer);
     if (names.length) {

@@ -3,11 +3,15 @@ import { read_json } from '../../expr/common/json';
 import { own } from '../../records/by-name';
 import { answers_due } from '../../records/record/before-save';
 import { field_of, has_changes, last_moment, next_moment } from '../../records/record/edits';
+import { is_one2many } from '../../records/record/field-index';
+import { id_of_row } from '../../records/record/new-rows';
 import { note_unanswered, still_asked } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
-import { shown_record } from '../../records/record/replacing';
+import { name_record, shown_record } from '../../records/record/replacing';
+import { find_sent_rows } from '../../records/record/sent-lists';
+import { local_rows } from '../../records/record/waiting-rows';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
-import { is_loaded, is_same_record } from '../../records/same-record';
+import { is_loaded } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
@@ -23,8 +27,8 @@ import {
   changed_lists,
   keep_row_fields,
   note_taken_lists,
-  read_saved_lists,
   show_row,
+  values_for_row,
   values_in_form,
 } from './row-fields';
 
@@ -129,16 +133,11 @@ export function open_form_view(
   return form;
 }
 
-/** For the record of a form: its row in the list. Slow work may end when the form is closed or shows another row. */
-const rows_of_forms = new WeakMap<Record, Record>();
-const row_of = (record: Record): Record => shown_record(rows_of_forms.get(record) ?? record);
-
 export function load_into_form(field: One2ManyField, form: Screen, row: Record, rest?: RecordValues) {
   undo_unconfirmed(field);
   const values = values_in_form(field, row, rest);
   form.data.removeRecords(form.data.records);
   const record = form.data.addRecord({ values, index: 0 });
-  rows_of_forms.set(record, row);
   // Show the server's errors for the row in the form, where the user can correct them.
   record.set_errors(row._errors);
   form.set_active_record(record);
@@ -188,15 +187,11 @@ function edited_row(field: One2ManyField): Record | false {
 /** Reads the list again while the form of a row stays open. A new row may come back with an id. */
 export async function keep_edited_row(field: One2ManyField, read: () => Promise<unknown>): Promise<void> {
   const row = field.list_active_record;
-  const before = field.getRecords();
   await read();
-  if (!row || row !== field.list_active_record) return;
-  const rows = field.getRecords();
-  const again = edited_row(field) || row;
-  if (rows.includes(again)) field.list_active_record = again;
-  else if (rows.length === before.length) field.list_active_record = rows[before.indexOf(row)] ?? false;
+  if (!row || !(await find_sent_rows([row])) || row !== field.list_active_record) return;
+  const again = shown_record(row);
+  if (field.getRecords().includes(again)) field.list_active_record = again;
   else field.return_to_list();
-  read_saved_lists(field);
 }
 
 /** Writes a form's values into its row. The first call adds a new row to the list, later calls update it. */
@@ -206,13 +201,14 @@ export function stash(field: One2ManyField, form_record: Record): Record {
     if (row) {
       write_edits_to_row(field, form_record, row);
     } else {
-      const all = form_record.get_all_values();
+      const all = values_for_row(form_record);
       const values = field.cleanValues(all);
-      row = field.addRecord({ values });
-      rows_of_forms.set(form_record, row);
+      row = field.addRecord({ values: { id: form_record.id, ...values } });
+      // A list without a server numbers its rows by itself.
+      if (form_record.id !== row.id) name_record(form_record, row.id);
       field.list_active_record = row;
       row.store(without(field.cleanValues(all, true), values));
-      row.work.edits.take_over(form_record.work.edits, Object.keys(all));
+      take_over_edits(row, form_record, Object.keys(all));
     }
     field.flushed.set(form_record, form_record.work.edits.position);
     note_taken_lists(form_record);
@@ -232,7 +228,7 @@ const without = (values: RecordValues, others: RecordValues): RecordValues =>
 function write_edits_to_row(field: One2ManyField, form_record: Record, row: Record) {
   const { edits } = form_record.work;
   const position = field.flushed.get(form_record) ?? 0;
-  const all = form_record.get_all_values();
+  const all = values_for_row(form_record);
   const editable = field.cleanValues(all);
   const lists = changed_lists(form_record);
   const is_known = saved_somewhere(row.id) || !!row.work.sent_at;
@@ -247,9 +243,19 @@ function write_edits_to_row(field: One2ManyField, form_record: Record, row: Reco
   const changed = Object.fromEntries(happened.filter(([name]) => is_changed(name)));
   row.store(without(Object.fromEntries(happened), changed));
   if (Object.keys(changed).length) row.set_values(changed);
-  row.work.edits.take_over(
-    edits,
+  take_over_edits(
+    row,
+    form_record,
     happened.map(([name]) => name),
+  );
+}
+
+/** The values come from the same edits as in the form. Rows of lists have edits of their own, so these count as new. */
+function take_over_edits(row: Record, form_record: Record, names: readonly string[]) {
+  const lists = changed_lists(form_record);
+  row.work.edits.take_over(
+    form_record.work.edits,
+    names.filter(name => !lists.includes(name)),
   );
 }
 
@@ -355,20 +361,27 @@ function undo_unconfirmed(field: One2ManyField) {
     } else {
       list_screen.data.removeRecords([row]);
     }
-    list_screen.data.setChanged(list_changed);
+    list_screen.data.setChanged(list_changed || has_copies(field, [row]));
     field.list_active_record = false;
   });
 }
 
-export function note_deleted(field: One2ManyField, from: Screen, records: readonly Record[]): boolean {
+/** True if the row around the list holds copies of these rows, and must take over what has become of them. */
+function has_copies(field: One2ManyField, rows: readonly Record[]): boolean {
+  const around = field.parent?.field_instance;
+  const row = !!around && is_one2many(around) && edited_row(around);
+  return !!row && local_rows(row.get_value(field.name)).some(copy => rows.some(({ id }) => id === copy.id));
+}
+
+export function note_deleted(field: One2ManyField, from: Screen, rows: readonly Record[]): boolean {
   const list = field.list_screen;
   const is_form = !!list && from !== list;
-  const rows = records.map(row_of);
-  const is_gone = (row: Record) => rows.some(gone => is_same_record(gone, row));
+  // A row and the record in its form have the same id. By now, the form may be closed or show another row.
+  const ids = new Set(rows.map(({ id }) => id_of_row(from, id)));
+  const is_gone = (row: Record | false) => !!row && ids.has(row.id);
   if (is_form) list.data.removeStored(list.data.records.filter(is_gone));
   // Close the form of a deleted row, with everything that is open in it.
-  const shown = edited_row(field) || (is_form && field.open_screens.includes(from) && from.active_record);
-  if (shown && is_gone(row_of(shown))) field.return_to_list();
+  if (field.open_screens.slice(1).some(({ active_record }) => is_gone(active_record))) field.return_to_list();
   if (list) update_unsaved_state(field, list, rows);
   // Totals of the record depend on its rows. If no on-change request updates them, read the record again.
   const holder = field.current_record;
@@ -385,6 +398,8 @@ function update_unsaved_state(field: One2ManyField, { data, data_origin }: Scree
   const stored = holder && holder.get_value(field.name);
   const ids = Array.isArray(stored) ? stored.filter(id => !gone.some(row => row.id === id)) : [];
   if (holder && Array.isArray(stored)) holder.store({ [field.name]: ids });
+  const were_new = gone.filter(({ id }) => !saved_somewhere(id));
+  if (has_copies(field, were_new)) return data.setChanged(true);
   if (!data._changed) return;
   const is_edited = data.records.some(row => !saved_somewhere(row.id) || has_changes(row));
   // The server may have proposed to remove some rows, which still has to be saved.

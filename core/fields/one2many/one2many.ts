@@ -3,6 +3,7 @@ import { environment } from '../../expr/environment';
 import { last_moment } from '../../records/record/edits';
 import type { Question } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
+import { local_rows } from '../../records/record/waiting-rows';
 import { is_same_record } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
@@ -123,8 +124,8 @@ export class One2ManyField extends Many2OneField {
   release() {
     list.release(this);
   }
-  async reload(record: Record): Promise<void> {
-    await list.reload(this, record);
+  async reload(record: Record, unasked = false): Promise<void> {
+    await list.reload(this, record, unasked);
   }
   presentation_type_for(view: ViewDefinition): string | false {
     return list.presentation_type_for(this, view);
@@ -182,7 +183,7 @@ export class One2ManyField extends Many2OneField {
    */
   @action override set_value(given: unknown, record?: Record): unknown {
     const is_shown = this.initialized && (!record || this.is_bound_to(record));
-    const rows = list.local_rows(given);
+    const rows = local_rows(given);
     const names_stored = Array.isArray(given) && rows.length < given.length;
     if (record && (!is_shown || names_stored)) return record.set_value(this.name, given);
     this.clearRecords();

@@ -1,17 +1,16 @@
 import { runInAction } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { shows_value } from '../../expr/field-types';
-import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
-import { name_record, shown_record } from '../../records/record/replacing';
+import { shown_record } from '../../records/record/replacing';
 import { names_to_save, shown_lists } from '../../records/record/values';
+import { note_incomplete } from '../../records/record/waiting-rows';
 import type { RecordGroup } from '../../records/record-group';
 import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
@@ -121,23 +120,19 @@ export function changed_lists(form_record: Record): string[] {
     Object.hasOwn(changed, name) && taken_at.get(list) !== list.changes ? name : [],
   );
 }
-export function note_taken_lists(form_record: Record) {
-  for (const { list } of lists_in(form_record)) taken_at.set(list, list.changes);
+
+/** All values of a form for its row. The row must also take over what was added to lists that are still being read. */
+export function values_for_row(form_record: Record): RecordValues {
+  const values = form_record.get_all_values();
+  for (const { name, list } of lists_in(form_record)) {
+    if (!list.lacks_rows || !list._changed) continue;
+    const rows = list.records.map(row => row.get_all_values());
+    note_incomplete(rows);
+    values[name] = rows;
+  }
+  return values;
 }
 
-/**
- * Call this after a row was saved with its lists while its form is open. Reads the lists again, or the next save
- * would create their new rows twice.
- */
-export function read_saved_lists({ list_active_record: row, open_screens }: One2ManyField) {
-  const [, form] = open_screens;
-  const record = form?.active_record;
-  if (!record || !row || !saved_somewhere(row.id)) return;
-  if (!saved_somewhere(record.id)) name_record(record, row.id);
-  for (const field of shown_lists(record)) {
-    const list = field.list_screen?.data;
-    if (!list?._changed || taken_at.get(list) !== list.changes || own(row._changed, field.name)) continue;
-    list.setChanged(false);
-    in_background(field.reload(record));
-  }
+export function note_taken_lists(form_record: Record) {
+  for (const { list } of lists_in(form_record)) taken_at.set(list, list.changes);
 }

@@ -26,7 +26,10 @@ import { list_around, save_with_parent } from './embedded-rows';
 
 /** Saves the records. False if the server refused some, but those that it accepted are replaced all the same. */
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
-  if (list_around(action.screen) && given.some(({ id }) => !saved_somewhere(id))) {
+  const list = list_around(action.screen);
+  const is_form = list && action.screen !== list.list_screen;
+  // The row in the list may have older edits than its form, so they are saved together.
+  if (list && (is_form || given.some(({ id }) => !saved_somewhere(id)))) {
     const rows = await save_with_parent(action.screen, given);
     return rows && [...rows];
   }

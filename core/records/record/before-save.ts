@@ -13,10 +13,10 @@ import { edit_of_script, shown_lists } from './values';
  *
  * 1. An earlier run of the same action on the same records, and an earlier save of the record (`runs.ts`). Two saves
  *    at once could reach the server in the wrong order, or create a new record twice.
- * 2. After a save whose answer got lost: whether the server has created the record, or new rows of its lists
- *    (`lost-save.ts`).
+ * 2. After a creation whose answer got lost: whether the server has created the record (`lost-save.ts`).
  * 3. All that may still change the values of the record, of its rows and of their open forms: `Coming` below, and
  *    chosen files that are being read.
+ * 4. For new rows of lists that were sent before: whether the server has created them (`sent-lists.ts`).
  *
  * Each of these waits ends, or the user could never save: requests have a time limit, and `fields/field/change.ts`
  * limits the wait for a script. If you add something to wait for, give it an end, too, and make sure that it never

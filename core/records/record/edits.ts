@@ -19,7 +19,7 @@ import { shown_lists } from './values';
  * 3. Loads. A load that the app starts by itself keeps all unsaved changes. A search or a "Discard" of the user drops
  *    those made before it began, and keeps later ones (`take_row` in `reload.ts`, `FullLoad` in `group/loading.ts`).
  *    Rows that keep a change stay in the list even if the search doesn't find them.
- * 4. Forms of list rows. What is typed there is copied into the row before the record is saved (`pass_on` in
+ * 4. Forms of list rows. What is typed there is copied into the row before the record is saved (`stash` in
  *    `fields/one2many/members.ts`). A save that was pressed before the form was opened leaves it out
  *    (`opened_after_press` in `before-save.ts`).
  * 5. Screens that are set up again take over the edited records (`screens/screen/carried-edits.ts`).

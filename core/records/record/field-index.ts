@@ -5,6 +5,18 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 /** Field classes import records, so they can't be imported here. The type tells the class. */
 export const is_one2many = (field: Field): field is One2ManyField => field.type === 'one2many';
 
+/** Names in a row that are no fields. */
+export const remarks = new Set([
+  'record_status',
+  'record_context',
+  'extended_attributes',
+  '_styles',
+  'state_.',
+]);
+/** False for names in a row of the server that can't be saved. */
+export const is_value = (name: string) =>
+  !remarks.has(name) && !name.endsWith('.') && name !== 'id' && name !== 'rec_name';
+
 const nothing: readonly Field[] = frozen([]);
 
 /** Finds a screen's fields by name or type. All its records share one index. */

@@ -33,9 +33,11 @@ const key_of = ({ screen: { model } }: Record, id: RecordId) => `${model},${id}`
 const created_beside = ({ screen }: Record) => made_once(created, session_of(screen), () => new Set());
 export const note_created = (record: Record) => created_beside(record).add(key_of(record, record.id));
 
+type OnScreen = Pick<Record, 'screen'>;
+
 /** Searches by the sent values for the record that a lost save may have created. */
-export function search_for_sent(record: Record, sent: RecordValues): Clause[] {
-  const { by_name, row_fields } = field_index(record.screen);
+export function search_for_sent({ screen }: OnScreen, sent: RecordValues): Clause[] {
+  const { by_name, row_fields } = field_index(screen);
   return Object.entries(sent).flatMap(([name, value]): Clause[] => {
     const field = by_name.get(name);
     // Answers for a list lack the fields that only the form of its rows has, so these can't be compared.
@@ -61,13 +63,13 @@ export function search_for_typed(record: Record, search: Clause[]): Clause[] {
 }
 
 /** Whether the stored row may have been created from the sent values. */
-export function is_like(record: Record, sent: RecordValues, stored: RecordValues): boolean {
+export function is_like(place: OnScreen, sent: RecordValues, stored: RecordValues): boolean {
   const is_close = ({ name, type }: Field) => {
     const [one, other] = [sent[name], stored[name]];
     return type !== 'float' || typeof one !== 'number' || Math.abs(one - Number(other)) < 0.01;
   };
   const is_equal = ([name, , value]: Clause) => String(stored[name]) === String(value);
-  return search_for_sent(record, sent).every(is_equal) && record.screen.fields.every(is_close);
+  return search_for_sent(place, sent).every(is_equal) && place.screen.fields.every(is_close);
 }
 
 /**

@@ -10,6 +10,7 @@ import type { RecordValues } from '../types';
 import { last_moment } from './edits';
 import { is_one2many } from './field-index';
 import type { Record } from './record';
+import { latest_record } from './replacing';
 import { edits_behind, unread_lists } from './values';
 
 /** Null if nothing follows from the change. */
@@ -88,7 +89,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
 
     const first = Math.min(...asked.values());
     const last = Math.max(...asked.values());
-    const in_doubt = edits_behind(record, answer).filter(edit => first < edit && edit <= last);
+    const in_doubt = edits_behind(record, answer, values).filter(edit => first < edit && edit <= last);
     if (in_doubt.length) {
       // The answer would replace a value that was typed between these edits. It may react to an earlier edit or to a
       // later one, so ask about the earlier ones alone.
@@ -163,7 +164,21 @@ export function drop_requests(record: Record, until: number) {
 }
 
 export function adopt_edits(record: Record, former: Record, names: readonly string[]) {
-  if (!names.length) return;
+  if (former.is_untouched) return;
+  if (names.length) adopt_values(record, former, names);
+  // Ask the open questions for this record, too. A save of the former one may still wait for its own answers. If this
+  // record replaces the former one, it also has its lists, with all that was edited there.
+  const { on_change: open, unanswered } = former.work;
+  const has_lists = latest_record(former) === record;
+  const is_due = (name: string) =>
+    names.includes(name) || (has_lists && record.get_field(name)?.type === 'one2many');
+  const of_these = (asked: Asked = new Map()) => new Map([...asked].filter(([name]) => is_due(name)));
+  const due = of_these(open?.asked);
+  note_unanswered(record, of_these(unanswered));
+  if (open && due.size) void ask(record, due, open.silent, open.knows);
+}
+
+function adopt_values(record: Record, former: Record, names: readonly string[]) {
   const typed: RecordValues = {};
   // Take the related object of a link along.
   for (const name of names.flatMap(name => [name, `${name}.`])) {
@@ -174,12 +189,6 @@ export function adopt_edits(record: Record, former: Record, names: readonly stri
   }
   record.set_values(typed);
   record.work.edits.take_over(former.work.edits, names);
-  // Ask the open questions for this record, too. A save of the former one may still wait for its own answers.
-  const { on_change: open, unanswered } = former.work;
-  const of_these = (asked: Asked = new Map()) => new Map([...asked].filter(([name]) => names.includes(name)));
-  const due = of_these(open?.asked);
-  note_unanswered(record, of_these(unanswered));
-  if (open && due.size) void ask(record, due, open.silent);
 }
 
 /** What the server was asked. `edit` is the latest edit that the answer reacts to. */

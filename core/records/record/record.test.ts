@@ -287,6 +287,7 @@ function with_lines() {
   const setting = with_record(undefined, { fields: [{ name: 'lines', type: 'one2many' }] });
   const shown = { list_screen: lines.screen, current_record: setting.record };
   Object.assign(setting.screen.fields[0], shown);
+  Object.assign(lines.screen, { field_instance: setting.screen.fields[0], parent: setting.screen });
   return { ...setting, lines: lines.data, asked_of_lines: lines.asked };
 }
 
@@ -328,12 +329,19 @@ test('a changed line is sent with the values that the server has computed for it
   expect(asked[0]!.args.values[3].lines).toEqual([{ id: 1, quantity: 7, amount: 147 }]);
 });
 
+const of_server = [
+  { id: 4, name: 'c' },
+  { id: 7, name: 'd' },
+  { id: 8, name: 'a' },
+  { id: 9, name: 'b' },
+];
+
 test.each<[string, Json, Json]>([
-  ['whose ids are in the answer', [4, 7, 8, 9], [7, 4, 8, 9]],
-  ['that the answer mixes with rows of a colleague', [4, 7, 8, 9, 10], [7, 4]],
-  ['that are missing from the answer', undefined, [7, 4]],
-])('the next save does not create rows again %s', async (_case, saved, expected) => {
-  const { record, asked, lines } = with_lines();
+  ['whose ids are in the answer', [4, 7, 8, 9], undefined],
+  ['that the answer mixes with rows of a colleague', [4, 7, 8, 9, 10], { id: 10, name: 'a' }],
+  ['that are missing from the answer', undefined, undefined],
+])('the next save does not create rows again %s', async (_case, saved, other) => {
+  const { record, asked, lines, asked_of_lines } = with_lines();
   lines.insertRows([{ id: 7 }, { id: 4 }], 0);
   for (const name of ['a', 'b']) lines.addRecord({ values: { name } }).set_changed(['name']);
   const save = record.save();
@@ -341,29 +349,34 @@ test.each<[string, Json, Json]>([
   lines.records[2].set_value('name', 'typed meanwhile');
   await asked[0].answer({ 3: { id: 3, lines: saved } });
   await save;
-  expect(lines.records.map(({ id }) => id)).toEqual(expected);
   void record.save();
-  const again = asked[1].args.values[3].lines;
-  expect(again.map(({ id }: Json) => id)).toEqual(expected);
-  if (expected.length > 2) expect(again[2].name).toBe('typed meanwhile');
+  await settled();
+  // Where the answer has not told the ids, the server is asked.
+  expect(asked_of_lines).toHaveLength(saved?.length === 4 ? 0 : 1);
+  await asked_of_lines[0]?.answer([...of_server, ...(other ? [other] : [])]);
+  expect(asked[1].args.values[3].lines).toEqual([
+    { id: 7 },
+    { id: 4 },
+    { id: 8, name: 'typed meanwhile' },
+    { id: 9 },
+  ]);
 });
 
-test.each<[string, number[], Json, number]>([
-  ['done', [7, 8], [{ id: 8, name: 'a' }], 8],
-  ['not done', [7], undefined, -1],
+test.each<[string, Json[], number]>([
+  ['done', [{ id: 8, name: 'a' }], 8],
+  ['not done', [], -1],
   [
     'done, and a colleague has added a line, too',
-    [7, 8, 9],
     [
       { id: 8, name: 'b' },
       { id: 9, name: 'a' },
     ],
     9,
   ],
-  ['not done, but a colleague has added a line', [7, 8], [{ id: 8, name: 'b' }], -1],
+  ['not done, but a colleague has added a line', [{ id: 8, name: 'b' }], -1],
 ])(
   'sends a new line with the right id after a save whose answer was lost: %s',
-  async (_case, ids, rows, expected) => {
+  async (_case, rows, expected) => {
     const { record, asked, lines, asked_of_lines } = with_lines();
     lines.insertRows([{ id: 7 }], 0);
     lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
@@ -372,11 +385,12 @@ test.each<[string, number[], Json, number]>([
     expect(await save).toBe(false);
 
     const cut = record.save();
-    await asked[1].lose();
-    expect([await cut, asked.length]).toEqual([false, 2]);
+    await settled();
+    await asked_of_lines[0].lose();
+    expect([await cut, asked.length]).toEqual([false, 1]);
     void record.save();
-    await asked[2].answer([{ id: 3, lines: ids }]);
-    if (rows) await asked_of_lines[0].answer(rows);
+    await settled();
+    await asked_of_lines[1].answer([{ id: 7, name: 'a' }, ...rows]);
     expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
   },
 );

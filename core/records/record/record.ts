@@ -19,6 +19,7 @@ import * as group_row from './group-row';
 import * as on_change from './on-change';
 import * as presentation from './presentation';
 import { reload_values } from './reload';
+import { latest_record } from './replacing';
 import * as save from './save';
 import * as values from './values';
 
@@ -177,7 +178,8 @@ export class Record extends RecordData {
   }
   @action apply_server_on_change(answer: RecordValues, question: on_change.Question = {}) {
     on_change.apply_answer(this, answer, question);
-    values.hand_rows(this, answer, question);
+    // After a save, the record that has replaced this one asks again, and gets the rows.
+    if (latest_record(this) === this) values.hand_rows(this, answer, question);
   }
   get_parent_defaults(parent?: Record): RecordValues {
     return defaults.get_parent_defaults(this, parent);

@@ -10,7 +10,7 @@ import type { RecordGroup } from '../record-group';
 import { is_loaded } from '../same-record';
 import type { LoadOptions, RecordValues } from '../types';
 import { changes_since, field_of, next_moment } from './edits';
-import { field_index, is_one2many } from './field-index';
+import { field_index, is_one2many, remarks } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
 import { latest_records } from './replacing';
@@ -32,9 +32,6 @@ export async function read_row(
     : [['id', '=', record.id]];
   return read_apart(group, search, options);
 }
-
-/** Names in a row that are no fields. */
-const remarks = new Set(['record_status', 'record_context', 'extended_attributes', '_styles', 'state_.']);
 
 /** Null for each value that the record still has and the new row lacks, because servers omit what is empty. */
 function values_gone(record: Record, row: RecordValues): RecordValues {

@@ -21,13 +21,21 @@ import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
 import { note_created } from './lost-creation';
-import { is_free_to_save, left_if_lost } from './lost-save';
+import { is_free_to_create, left_if_lost } from './lost-save';
+import type { NewRow } from './new-rows';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
 import { latest_record, map_new_records, note_saved, note_unsaved, server_id } from './replacing';
 import { in_turn, type Takes } from './runs';
-import { lists_saved, type SentList, sent_lists } from './sent-lists';
+import {
+  find_rows,
+  lists_saved,
+  note_sent_rows,
+  rows_in_doubt,
+  type SentList,
+  sent_lists,
+} from './sent-lists';
 import { embedded_list, embeds, names_to_save } from './values';
 import { rows_to_save } from './waiting-rows';
 
@@ -38,7 +46,9 @@ import { rows_to_save } from './waiting-rows';
 export function get_o2m_save_values(record: Record): RecordValues {
   if (saved_somewhere(record.id)) return values_to_save(record, names_to_save(record));
   const index = field_index(record.screen);
-  const values = record.get_values([...new Set([...index.by_name.keys(), ...Object.keys(record._changed)])]);
+  const values = values_to_save(record, [
+    ...new Set([...index.by_name.keys(), ...Object.keys(record._changed)]),
+  ]);
   for (const { name } of index.of_type('attachment')) {
     if (!own(record._changed, name)) delete values[name];
   }
@@ -51,7 +61,7 @@ export const get_changed_values = (record: Record): RecordValues =>
 function values_to_save(record: Record, names: string[]): RecordValues {
   const values = record.get_values(names);
   for (const { name } of field_index(record.screen).of_type('one2many')) {
-    if (Object.hasOwn(values, name)) values[name] = rows_to_save(values[name]);
+    if (Object.hasOwn(values, name)) values[name] = rows_to_save(record.screen, values[name]);
   }
   return values;
 }
@@ -161,6 +171,16 @@ function take_answer(
   return { answer, record: saved };
 }
 
+/** Finds out whether an earlier save has created these rows. False if the save must not go on. */
+async function settle_rows(record: Record, in_doubt: readonly NewRow[]): Promise<boolean> {
+  if (!(await find_rows(in_doubt)) && !keeps_on_device(record.screen)) {
+    tell_failure(record.screen, 'repeat');
+    return false;
+  }
+  // The user may have typed more meanwhile.
+  return (await before_save(record)) !== false;
+}
+
 async function post(
   record: Record,
   given_action: Action | undefined,
@@ -170,13 +190,17 @@ async function post(
   const save_action = given_action ?? screen.default_save_action;
   // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
   if (work.lost?.kind === 'found') {
-    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, work.lost.lists);
+    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, []);
     return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
   }
   const doubt = doubt_for_device(record, save_action);
-  if (work.lost && !doubt && !(await is_free_to_save(record, work.lost, save_action))) return false;
+  if (work.lost?.kind === 'creation' && !saved_somewhere(record.id) && !doubt) {
+    if (!(await is_free_to_create(record, work.lost, save_action))) return false;
+  }
   const waiting = before_save(record);
   if (waiting && !(await waiting)) return false;
+  const in_doubt = rows_in_doubt(record, () => save_body(record, save_action).sent);
+  if (in_doubt.length && !(await settle_rows(record, in_doubt))) return false;
   if (is_session_over(screen) || !record.validate()) return false;
 
   const custom_path = save_action?.custom_path;
@@ -184,9 +208,10 @@ async function post(
   record.note_sent();
   work.is_saving = saved_somewhere(record.id);
   const { sent, body } = save_body(record, save_action);
+  const rows_saved = note_sent_rows(screen, sent);
   takes([record]);
   end_press(record);
-  const left = left_if_lost(record, lists, !custom_path && sent);
+  const left = left_if_lost(record, !custom_path && sent);
   const discards = discards_in(screen);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
@@ -201,6 +226,8 @@ async function post(
       });
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
   work.is_saving = false;
+  if (!(answer instanceof Failure && is_lost(answer)) || answer instanceof Unsent)
+    rows_saved(!(answer instanceof Failure));
 
   // Take the answer even if the session has ended: the form comes back when the same user signs in again.
   if (!(answer instanceof Failure))

@@ -1,26 +1,30 @@
 import { runInAction } from 'mobx';
+import { made_once } from '../../expr/common/made-once';
+import type { Clause } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
-import { saved_somewhere } from '../record-ids';
-import type { RecordId, RecordValues } from '../types';
+import { known_to_server } from '../record-ids';
+import type { RecordId, RecordValues, StoredRow } from '../types';
+import { opened_after_press } from './before-save';
 import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
+import { type NewRow, new_row, new_rows } from './new-rows';
+import { keeps_on_device } from './on-device';
 import type { Record } from './record';
-import { name_record, note_saved } from './replacing';
+import { latest_record, name_record, note_saved } from './replacing';
 import { embedded_list } from './values';
+import { local_rows } from './waiting-rows';
 
-/** An embedded list whose rows are sent together with their record. */
+/** An embedded list whose rows are sent together with their record, or with a row whose form is open. */
 export interface SentList {
+  /** Empty for a list in the form of a row: the answer doesn't name its rows. */
   name: string;
   list: RecordGroup;
   /** `list.changes` at the time of the request. */
   changes: number;
   rows: readonly Record[];
-  /** The new rows, with the values that were sent of them. */
-  created: Map<Record, RecordValues>;
-  /** The rows that the list had before the request. Any other id in the answer belongs to a new row. */
-  known: Set<unknown>;
 }
 
 export function sent_lists(record: Record): SentList[] {
@@ -29,72 +33,142 @@ export function sent_lists(record: Record): SentList[] {
     const field = record.get_field(name);
     const list = field && is_one2many(field) && embedded_list(field);
     if (!list) return [];
-    const before = record.get_value(name);
-    return {
-      name,
-      list,
-      changes: list.changes,
-      rows,
-      created: new Map(
-        rows.filter(({ id }) => !saved_somewhere(id)).map(row => [row, row.get_o2m_save_values()]),
-      ),
-      known: new Set([...(Array.isArray(before) ? before : []), ...rows.map(({ id }) => id)]),
-    };
+    const forms = opened_after_press(field, record) ? [] : field.open_screens.slice(1);
+    const in_forms = forms.flatMap(({ active_record: row }) => (row ? sent_lists(row) : []));
+    return [{ name, list, changes: list.changes, rows }, ...in_forms.map(each => ({ ...each, name: '' }))];
   });
 }
 
 /** Call this after a successful save. New rows get their ids, and what was edited during the request stays unsaved. */
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
-    for (const { name, list, changes, rows, known } of sent) {
+    for (const { name, list, changes, rows } of sent) {
       rows.forEach(note_saved);
-      const created = rows.filter(({ id }) => !saved_somewhere(id));
-      if (created.length) name_rows(list, created, new_ids(saved?.[name], known));
+      const created = rows.flatMap(row => new_row(row) ?? []);
+      const ids = saved?.[name];
+      if (created.length && Array.isArray(ids)) name_in_order(created, ids);
       if (list.changes === changes) list.setChanged(false);
     }
   });
 }
 
-export function has_created_rows({ rows }: SentList): boolean {
-  return rows.some(({ id }) => !saved_somewhere(id));
+interface SentRow {
+  row: NewRow;
+  values: RecordValues;
+  /** All rows of the list in the same request. */
+  beside: readonly RecordValues[];
+}
+
+/** The new rows in the lists of a record, and in the lists of these rows. */
+const rows_in = (screen: Screen, values: RecordValues): SentRow[] =>
+  Object.values(values)
+    .map(local_rows)
+    .flatMap(beside =>
+      beside.flatMap(of_row => {
+        const row = new_rows(screen).get(of_row.id);
+        return [...(row ? [{ row, values: of_row, beside }] : []), ...rows_in(screen, of_row)];
+      }),
+    );
+
+/** The ids that the app knows of the rows in this list. */
+function known_ids({ row: { field, holder }, beside }: SentRow): Set<unknown> {
+  const value = holder && holder.get_value(field.name);
+  const rows = [...beside, ...field.getRecords()];
+  return new Set([...(Array.isArray(value) ? value : []), ...rows.map(({ id }) => id)]);
 }
 
 /**
- * Looks on the server for the new rows of a lost save, and gives them their ids. Other rows that are new there come
- * from colleagues. False if the server can't answer.
+ * Call this with the values that a save sends. When the server has answered, call the result with whether the save has
+ * succeeded.
  */
-export async function find_rows(sent: readonly SentList[], stored: RecordValues): Promise<boolean> {
-  for (const { name, list, created, known } of sent) {
-    const ids = new_ids(stored[name], known);
-    const waiting = [...created].filter(([row]) => !saved_somewhere(row.id));
-    if (!waiting.length || !ids.length) continue;
-    const found = await read_rows_apart(list, [['id', 'in', ids]], { limit: ids.length });
-    if (found instanceof Failure) return false;
-    const free = [...found].sort((one, other) => one.id - other.id);
-    runInAction(() => {
-      for (const [row, values] of waiting) {
-        const at = free.findIndex(candidate => is_like(row, values, candidate));
-        if (at >= 0) name_record(row, free.splice(at, 1)[0].id);
-      }
-    });
+export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored: boolean) => void {
+  const rows = rows_in(screen, sent);
+  const lists = new Map<unknown, Set<unknown>>();
+  for (const each of rows) {
+    const known = made_once(lists, each.beside, () => known_ids(each));
+    each.row.sent = { values: each.values, known, is_stored: false };
   }
+  return is_stored => {
+    for (const { row } of rows) if (row.sent) row.sent = is_stored ? { ...row.sent, is_stored } : undefined;
+  };
+}
+
+/** The new rows in the record's values that an earlier save may have created. */
+export function rows_in_doubt({ screen, id }: Record, values: () => RecordValues): NewRow[] {
+  const is_any = known_to_server(id) && [...new_rows(screen).values()].some(({ sent }) => sent);
+  return is_any ? rows_in(screen, values()).flatMap(({ row }) => (row.sent ? row : [])) : [];
+}
+
+/** Gives rows the ids under which the server has created them. False if the server can't tell now. */
+export const find_sent_rows = (rows: readonly Record[]): Promise<boolean> =>
+  find_rows(rows.flatMap(row => new_row(row) ?? []));
+
+export async function find_rows(rows: readonly NewRow[]): Promise<boolean> {
+  for (const row of rows) if (row.sent && !(await find_row(row))) return false;
   return true;
 }
 
-/** The ids of new rows, in the order of the list: the server creates them in that order. */
-function new_ids(value: unknown, known: Set<unknown>): RecordId[] {
-  if (!Array.isArray(value)) return [];
-  return value.filter(id => typeof id === 'number' && !known.has(id)).sort((one, other) => one - other);
+const holder_of = ({ holder }: NewRow) => holder && latest_record(holder);
+const id_of_holder = (holder: Record) => new_row(holder)?.id ?? holder.id;
+
+async function find_row(row: NewRow): Promise<boolean> {
+  const { field } = row;
+  const { list_screen: list } = field;
+  const holder = holder_of(row);
+  if (!holder || !list) return true;
+  // The record around the list may be a new row itself.
+  if (!(await find_sent_rows([holder]))) return false;
+  const id = id_of_holder(holder);
+  if (!known_to_server(id)) return true;
+  if (holder.id !== id) name_record(holder, id);
+  const search = (field.get_domain(holder).current_search ?? []) as Clause[];
+  const server_only = !keeps_on_device(list);
+  const stored = await read_rows_apart(list.data, search, { group_by: [], server_only, behind: true });
+  if (stored instanceof Failure) return false;
+  // Each form of a row has a list object of its own.
+  const beside = [...new_rows(list).values()].filter(other => {
+    const around = holder_of(other);
+    const is_alike = other.field.name === field.name && other.field.list_screen?.model === list.model;
+    return is_alike && !!around && id_of_holder(around) === id;
+  });
+  const named = new Set(beside.map(each => each.id));
+  const free = stored.filter(each => !named.has(each.id));
+  const rows = beside.filter(({ sent }) => sent);
+  const ids = free.map(each => each.id);
+  // Another save may have found them meanwhile.
+  if (rows.length) runInAction(() => name_in_order(rows, ids) || name_alike(rows, free, list));
+  return true;
 }
 
-/**
- * Gives new rows their ids, or the next save would create them again. If the ids don't match the rows, the new rows
- * leave the list until it is read again.
- */
-function name_rows(list: RecordGroup, created: readonly Record[], ids: readonly RecordId[]) {
-  if (ids.length !== created.length) {
-    list.removeRecords(created);
-    return;
+/** The server creates rows in the order of their list. If it has created them all, this order tells their ids. */
+function name_in_order(rows: readonly NewRow[], stored: readonly RecordId[]): boolean {
+  const free = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
+  if (free.length !== rows.length || !rows.every(({ sent }) => sent?.is_stored)) return false;
+  for (const [at, row] of rows.entries()) name_row(row, free[at]);
+  return true;
+}
+
+/** Other rows that are new on the server come from colleagues. */
+function name_alike(rows: readonly NewRow[], stored: readonly StoredRow[], screen: Screen) {
+  const free = [...stored].sort((one, other) => one.id - other.id);
+  for (const one of rows) {
+    const { known, values } = one.sent!;
+    const at = free.findIndex(each => !known.has(each.id) && is_like({ screen }, values, each));
+    if (at >= 0) name_row(one, free.splice(at, 1)[0].id);
+    else one.sent = undefined;
   }
-  for (const [at, row] of created.entries()) name_record(row, ids[at]);
+}
+
+function name_row(row: NewRow, id: RecordId) {
+  const { provisional_id, field } = row;
+  row.id = id;
+  row.sent = undefined;
+  for (const { data } of field.open_screens) {
+    const copy = data.get_record_by_id(provisional_id);
+    if (!copy) continue;
+    // The list may have read the stored row already.
+    const twin = data.get_record_by_id(id);
+    if (twin) data.records = data.records.filter(each => each !== twin);
+    name_record(copy, id);
+  }
 }

@@ -10,9 +10,10 @@ import type { RecordGroup } from '../record-group';
 import { is_same_record } from '../same-record';
 import type { RecordValues } from '../types';
 import { field_index, is_one2many } from './field-index';
+import { id_of_row } from './new-rows';
 import type { Question } from './on-change';
 import type { Record } from './record';
-import { note_changed } from './waiting-rows';
+import { note_copy } from './waiting-rows';
 
 export interface RawOptions {
   fnames?: string[];
@@ -85,7 +86,7 @@ export function get_all_values(record: Record): RecordValues {
   const result = get_values(record, Object.keys(record._values));
   for (const field of shown_lists(record))
     if (holds_all_rows(field)) result[field.name] = field.getRecords().map(row => row.get_all_values());
-  note_changed(result, names_to_save(record));
+  note_copy(result, record.screen.model, names_to_save(record));
   return result;
 }
 
@@ -151,21 +152,39 @@ function holds_all_rows(field: One2ManyField): boolean {
 export const unread_lists = (record: Record): string[] =>
   shown_lists(record).flatMap(field => (embedded_list(field)?.lacks_rows ? field.name : []));
 
-/** The rows that `given` proposes for lists on the screen, each with its list field. */
-function proposed_rows(record: Record, given: RecordValues): [One2ManyField, RecordValues[]][] {
+/** The rows that `given` proposes for lists on the screen, each with its list field. `sent` was the question. */
+function proposed_rows(
+  record: Record,
+  given: RecordValues,
+  sent: RecordValues = {},
+): [One2ManyField, RecordValues[]][] {
   return field_index(record.screen)
     .of_type('one2many')
     .filter(is_one2many)
     .flatMap((field): [One2ManyField, RecordValues[]][] => {
       const rows = own(given, field.name);
       const is_shown = field.initialized && field.is_bound_to(record);
-      return is_shown && Array.isArray(rows) && rows.every(is_object) ? [[field, rows]] : [];
+      return is_shown && Array.isArray(rows) && rows.every(is_object)
+        ? [[field, changes_in(rows, own(sent, field.name))]]
+        : [];
     });
+}
+
+/** Leaves out the values that came back as they were sent: the row may have newer ones by now. */
+function changes_in(rows: RecordValues[], sent: unknown): RecordValues[] {
+  const before = new Map(Array.isArray(sent) ? sent.filter(is_object).map(row => [row.id, row]) : []);
+  return rows.map(row => {
+    const former = row.id !== undefined && before.get(row.id);
+    if (!former) return row;
+    const is_new = ([name, value]: [string, unknown]) =>
+      name === 'id' || !is_equal(former[name] ?? null, value ?? null);
+    return Object.fromEntries(Object.entries(row).filter(is_new));
+  });
 }
 
 /** A list on the screen doesn't read its rows from the record's value, so hand proposed rows to the list itself. */
 export function hand_rows(record: Record, given: RecordValues, question: Question = {}) {
-  for (const [field, rows] of proposed_rows(record, given)) {
+  for (const [field, rows] of proposed_rows(record, given, question.sent)) {
     field.take_rows(rows, question);
     record.discard_field_edit(field.name, undefined);
   }
@@ -182,14 +201,14 @@ export function differing_values(record: Record, given: RecordValues): RecordVal
 }
 
 /** For each value that `given` would change, the edit that it comes from. Includes the rows of the record's lists. */
-export function edits_behind(record: Record, given: RecordValues): number[] {
-  const lists = proposed_rows(record, given);
+export function edits_behind(record: Record, given: RecordValues, sent?: RecordValues): number[] {
+  const lists = proposed_rows(record, given, sent);
   const names = Object.keys(differing_values(record, given)).filter(
     name => !lists.some(([field]) => field.name === name),
   );
   const of_rows = lists.flatMap(([field, rows]) =>
     rows.flatMap(values => {
-      const row = field.getRecords().find(({ id }) => id === values.id);
+      const row = field.getRecords().find(({ id }) => id === id_of_row(record.screen, values.id));
       return row ? edits_behind(row, values) : [];
     }),
   );

@@ -1,25 +1,78 @@
+import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
+import { id_of_row, is_deleted_row } from './new-rows';
 
 /**
  * While no screen shows a list, its rows are kept as plain values. This remembers which of the values were changed,
  * because the others may be outdated when the rows are saved.
  */
-const changed = new WeakMap<RecordValues, string[]>();
+const copies = new WeakMap<RecordValues, { model: string; changed: string[] }>();
 
-export function note_changed(values: RecordValues, names: string[]) {
-  changed.set(values, names);
+export function note_copy(values: RecordValues, model: string, changed: string[]) {
+  copies.set(values, { model, changed });
 }
 /** Undefined for a row that was never a `Record`, such as one that the server has proposed. */
-export const noted_changes = (values: RecordValues): string[] | undefined => changed.get(values);
+export const noted_changes = (values: RecordValues): string[] | undefined => copies.get(values)?.changed;
+
+/** Rows that were added before the others of their list could be read. */
+const incomplete = new WeakSet<unknown[]>();
+export function note_incomplete(rows: unknown[]) {
+  incomplete.add(rows);
+}
+export const is_incomplete = (rows: unknown): boolean => Array.isArray(rows) && incomplete.has(rows);
+
+/** The rows that the value holds in full. The server names stored rows by their ids alone. */
+export const local_rows = (value: unknown): RecordValues[] =>
+  Array.isArray(value) ? value.filter(is_object) : [];
+
+/** The rows of a list without those that were deleted since they were copied. */
+export function rows_left(screen: Screen, rows: unknown): unknown {
+  if (!Array.isArray(rows)) return rows;
+  const left = rows.filter(row => {
+    const copy = is_object(row) && copies.get(row);
+    return !copy || !is_deleted_row(screen, copy.model, row.id);
+  });
+  if (left.length === rows.length) return rows;
+  if (is_incomplete(rows)) note_incomplete(left);
+  return left;
+}
+
+/**
+ * A row without an id is new, even if a script has copied it from another record. So the rows in its own lists are copied,
+ * too: with their ids, a save would take them away from the other record.
+ */
+export function as_new(
+  values: RecordValues,
+  type_of: (name: string) => string | undefined = () => undefined,
+): RecordValues {
+  const is_row = (each: unknown) => typeof each === 'number' || is_object(each);
+  const is_list = ([name, value]: [string, unknown]) =>
+    Array.isArray(value) &&
+    value.every(is_row) &&
+    // Links to many records have such a companion, rows of a list don't.
+    !name.endsWith('.') &&
+    !Object.hasOwn(values, `${name}.`) &&
+    (type_of(name) ?? 'one2many') === 'one2many';
+  const lists = Object.entries(values)
+    .filter(is_list)
+    .map(([name, rows]) => [name, local_rows(rows).map(({ id: _, ...row }) => as_new(row))]);
+  return { ...values, ...Object.fromEntries(lists) };
+}
 
 /** Keeps only the changed values of rows that are stored already. */
-export function rows_to_save(value: unknown): unknown {
-  if (!Array.isArray(value)) return value;
-  return value.map(row => {
-    const names = is_object(row) && saved_somewhere(row.id) && changed.get(row);
-    if (!names) return row;
-    return Object.fromEntries(['id', ...names].map(name => [name, rows_to_save(row[name])]));
+export function rows_to_save(screen: Screen, value: unknown): unknown {
+  const rows = rows_left(screen, value);
+  if (!Array.isArray(rows)) return rows;
+  const value_to_save = (each: unknown) =>
+    local_rows(each).some(row => copies.has(row)) ? rows_to_save(screen, each) : each;
+  return rows.map(row => {
+    if (is_object(row) && !row.id) return as_new(row);
+    const copy = is_object(row) && copies.get(row);
+    if (!copy) return row;
+    const id = id_of_row(screen, row.id);
+    const names = saved_somewhere(id) ? copy.changed : Object.keys(row);
+    return { ...Object.fromEntries(names.map(name => [name, value_to_save(row[name])])), id };
   });
 }

@@ -1,44 +1,48 @@
 import { expect, test } from 'vitest';
+import { note_sent_rows } from '../record/sent-lists';
 import { plain_screen, settled } from '../testing';
 import { add_waits, is_locked, set_agent_turn, set_record_waits } from './locks';
 import { run_workflow } from './runs';
 
 type Json = any;
 
-/** A list inside a record. `saved` is what the server has after the record was saved. */
-function embedded_list(saved: Json[]) {
-  const saves: Json[] = [];
+/** A list with two new rows inside a record. Saving the record creates them. */
+function embedded_list() {
+  const record = { id: 5, screen: {}, get_value() {} };
+  const field: Json = { type: 'one2many', current_record: record, get_domain: () => ({}) };
   const setting = plain_screen({
-    parent: { model: 'sale', active_record: { id: 5 } },
+    parent: { model: 'sale', active_record: record },
     set_processing() {},
     reload_after_workflow: async () => {},
-    save_parent_before_action: async () => true,
-    default_save_action: { executeCreateUpdate: async (records: Json) => saves.push(records) },
-    field_instance: {
-      reload: async () => {
-        setting.data.clearRecords();
-        setting.data.insertRows(saved, 0);
-      },
+    save_parent_before_action: async () => {
+      const lines = setting.data.records.map(row => row.get_o2m_save_values());
+      note_sent_rows(setting.screen, { lines })(true);
+      return true;
     },
+    field_instance: field,
   });
+  const { screen, data } = setting;
+  Object.assign(field, { list_screen: screen, open_screens: [screen], getRecords: () => data.records });
   setting.data.insertRows([{ id: 11 }], 0);
   const rows = [1, 2].map(at => setting.data.addRecord({ values: { name: `new ${at}` } }));
-  return { ...setting, rows, saves };
+  return { ...setting, rows };
 }
 
 test('a workflow on a new line runs on the row that was created with its parent', async () => {
-  const { screen, rows, saves, asked } = embedded_list([{ id: 31 }, { id: 11 }, { id: 30 }]);
+  const { screen, rows, asked } = embedded_list();
   void run_workflow(screen, 4, rows[1], {});
   await settled();
-  expect(asked[0]).toMatchObject({ path: '/workflow/4/run', args: { records: [31], run_as_set: false } });
-  expect(asked[0].args._parent).toEqual({ model: 'sale', id: 5 });
-  expect(saves).toEqual([]);
+  await asked[0].answer([{ id: 31 }, { id: 11 }, { id: 30 }]);
+  expect(asked[1]).toMatchObject({ path: '/workflow/4/run', args: { records: [31], run_as_set: false } });
+  expect(asked[1].args._parent).toEqual({ model: 'sale', id: 5 });
 });
 
 test('no workflow runs on a new line that can not be told from lines of colleagues', async () => {
-  const { screen, rows, asked } = embedded_list([{ id: 11 }, { id: 30 }, { id: 31 }, { id: 32 }]);
-  expect(await run_workflow(screen, 4, rows[1], {})).toBe(false);
-  expect(asked).toEqual([]);
+  const { screen, rows, asked } = embedded_list();
+  const run = run_workflow(screen, 4, rows[1], {});
+  await settled();
+  await asked[0].answer([{ id: 11 }, { id: 30 }, { id: 31 }, { id: 32 }]);
+  expect([await run, asked.length]).toEqual([false, 1]);
 });
 
 test.each<[string, Json, boolean]>([

@@ -1,10 +1,10 @@
 import type { Field } from '../../fields/field/field';
 import { MultiLinkField } from '../../fields/multi-link';
-import { local_rows } from '../../fields/one2many/list';
 import { seed_blank_record } from '../../records/group/loading';
 import { fill_new_record } from '../../records/record/defaults';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { local_rows } from '../../records/record/waiting-rows';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
 import { watch_waits } from '../../records/workflow/waits';
