@@ -3,9 +3,7 @@ import { expect, journey, sign_in } from './harness.ts';
 import type { NativeView } from './native/views.ts';
 import type { Phone } from './phone.ts';
 
-function page_of(view: NativeView): NativeView | undefined {
-  return view.name === 'RNCWebView' ? view : view.children.map(page_of).find(Boolean);
-}
+const page_of = (phone: Phone) => phone.until(() => phone.find(({ name }) => name === 'RNCWebView'), 'page');
 
 /** What the page of a web view reports to the app. */
 function report(phone: Phone, page: NativeView, message: object) {
@@ -16,7 +14,7 @@ function report(phone: Phone, page: NativeView, message: object) {
 
 journey('a long page in a tile scrolls, and keeps the cookies of the app', async ({ phone, server }) => {
   await sign_in({ phone, server });
-  const page = async () => page_of((await phone.see('Greeting')).at(-1)!)!;
+  const page = () => page_of(phone);
   // Android deletes all cookies of the app for an incognito page.
   if (phone.system === 'android') expect((await page()).props.incognito).toBe(false);
   report(phone, await page(), { height: 100 });
@@ -27,7 +25,7 @@ journey('a long page in a tile scrolls, and keeps the cookies of the app', async
 
 journey('a page that the system ended in the background is loaded again', async ({ phone, server }) => {
   await sign_in({ phone, server });
-  const page = async () => page_of((await phone.see('Greeting')).at(-1)!)!;
+  const page = () => page_of(phone);
   const ended = await page();
   phone.send(ended, phone.system === 'ios' ? 'topContentProcessDidTerminate' : 'topRenderProcessGone');
   await expect.poll(async () => (await page()).tag).not.toBe(ended.tag);

@@ -267,10 +267,11 @@ export class Phone {
     return known;
   }
 
-  private find_view(tag?: number) {
+  /** The first native view on the screen for which `fits` is true. */
+  find(fits: (view: NativeView) => boolean): NativeView | undefined {
     return reachable(this.views.all)
       .map(each => each.at(-1)!)
-      .find(view => view.tag === tag);
+      .find(fits);
   }
 
   get is_keyboard_open() {
@@ -297,7 +298,7 @@ export class Phone {
   private focus(view: NativeView) {
     if (this.focused === view.tag || view.props.editable === false) return;
     const was_open = this.is_keyboard_open;
-    const former = this.find_view(this.focused);
+    const former = this.find(({ tag }) => tag === this.focused);
     this.focused = view.tag;
     if (former) this.send(former, 'topBlur');
     this.send(view, 'topFocus');
@@ -305,7 +306,7 @@ export class Phone {
   }
 
   close_keyboard() {
-    const view = this.find_view(this.focused);
+    const view = this.find(({ tag }) => tag === this.focused);
     if (!this.is_keyboard_open) return;
     this.focused = undefined;
     if (view) this.send(view, 'topEndEditing', { text: this.input(view).text });

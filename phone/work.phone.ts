@@ -87,3 +87,27 @@ journey('a printed sale opens in another app', async given => {
   const [file] = phone.opened;
   expect(phone.read_file(file!.replace('content:', 'file:')).toString('latin1')).toMatch(/^%PDF/);
 });
+
+journey('a delivery gets its day and time from the pickers of the system', async given => {
+  const { phone } = given;
+  await open_sale(given);
+  await phone.press('Delivery');
+  const moment = new Date(2027, 4, 6, 7, 8);
+  if (phone.system === 'android') {
+    await phone.choose('date', moment.toISOString());
+    await phone.choose('time', moment.toISOString());
+  } else {
+    const picker = (mode: string) =>
+      phone.until(
+        () => phone.find(view => view.name === 'RNDateTimePicker' && view.props.mode === mode),
+        mode,
+      );
+    for (const mode of ['date', 'time'])
+      phone.send(await picker(mode), 'topChange', { timestamp: moment.getTime(), utcOffset: 0 });
+    await phone.press('OK');
+  }
+  await phone.press('Save');
+  await phone.see('Saved');
+  const { delivery } = sale(given, 'S-0002');
+  expect(new Date(`${String(delivery).replace(' ', 'T')}Z`)).toEqual(moment);
+});
