@@ -253,6 +253,14 @@ export class Phone {
     await pause(0);
   }
 
+  /** The app closes a sheet, if it is open. */
+  dismiss(kind: Sheet): boolean {
+    if (this.sheet?.kind !== kind) return false;
+    this.sheet.finish();
+    this.sheet = undefined;
+    return true;
+  }
+
   // ------------------------------------------------------------------ the keyboard
 
   private command(view: NativeView, name: string, args: unknown[]) {

@@ -60,7 +60,7 @@ export function native_modules(phone: Phone) {
         timestamp: chosen ? new Date(chosen).getTime() : 0,
         utcOffset: 0,
       })),
-    dismiss: async () => phone.choose(kind).then(() => true),
+    dismiss: async () => phone.dismiss(kind),
   });
   const open_url = async (url: string) => void phone.opened.push(url);
   return {
