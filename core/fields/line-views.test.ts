@@ -471,3 +471,57 @@ test.each([
   const copy = (form.active_record as Record).id;
   expect(of(copy)).toEqual([['Item 1', 'Edited', 'A new part'], ['Item 4'], ['Item 7']]);
 });
+
+/** Does `work` while a save is still on its way to the server. */
+async function during_save(save: () => Promise<unknown>, work: () => Promise<unknown>) {
+  const { faults } = server.world;
+  faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const saving = save();
+  await until(() => !faults.list().some(({ path }) => path === '/data/save'), 'the save');
+  await work();
+  expect(await saving).toBeTruthy();
+}
+
+test('keeps what is typed into a new item whose list was read again while the item was being saved', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items);
+  type(item, 'name', 'Added');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  await during_save(
+    () => item.run_method('check', item.active_record as Record),
+    () => items.reload(form.active_record as Record, true),
+  );
+  await settled(items.list_screen!);
+  type(item, 'remark', 'Typed');
+  expect(await save(item)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1).filter(({ name }) => name === 'Added')).toMatchObject([{ remark: 'Typed' }]);
+});
+
+test('stores a new part only once when its item is saved alone while the whole record is being saved', async () => {
+  const { form, items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  const item = await open_row(items, first);
+  await add_part(item, 'A new part');
+  expect(await save(item)).toBeTruthy();
+  await during_save(
+    () => save(form),
+    () => items.list_screen!.default_save_action!.execute([first]),
+  );
+  expect(parts_named('A new part')).toHaveLength(1);
+});
+
+test('a new item can be saved again after the store of the device has failed during its save', async () => {
+  const { form, items } = await open_specimen(1);
+  items.addRecord({ values: { name: 'Added' } });
+  const { dispatch } = connection;
+  connection.dispatch = async (...request) => {
+    const answer = await dispatch.apply(connection, request);
+    if (request[1] === '/data/save') throw new Error('The store is full');
+    return answer;
+  };
+  await expect(save(form)).rejects.toThrow('full');
+  connection.dispatch = dispatch;
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1).filter(({ name }) => name === 'Added')).toHaveLength(1);
+});

@@ -23,6 +23,8 @@ export interface NewRow {
     values: RecordValues;
     /** The rows that the list had before. None of them is the new row. */
     known: ReadonlySet<unknown>;
+    /** Set while the save is under way. Before it ends, a search can't tell whether it creates the row. */
+    saving?: Promise<void>;
     /** The save has succeeded, so the server has the row for certain. */
     is_stored: boolean;
   };

@@ -224,10 +224,12 @@ async function post(
         if_lost: 'caller',
         doubt,
       });
+  // If the device's own store fails, no answer comes. Other saves must not wait for it.
+  request.catch(() => rows_saved());
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
   work.is_saving = false;
-  if (!(answer instanceof Failure && is_lost(answer)) || answer instanceof Unsent)
-    rows_saved(!(answer instanceof Failure));
+  const may_be_done = is_lost(answer) && !(answer instanceof Unsent);
+  rows_saved(may_be_done ? undefined : !(answer instanceof Failure));
 
   // Take the answer even if the session has ended: the form comes back when the same user signs in again.
   if (!(answer instanceof Failure))
@@ -235,7 +237,7 @@ async function post(
   // The sent edits are unsaved again. Not those of a new record: the server may have created it, and then only later
   // edits must be saved.
   if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
-  if (is_lost(answer) && !(answer instanceof Unsent)) {
+  if (may_be_done) {
     latest_record(record).work.lost = left;
     // The app has gone offline meanwhile. Save on the device instead, unless the user has discarded the edits.
     const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;

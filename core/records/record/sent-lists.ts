@@ -78,18 +78,26 @@ function known_ids({ row: { field, holder }, beside }: SentRow): Set<unknown> {
 }
 
 /**
- * Call this with the values that a save sends. When the server has answered, call the result with whether the save has
- * succeeded.
+ * Call this with the values that a save sends. When the save has ended, call the result with whether it has succeeded,
+ * or with nothing if its answer got lost.
  */
-export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored: boolean) => void {
+export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored?: boolean) => void {
   const rows = rows_in(screen, sent);
   const lists = new Map<unknown, Set<unknown>>();
+  let end = () => {};
+  const saving = new Promise<void>(resolve => {
+    end = resolve;
+  });
   for (const each of rows) {
     const known = made_once(lists, each.beside, () => known_ids(each));
-    each.row.sent = { values: each.values, known, is_stored: false };
+    each.row.sent = { values: each.values, known, saving, is_stored: false };
   }
   return is_stored => {
-    for (const { row } of rows) if (row.sent) row.sent = is_stored ? { ...row.sent, is_stored } : undefined;
+    for (const { row } of rows) {
+      if (is_stored === false) row.sent = undefined;
+      else if (row.sent) row.sent = { ...row.sent, saving: undefined, is_stored: !!is_stored };
+    }
+    end();
   };
 }
 
@@ -104,7 +112,10 @@ export const find_sent_rows = (rows: readonly Record[]): Promise<boolean> =>
   find_rows(rows.flatMap(row => new_row(row) ?? []));
 
 export async function find_rows(rows: readonly NewRow[]): Promise<boolean> {
-  for (const row of rows) if (row.sent && !(await find_row(row))) return false;
+  for (const row of rows) {
+    await row.sent?.saving;
+    if (row.sent && !(await find_row(row))) return false;
+  }
   return true;
 }
 
@@ -133,7 +144,7 @@ async function find_row(row: NewRow): Promise<boolean> {
   });
   const named = new Set(beside.map(each => each.id));
   const free = stored.filter(each => !named.has(each.id));
-  const rows = beside.filter(({ sent }) => sent);
+  const rows = beside.filter(({ sent }) => sent && !sent.saving);
   const ids = free.map(each => each.id);
   // Another save may have found them meanwhile.
   if (rows.length) runInAction(() => name_in_order(rows, ids) || name_alike(rows, free, list));
