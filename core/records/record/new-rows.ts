@@ -21,6 +21,8 @@ export interface NewRow {
   /** Set when the row is sent, until its id is known. */
   sent?: {
     values: RecordValues;
+    /** The place among the rows of the same request. The user may have moved rows since they were added. */
+    place: number;
     /** The rows that the list had before. None of them is the new row. */
     known: ReadonlySet<unknown>;
     /** Set while the save is under way. Before it ends, a search can't tell whether it creates the row. */

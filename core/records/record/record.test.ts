@@ -338,6 +338,8 @@ const of_server = [
 
 test.each<[string, Json, Json]>([
   ['whose ids are in the answer', [4, 7, 8, 9], undefined],
+  ['whose ids are in the answer as text', ['4', '7', '8', '9'], undefined],
+  ['that the answer contains in full', of_server, undefined],
   ['that the answer mixes with rows of a colleague', [4, 7, 8, 9, 10], { id: 10, name: 'a' }],
   ['that are missing from the answer', undefined, undefined],
 ])('the next save does not create rows again %s', async (_case, saved, other) => {
@@ -362,9 +364,26 @@ test.each<[string, Json, Json]>([
   ]);
 });
 
-test.each<[string, Json[], number]>([
+test('new rows that were moved before a save get their own ids', async () => {
+  const { record, asked, lines, asked_of_lines } = with_lines();
+  for (const name of ['a', 'b']) lines.addRecord({ values: { name } }).set_changed(['name']);
+  lines.moveRecord(1, 0);
+  const save = record.save();
+  lines.records[0].set_value('name', 'typed meanwhile');
+  await asked[0].answer({ 3: { id: 3 } });
+  await save;
+  void record.save();
+  await settled();
+  await asked_of_lines[0].answer([
+    { id: 8, name: 'b' },
+    { id: 9, name: 'a' },
+  ]);
+  expect(asked[1].args.values[3].lines).toEqual([{ id: 8, name: 'typed meanwhile' }, { id: 9 }]);
+});
+
+test.each<[string, Json[], number | undefined]>([
   ['done', [{ id: 8, name: 'a' }], 8],
-  ['not done', [], -1],
+  ['not done', [], undefined],
   [
     'done, and a colleague has added a line, too',
     [
@@ -373,13 +392,15 @@ test.each<[string, Json[], number]>([
     ],
     9,
   ],
-  ['not done, but a colleague has added a line', [{ id: 8, name: 'b' }], -1],
+  ['not done, but a colleague has added a line', [{ id: 8, name: 'b' }], undefined],
 ])(
   'sends a new line with the right id after a save whose answer was lost: %s',
   async (_case, rows, expected) => {
     const { record, asked, lines, asked_of_lines } = with_lines();
     lines.insertRows([{ id: 7 }], 0);
-    lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
+    const added = lines.addRecord({ values: { name: 'a' } });
+    added.set_changed(['name']);
+    const { id } = added;
     const save = record.save();
     await asked[0].answer({ error: 'retry' });
     expect(await save).toBe(false);
@@ -391,7 +412,7 @@ test.each<[string, Json[], number]>([
     void record.save();
     await settled();
     await asked_of_lines[1].answer([{ id: 7, name: 'a' }, ...rows]);
-    expect(asked.at(-1)!.args.values[3].lines.map(({ id }: Json) => id)).toEqual([7, expected]);
+    expect(asked.at(-1)!.args.values[3].lines.map((line: Json) => line.id)).toEqual([7, expected ?? id]);
   },
 );
 

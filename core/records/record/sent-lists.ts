@@ -2,10 +2,11 @@ import { runInAction } from 'mobx';
 import { made_once } from '../../expr/common/made-once';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import { is_object } from '../../session/answers';
 import { Failure } from '../../session/failures';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
-import { known_to_server } from '../record-ids';
+import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
 import { is_one2many } from './field-index';
@@ -39,14 +40,17 @@ export function sent_lists(record: Record): SentList[] {
   });
 }
 
+/** The ids of the rows in an answer. Some servers write them as text, or send the rows themselves. */
+const ids_in = (rows: unknown): RecordId[] =>
+  Array.isArray(rows) ? rows.map(row => Number(is_object(row) ? row.id : row)).filter(saved_somewhere) : [];
+
 /** Call this after a successful save. New rows get their ids, and what was edited during the request stays unsaved. */
 export function lists_saved(sent: readonly SentList[], saved: RecordValues | undefined) {
   runInAction(() => {
     for (const { name, list, changes, rows } of sent) {
       rows.forEach(note_saved);
       const created = rows.flatMap(row => new_row(row) ?? []);
-      const ids = saved?.[name];
-      if (created.length && Array.isArray(ids)) name_in_order(created, ids);
+      if (created.length) name_in_order(created, ids_in(saved?.[name]));
       if (list.changes === changes) list.setChanged(false);
     }
   });
@@ -88,9 +92,9 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored?:
   const saving = new Promise<void>(resolve => {
     end = resolve;
   });
-  for (const each of rows) {
+  for (const [place, each] of rows.entries()) {
     const known = made_once(lists, each.beside, () => known_ids(each));
-    each.row.sent = { values: each.values, known, saving, is_stored: false };
+    each.row.sent = { values: each.values, place, known, saving, is_stored: false };
   }
   return is_stored => {
     for (const { row } of rows) {
@@ -144,7 +148,9 @@ async function find_row(row: NewRow): Promise<boolean> {
   });
   const named = new Set(beside.map(each => each.id));
   const free = stored.filter(each => !named.has(each.id));
-  const rows = beside.filter(({ sent }) => sent && !sent.saving);
+  const rows = beside
+    .filter(({ sent }) => sent && !sent.saving)
+    .sort((one, other) => one.sent!.place - other.sent!.place);
   const ids = free.map(each => each.id);
   // Another save may have found them meanwhile.
   if (rows.length) runInAction(() => name_in_order(rows, ids) || name_alike(rows, free, list));
