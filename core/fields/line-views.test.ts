@@ -8,6 +8,7 @@ import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
 import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
+import type { SearchState } from '../screens/types';
 import { ScreenGroup } from '../session/screen-group';
 import { has_edits } from '../session/unsaved-work';
 import type { One2ManyField } from './one2many/one2many';
@@ -32,8 +33,9 @@ async function shown_rows(form: Screen, name: string): Promise<One2ManyField> {
   return field;
 }
 
-async function open_specimen(id?: number) {
-  const form = await open_view(connection, specimen_form, { current_search: id ? [['id', '=', id]] : [] });
+async function open_specimen(id?: number, group?: ScreenGroup) {
+  const search = { current_search: id ? [['id', '=', id]] : [] } as SearchState;
+  const form = await open_view(connection, specimen_form, search, {}, group);
   return { form, items: await shown_rows(form, 'items') };
 }
 
@@ -437,6 +439,8 @@ test.each([
   ['copies the rows of the last record', 'return rows.map(({ id, ...row }) => row)'],
   ['removes the ids from the rows of the last record', 'for (const row of rows) delete row.id; return rows'],
   ['copies the rows into a list that is not shown', 'return rows.map(({ id, ...row }) => row)'],
+  ['copies the rows with their ids', 'return rows.map(row => ({ ...row }))'],
+  ['takes the rows themselves into a list that is not shown', 'return rows'],
 ])('a script that %s creates new ones, and leaves the last record its own', async (how, text) => {
   const last = await open_specimen(1);
   const item = await open_row(last.items, last.items.getRecords()[0]);
@@ -524,4 +528,29 @@ test('a new item can be saved again after the store of the device has failed dur
   connection.dispatch = dispatch;
   expect(await save(form)).toBeTruthy();
   expect(stored(1).filter(({ name }) => name === 'Added')).toHaveLength(1);
+});
+
+test('a script can copy single rows with their ids, within a list and from another record', async () => {
+  const last = await open_specimen(1);
+  const added = last.items.addRecord({ values: { name: 'Added' } });
+  const { form, items } = await open_specimen(2, new ScreenGroup(connection));
+  const own = items.addRecord({ values: { name: 'Own' } });
+  expect(await save(form)).toBeTruthy();
+  const [first] = items.getRecords() as [Record];
+  for (const row of [first, last.items.getRecords()[0]!, added])
+    items.addRecord({ values: row.get_all_values() });
+  expect(await save(form)).toBeTruthy();
+  const names = (specimen: number) => stored(specimen).map(({ name }) => name);
+  expect(names(2)).toEqual(['Item 2', 'Item 5', 'Item 8', 'Own', 'Item 2', 'Item 1', 'Added']);
+  expect(names(1)).toEqual(['Item 1', 'Item 4', 'Item 7']);
+  expect(own.id).toBeGreaterThan(0);
+});
+
+test('adds each row that the server proposes, although it numbers all of them alike', async () => {
+  const { form, items } = await open_specimen(1);
+  for (const name of ['First', 'Second']) {
+    items.take_rows([...items.get_value(), { id: -1, name }]);
+    expect(await save(form)).toBeTruthy();
+  }
+  expect(stored(1).map(({ name }) => name)).toEqual(['Item 1', 'Item 4', 'Item 7', 'First', 'Second']);
 });

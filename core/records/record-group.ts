@@ -131,8 +131,7 @@ export class RecordGroup {
     if (changed) this.changes++;
   }
   get_next_new_id(): RecordId {
-    const { field_instance, records_screen } = this.screen;
-    return field_instance ? next_row_id(records_screen) : --this.next_new_id;
+    return this.screen.field_instance ? next_row_id() : --this.next_new_id;
   }
   /** Unsaved rows from elsewhere keep their provisional ids, so new rows must not get the same ones. */
   note_ids(rows: readonly { id?: RecordId }[]) {

@@ -3,7 +3,7 @@ import { filled_domain } from '../../expr/domain/text';
 import { find_value } from '../../expr/templates';
 import { last_moment } from '../../records/record/edits';
 import { field_index, is_value } from '../../records/record/field-index';
-import { id_of_row } from '../../records/record/new-rows';
+import { id_of_row, names_row } from '../../records/record/new-rows';
 import type { Question } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { differing_values } from '../../records/record/values';
@@ -14,16 +14,16 @@ import {
   noted_changes,
   rows_left,
 } from '../../records/record/waiting-rows';
-import { saved_somewhere } from '../../records/record-ids';
+import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { FieldDomain, ViewDefinition } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
-import { is_object } from '../../session/answers';
+import { is_object, same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { is_id } from '../../session/reading';
-import { hide_link } from './link';
+import { find_link, hide_link } from './link';
 import { keep_edited_row } from './members';
 import type { One2ManyField } from './one2many';
 
@@ -114,7 +114,7 @@ function embed(
   const on_initialized = (screen: Screen) => {
     if (rows.length) {
       runInAction(() => {
-        field.addRecords(rows);
+        for (const row of rows) add_row(field, row);
         // The list holds these rows now. A copy in the record would bring back rows that the user discards.
         if (rows !== unsaved) record.discard_field_edit(field.name, undefined);
         // In the form of a row, that row still holds them. Opening the form is no edit, so the list starts unchanged.
@@ -225,14 +225,47 @@ export async function reload(field: One2ManyField, record: Record, unasked: bool
   await keep_edited_row(field, () => screen.do_search({ ...domain }, false, { _keep_page: true, unasked }));
 }
 
+/**
+ * Rows from a script, which may have copied them with their ids, from another record or within the list. Copies are new
+ * rows: with the same id, a save would take the row away from the other record, or store only one of both.
+ */
+export function rows_to_add(
+  field: One2ManyField,
+  holder: Record | false,
+  rows: readonly RecordValues[],
+  beside: readonly Record[] = [],
+): RecordValues[] {
+  const { parent, list_screen } = field;
+  const taken = new Set<unknown>(beside.map(({ id }) => id));
+  const link = list_screen && find_link(field, list_screen)?.name;
+  return rows.map(row => {
+    const id = parent ? id_of_row(parent, row.id) : row.id;
+    const is_copy =
+      taken.has(id) || (saved_somewhere(id) && !!holder && is_of_other(holder, link && row[link]));
+    taken.add(id);
+    if (!id || !is_copy) return row;
+    const { id: _, ...copy } = row;
+    return copy;
+  });
+}
+
+/** `link` is the value in a stored row that names its record, if the list has such a field. */
+function is_of_other({ id }: Record, link: unknown): boolean {
+  const named = String(link ?? '')
+    .split(',')
+    .at(-1);
+  return !saved_somewhere(id) || (known_to_server(named) && !same_id(named, id));
+}
+
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {
   const screen = field.list_screen!;
-  const values = given.id
+  const has_id = names_row(given.id);
+  const values = has_id
     ? { ...given, id: id_of_row(screen, given.id) }
-    : as_new(given, name => field_index(screen).by_name.get(name)?.type);
+    : as_new({ ...given, id: undefined }, name => field_index(screen).by_name.get(name)?.type);
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
-  const noted = given.id ? noted_changes(given) : undefined;
+  const noted = has_id ? noted_changes(given) : undefined;
   // Use force, because the row may have fields that only its form knows, and the form may not be open yet.
   row.set_changed(noted ?? Object.keys(given).filter(name => row.isField(name) || is_value(name)), true);
   screen.data.setChanged(true);
@@ -253,7 +286,7 @@ export function take_rows(
   const records = rows.flatMap(({ id, ...values }) => {
     const row = id && known.get(id_of({ id }));
     // A row that the server was told of was deleted since.
-    if (!row) return id && were_sent.has(id_of({ id })) ? [] : field.addRecord({ values: { id, ...values } });
+    if (!row) return id && were_sent.has(id_of({ id })) ? [] : add_row(field, { id, ...values });
     const newer = row.work.edits.without_later(differing_values(row, values), edit);
     const names = Object.keys(newer);
     if (names.length) {

@@ -7,8 +7,8 @@ import type { Record } from './record';
 
 /*
  * A row of a list exists up to three times: in its list, in its form, and as plain values in the row around it. All
- * copies of a new row have the id under which it was added. No other new row below the same outermost screen has this
- * id, so each copy can find out under which id the server has created the row. A copy without the id is another row.
+ * copies of a new row have the id under which it was added. No other new row has this id, so each copy below the same
+ * outermost screen can find out under which id the server has created the row. A copy without the id is another row.
  */
 
 export interface NewRow {
@@ -33,7 +33,6 @@ export interface NewRow {
 }
 
 class NewRows extends Map<unknown, NewRow> {
-  last_id = 0;
   /** Stored rows that were deleted. Some may be left in plain values. */
   readonly deleted = new Set<string>();
 }
@@ -47,13 +46,21 @@ function outermost(screen: Screen): Screen {
   return at;
 }
 
-export const next_row_id = (screen: Screen): RecordId => --new_rows(screen).last_id;
+/**
+ * Scripts copy rows with their ids from one screen to another, so all screens share one count. Servers and scripts number
+ * the new rows that they propose from -1, again and again, so it begins far below.
+ */
+const first_id = -1_000_000;
+let last_id = first_id;
+export const next_row_id = (): RecordId => --last_id;
+/** False for the provisional ids of servers and scripts. The next row that they propose may have the same. */
+export const names_row = (id: unknown): boolean =>
+  saved_somewhere(id) || (Number(id) >= last_id && Number(id) < first_id);
 
 /** Call this when a row is put into a list, whether it is new there or was kept as plain values. */
 export function note_row({ id, screen }: Record, field: One2ManyField) {
   if (saved_somewhere(id)) return;
   const rows = new_rows(screen);
-  rows.last_id = Math.min(rows.last_id, id);
   const row = made_once(rows, id, (): NewRow => ({ provisional_id: id, field, holder: false }));
   row.field = field;
   row.holder = field.current_record;
