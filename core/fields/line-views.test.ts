@@ -554,3 +554,11 @@ test('adds each row that the server proposes, although it numbers all of them al
   }
   expect(stored(1).map(({ name }) => name)).toEqual(['Item 1', 'Item 4', 'Item 7', 'First', 'Second']);
 });
+
+test('keeps the linked records of a new row that a script adds while the list is not shown', async () => {
+  const form = await open_view(connection, specimen_form, { current_search: [['id', '=', 1]] });
+  const record = form.active_record as Record;
+  const rows = [{ name: 'Added', tags: [1, 2] }];
+  form.get_field_by_name('items')!.set_value(rows, record);
+  expect(record.get_changed_values().items).toEqual(rows);
+});

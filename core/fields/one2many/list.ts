@@ -231,19 +231,19 @@ export async function reload(field: One2ManyField, record: Record, unasked: bool
  */
 export function rows_to_add(
   field: One2ManyField,
-  holder: Record | false,
   rows: readonly RecordValues[],
-  beside: readonly Record[] = [],
+  { holder = field.current_record, in_place = false }: { holder?: Record | false; in_place?: boolean } = {},
 ): RecordValues[] {
-  const { parent, list_screen } = field;
-  const taken = new Set<unknown>(beside.map(({ id }) => id));
-  const link = list_screen && find_link(field, list_screen)?.name;
+  const listed = new Set<unknown>(field.is_bound_to(holder) ? field.getRecords().map(({ id }) => id) : []);
+  const taken = new Set(in_place ? [] : listed);
+  const link = field.list_screen && find_link(field, field.list_screen)?.name;
   return rows.map(row => {
-    const id = parent ? id_of_row(parent, row.id) : row.id;
-    const is_copy =
-      taken.has(id) || (saved_somewhere(id) && !!holder && is_of_other(holder, link && row[link]));
+    const id = field.parent ? id_of_row(field.parent, row.id) : row.id;
+    const is_own =
+      listed.has(id) || !saved_somewhere(id) || !holder || !is_of_other(holder, link && row[link]);
+    const keeps_id = is_own && !taken.has(id);
     taken.add(id);
-    if (!id || !is_copy) return row;
+    if (!id || keeps_id) return row;
     const { id: _, ...copy } = row;
     return copy;
   });
@@ -251,9 +251,7 @@ export function rows_to_add(
 
 /** `link` is the value in a stored row that names its record, if the list has such a field. */
 function is_of_other({ id }: Record, link: unknown): boolean {
-  const named = String(link ?? '')
-    .split(',')
-    .at(-1);
+  const named = String(link ?? '').replace(/.*,/, '');
   return !saved_somewhere(id) || (known_to_server(named) && !same_id(named, id));
 }
 

@@ -183,7 +183,7 @@ export class One2ManyField extends Many2OneField {
    */
   @action override set_value(given: unknown, record?: Record): unknown {
     const is_shown = this.initialized && (!record || this.is_bound_to(record));
-    const rows = list.rows_to_add(this, record || this.current_record, local_rows(given));
+    const rows = list.rows_to_add(this, local_rows(given), { holder: record, in_place: true });
     const names_stored = Array.isArray(given) && rows.length < given.length;
     if (record && (!is_shown || names_stored))
       return record.set_value(this.name, names_stored || !rows.length ? given : rows);
@@ -214,12 +214,10 @@ export class One2ManyField extends Many2OneField {
     return length ? String(length) : '';
   }
   @action addRecord({ values, index }: { values: RecordValues; index?: number }): Record {
-    const [row] = list.rows_to_add(this, this.current_record, [values], this.getRecords());
-    return list.add_row(this, row, index);
+    return list.add_row(this, list.rows_to_add(this, [values])[0], index);
   }
   @action addRecords(rows: RecordValues[]) {
-    for (const row of list.rows_to_add(this, this.current_record, rows, this.getRecords()))
-      list.add_row(this, row);
+    for (const row of list.rows_to_add(this, rows)) list.add_row(this, row);
   }
   async deleteRecords(rows: readonly Record[], confirmed = false): Promise<unknown> {
     const remove = this.list_screen?.delete_action;

@@ -16,6 +16,12 @@ export function note_copy(values: RecordValues, model: string, changed: string[]
 /** Undefined for a row that was never a `Record`, such as one that the server has proposed. */
 export const noted_changes = (values: RecordValues): string[] | undefined => copies.get(values)?.changed;
 
+/** Values of one-to-many fields. A list of ids doesn't tell whether it names rows or linked records. */
+const ids_of_rows = new WeakSet<object>();
+export function note_ids_of_rows(value: unknown) {
+  if (Array.isArray(value)) ids_of_rows.add(value);
+}
+
 /** Rows that were added before the others of their list could be read. */
 const incomplete = new WeakSet<unknown[]>();
 export function note_incomplete(rows: unknown[]) {
@@ -43,18 +49,14 @@ export function rows_left(screen: Screen, rows: unknown): unknown {
  * A row without an id is new, even if a script has copied it from another record. So the rows in its own lists are copied,
  * too: with their ids, a save would take them away from the other record.
  */
-export function as_new(
-  values: RecordValues,
-  type_of: (name: string) => string | undefined = () => undefined,
-): RecordValues {
-  const is_row = (each: unknown) => typeof each === 'number' || is_object(each);
-  const is_list = ([name, value]: [string, unknown]) =>
-    Array.isArray(value) &&
-    value.every(is_row) &&
-    // Links to many records have such a companion, rows of a list don't.
-    !name.endsWith('.') &&
-    !Object.hasOwn(values, `${name}.`) &&
-    (type_of(name) ?? 'one2many') === 'one2many';
+export function as_new(values: RecordValues, type_of?: (name: string) => string | undefined): RecordValues {
+  const is_list = ([name, value]: [string, unknown]) => {
+    if (!Array.isArray(value) || name.endsWith('.')) return false;
+    const type = type_of?.(name);
+    return type
+      ? type === 'one2many'
+      : ids_of_rows.has(value) || (value.length > 0 && value.every(is_object));
+  };
   const lists = Object.entries(values)
     .filter(is_list)
     .map(([name, rows]) => [name, local_rows(rows).map(({ id: _, ...row }) => as_new(row))]);
