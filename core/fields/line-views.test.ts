@@ -562,3 +562,28 @@ test('keeps the linked records of a new row that a script adds while the list is
   form.get_field_by_name('items')!.set_value(rows, record);
   expect(record.get_changed_values().items).toEqual(rows);
 });
+
+test('shows a new row only once when the list is read again after the response to its save was lost', async () => {
+  const { form, items } = await open_specimen(1);
+  items.addRecord({ values: { name: 'Added' } });
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await save(form)).toBeFalsy();
+  await items.reload(form.active_record as Record, true);
+  await settled(items.list_screen!);
+  expect(items.getRecords().map(row => row.get_value('name'))).toEqual([
+    'Item 1',
+    'Item 4',
+    'Item 7',
+    'Added',
+  ]);
+});
+
+test('a new part that is deleted while its record is being saved does not stay on the server', async () => {
+  const { form, items } = await open_specimen(1);
+  const parts = await add_part(await open_row(items, items.getRecords()[0]), 'A new part');
+  await during_save(
+    () => save(form),
+    () => parts.deleteRecords([parts.getRecords()[1]!], true),
+  );
+  expect(parts_named('A new part')).toEqual([]);
+});

@@ -188,7 +188,9 @@ function edited_row(field: One2ManyField): Record | false {
 export async function keep_edited_row(field: One2ManyField, read: () => Promise<unknown>): Promise<void> {
   const row = field.list_active_record;
   await read();
-  if (!row || !(await find_sent_rows([row])) || row !== field.list_active_record) return;
+  // After a lost save, the answer may have a stored row beside the same row as the user has added it.
+  const is_told = await find_sent_rows(row ? [...field.getRecords(), row] : field.getRecords());
+  if (!row || !is_told || row !== field.list_active_record) return;
   const again = shown_record(row);
   if (field.getRecords().includes(again)) field.list_active_record = again;
   else field.return_to_list();
