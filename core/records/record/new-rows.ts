@@ -73,7 +73,7 @@ export const new_row = ({ screen, id }: Record): NewRow | undefined =>
 /** The id that the server has given to the row. Before that is known, its provisional id. */
 export const id_of_row = <Id>(screen: Screen, id: Id): Id | RecordId => new_rows(screen).get(id)?.id ?? id;
 
-export function note_deleted_row({ screen, id }: Record) {
+export function note_deleted_row({ screen, id }: Pick<Record, 'screen' | 'id'>) {
   new_rows(screen).deleted.add(`${screen.model},${id}`);
 }
 export const is_deleted_row = (screen: Screen, model: string, id: unknown): boolean =>

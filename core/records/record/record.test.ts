@@ -364,6 +364,20 @@ test.each<[string, Json, Json]>([
   ]);
 });
 
+test('does not create a row again that the server has stored with other values', async () => {
+  const { record, asked, lines, asked_of_lines } = with_lines();
+  lines.addRecord({ values: { name: 'a' } }).set_changed(['name']);
+  const save = record.save();
+  lines.records[0].set_value('name', 'typed meanwhile');
+  await asked[0].answer({ 3: { id: 3 } });
+  await save;
+  void record.save();
+  await settled();
+  const of_colleague = { id: 9, name: 'b' };
+  await asked_of_lines[0].answer([{ id: 8, name: 'A' }, of_colleague]);
+  expect(asked[1].args.values[3].lines).toEqual([]);
+});
+
 test('new rows that were moved before a save get their own ids', async () => {
   const { record, asked, lines, asked_of_lines } = with_lines();
   for (const name of ['a', 'b']) lines.addRecord({ values: { name } }).set_changed(['name']);

@@ -11,7 +11,7 @@ import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
 import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
-import { type NewRow, new_row, new_rows } from './new-rows';
+import { type NewRow, new_row, new_rows, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { latest_record, name_record, note_saved } from './replacing';
@@ -167,12 +167,19 @@ function name_in_order(rows: readonly NewRow[], stored: readonly RecordId[]): bo
 
 /** Other rows that are new on the server come from colleagues. */
 function name_alike(rows: readonly NewRow[], stored: readonly StoredRow[], screen: Screen) {
+  const { data } = screen;
   const free = [...stored].sort((one, other) => one.id - other.id);
   for (const one of rows) {
-    const { known, values } = one.sent!;
+    const { known, values, is_stored } = one.sent!;
     const at = free.findIndex(each => !known.has(each.id) && is_like({ screen }, values, each));
     if (at >= 0) name_row(one, free.splice(at, 1)[0].id);
-    else one.sent = undefined;
+    // The server has stored the row with other values. The next save would create it again, so it leaves the list until
+    // the list is read again.
+    else if (is_stored) {
+      note_deleted_row({ screen, id: one.provisional_id });
+      data.removeRecords(data.records.filter(({ id }) => id === one.provisional_id));
+    }
+    one.sent = undefined;
   }
 }
 
