@@ -587,3 +587,15 @@ test('a new part that is deleted while its record is being saved does not stay o
   );
   expect(parts_named('A new part')).toEqual([]);
 });
+
+test('saves what is typed into a part while the form of its item has edits, too', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items, items.getRecords()[0]);
+  const parts = await shown_rows(item, 'parts');
+  const part = await open_row(parts, parts.getRecords()[0]);
+  type(item, 'name', 'Changed');
+  type(part, 'name', 'Typed');
+  expect(form.is_dirty).toBe(true);
+  for (const each of [part, item, form]) expect(await save(each)).toBeTruthy();
+  expect(parts_named('Typed')).toHaveLength(1);
+});

@@ -123,6 +123,8 @@ export function changed_lists(form_record: Record): string[] {
 
 /** All values of a form for its row. The row must also take over what was added to lists that are still being read. */
 export function values_for_row(form_record: Record): RecordValues {
+  // Asking for changed lists writes open forms of their rows into them. Do it first, or the values lack what was typed.
+  form_record.get_changed_childs_records();
   const values = form_record.get_all_values();
   for (const { name, list } of lists_in(form_record)) {
     if (!list.lacks_rows || !list._changed) continue;
