@@ -29,7 +29,7 @@ const small = 13;
  */
 const width_of = (text: string, size: number) => {
   const count = (kind: RegExp) => text.match(kind)?.length ?? 0;
-  const more = 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%]/gu) - 0.23 * count(/\s/g);
+  const more = 0.13 * count(/\d/g) + 0.2 * count(/[\p{Lu}mw@%+]/gu) - 0.19 * count(/\s/g);
   return size * (0.51 * text.length + more);
 };
 
