@@ -361,6 +361,29 @@ test('does not save the edit of a part that is discarded while a button waits fo
   expect(parts_named('Discarded')).toEqual([]);
 });
 
+test('keeps what is typed into a new part when its list cannot be read after a button', async () => {
+  const { form, items } = await open_specimen(1);
+  const item = await open_row(items);
+  type(item, 'name', 'New');
+  const parts = await shown_rows(item, 'parts');
+  const part = await open_row(parts);
+  type(part, 'name', 'First');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const answer = hold_answer('/actions/method/');
+  const working = part.run_method('check', part.active_record as Record);
+  await answer.done();
+  server.world.faults.add({ path: '/data/get', drop: true });
+  answer.arrive();
+  await working;
+  await until(() => parts.list_screen?.data.load_failure, 'the failed read');
+  type(part, 'name', 'Second');
+  await save(part);
+  await save(item);
+  server.world.faults.clear();
+  expect(await save(form)).toBeTruthy();
+  expect(parts_named('Second')).toHaveLength(1);
+});
+
 test('stores a proposed row with the values that the list has no column for, and only once', async () => {
   const { form } = await open_specimen(1);
   const record = form.active_record as Record;

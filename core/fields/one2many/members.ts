@@ -200,6 +200,11 @@ export async function keep_edited_row(field: One2ManyField, read: () => Promise<
 export function stash(field: One2ManyField, form_record: Record): Record {
   return runInAction(() => {
     let row = edited_row(field);
+    // A list that could not be read after a save has lost its rows, but the user goes on typing in the form of one.
+    if (row && !field.getRecords().includes(row)) {
+      row = field.addRecord({ values: row.get_all_values() });
+      field.list_active_record = row;
+    }
     if (row) {
       write_edits_to_row(field, form_record, row);
     } else {
