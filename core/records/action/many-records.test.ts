@@ -115,3 +115,15 @@ test.each([
     expect(others.every(id => is_done(db.get(model, id)!))).toBe(true);
   },
 );
+
+test('an edited row that a colleague has deleted leaves the list, also after a lost save', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, movements);
+  const [row] = list.data.records;
+  list.get_field_by_name('reference')!.set_value('Changed', row!);
+  server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+  const save = list.default_save_action!;
+  expect(await save.execute([row!])).toBe(false);
+  server.world.db.remove('movement', row!.id);
+  expect(await save.execute([list.data.records[0]!])).toBe(false);
+  await until(() => list.data.records.every(({ id }) => id !== row!.id), 'the list without the row');
+});

@@ -194,8 +194,9 @@ async function post(
     return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
   }
   const doubt = doubt_for_device(record, save_action);
-  if (work.lost?.kind === 'creation' && !saved_somewhere(record.id) && !doubt) {
-    if (!(await is_free_to_create(record, work.lost, save_action))) return false;
+  if (!doubt) {
+    if (work.lost?.kind !== 'creation' || saved_somewhere(record.id)) work.lost = undefined;
+    else if (!(await is_free_to_create(record, work.lost, save_action))) return false;
   }
   const waiting = before_save(record);
   if (waiting && !(await waiting)) return false;
