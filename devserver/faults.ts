@@ -6,7 +6,7 @@ export interface Fault {
   /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
   path: string;
   method?: string;
-  /** Milliseconds to wait before the request is handled, or a promise to wait for. */
+  /** Milliseconds to wait before the request is handled, or a promise to wait for. Most tests need `hold` instead. */
   delay?: number | Promise<unknown>;
   /** Answers with this status instead of doing the work. */
   status?: number;
@@ -25,17 +25,47 @@ export interface Fault {
   times?: number;
 }
 
-export class Faults {
-  private active: { fault: Fault; left: number; pattern: RegExp }[] = [];
+/** A response that is held back until the test releases it. */
+export interface Held {
+  /** Resolves when the server has handled the request, so the app waits for nothing but the response. */
+  ready: Promise<void>;
+  release(): void;
+}
 
-  add(fault: Fault) {
+export interface ActiveFault {
+  fault: Fault;
+  /** Waits until the test releases the response. */
+  hold?: () => Promise<void>;
+}
+
+export class Faults {
+  private active: (ActiveFault & { left: number; pattern: RegExp })[] = [];
+
+  /**
+   * Holds back the response to the next request that fits. The server handles the request at once, unless it
+   * belongs to a synchronisation: that is handled when the test releases it.
+   */
+  hold(fault: string | Fault): Held {
+    let release = () => {};
+    const released = new Promise<void>(resolve => (release = resolve));
+    const ready = new Promise<void>(resolve => {
+      const hold = () => {
+        resolve();
+        return released;
+      };
+      this.add({ times: 1, ...(typeof fault === 'string' ? { path: fault } : fault) }, hold);
+    });
+    return { ready, release };
+  }
+
+  add(fault: Fault, hold?: ActiveFault['hold']) {
     const pattern = new RegExp(
       `^${fault.path
         .split('*')
         .map(part => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
         .join('.*')}$`,
     );
-    this.active.push({ fault, pattern, left: fault.times ?? Number.POSITIVE_INFINITY });
+    this.active.push({ fault, pattern, hold, left: fault.times ?? Number.POSITIVE_INFINITY });
   }
   clear(path?: string) {
     this.active = path ? this.active.filter(entry => entry.fault.path !== path) : [];
@@ -48,13 +78,13 @@ export class Faults {
   }
 
   /** The fault that applies to a request, if any. Each call uses up one of the fault's `times`. */
-  take(method: string, path: string): Fault | undefined {
+  take(method: string, path: string): ActiveFault | undefined {
     const entry = this.active.find(
       each => each.pattern.test(path) && (!each.fault.method || each.fault.method === method),
     );
     if (!entry) return;
     if (--entry.left <= 0) this.active = this.active.filter(each => each !== entry);
-    return entry.fault;
+    return entry;
   }
 }
 

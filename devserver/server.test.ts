@@ -48,6 +48,16 @@ test('a fault fails the requests on its path, as often as the test asks', async 
   expect((await get('/user/context')).status).toBe(200);
 });
 
+test('a held response waits for its release, and does not know what happened meanwhile', async () => {
+  const held = server.world.faults.hold('/notifications/unread-count');
+  const first = get('/notifications/unread-count');
+  await held.ready;
+  server.world.notify(1, { title: 'Meanwhile' });
+  const { body } = await get('/notifications/unread-count');
+  held.release();
+  expect((await first).body).toEqual({ count: body.count - 1 });
+});
+
 test.each([
   ['task', { title: 'T' }],
   ['sale', { party: 1 }],

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import { networkInterfaces } from 'node:os';
 import { api_routes, dev_routes } from './api/index.ts';
-import { type Fault, play } from './faults.ts';
+import { type ActiveFault, play } from './faults.ts';
 import { Answer, type Asked, type Call, json, Refusal, read_body, read_query } from './http.ts';
 import { in_their_way, refused_in_their_way } from './other-ways/index.ts';
 import { Router } from './router.ts';
@@ -138,25 +138,28 @@ export async function start_server(options: ServerOptions = {}): Promise<DevServ
       if (!dist) return send(response, new Answer(404, 'No app is served here'));
       return send(response, await app_file(dist, url.pathname));
     }
-    if (world.is_left_behind(request.headers.authorization)) return;
-    let fault: Fault | undefined;
-    if (is_api || is_sync) {
-      const path = is_api ? url.pathname.slice(api.length) : url.pathname;
+    const is_late = () => world.is_left_behind(request.headers.authorization);
+    if (is_late()) return;
+    const path = is_api ? url.pathname.slice(api.length) : url.pathname;
+    let active: ActiveFault | undefined;
+    if (!is_control) {
       world.requests.push({ method, path, query: url.search });
       if (world.requests.length > 5000) world.requests.splice(0, 1000);
-      fault = world.faults.take(method, path);
-      const played = fault && (await play(fault));
-      if (played === 'drop') return void request.socket.destroy();
-      if (played) return send(response, played);
+      active = world.faults.take(method, path);
     }
-    if (is_sync) {
+    const played = active && (await play(active.fault));
+    const answer = played ?? (is_sync ? undefined : await work(request, url));
+    await active?.hold?.();
+    if (is_late()) return;
+    const drop = active?.fault.drop;
+    if (answer === 'drop') return void request.socket.destroy();
+    if (!answer) {
       for (const [name, value] of Object.entries(cors)) response.setHeader(name, value);
-      if (fault?.drop === 'after') lose_answer(request, response);
+      if (drop === 'after') lose_answer(request, response);
       return sync.serve(request, response);
     }
-    const answer = await work(request, url);
-    if (fault?.drop === 'after') return void request.socket.destroy();
-    if (fault?.drop === 'within') return break_off(response, answer);
+    if (drop === 'after') return void request.socket.destroy();
+    if (drop === 'within') return break_off(response, answer);
     send(response, answer);
   }
 

@@ -13,16 +13,12 @@ async function open_sale(given: Journey) {
 journey('text that is typed during a slow save is kept, and saved by the next press', async given => {
   const { phone, server } = given;
   await open_sale(given);
-  let answer = () => {};
-  server.world.faults.add({
-    path: '/data/save',
-    delay: new Promise<void>(done => (answer = done)),
-    times: 1,
-  });
+  const save = server.world.faults.hold('/data/save');
   await phone.type('Comment', 'First');
   await phone.press('Save');
+  await save.ready;
   await phone.type('Comment', 'Second');
-  answer();
+  save.release();
   await phone.see('Saved');
   expect(sale(given, 'S-0002').comment).toBe('First');
   await phone.press('Save');
