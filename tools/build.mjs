@@ -79,10 +79,13 @@ async function export_app(platform, folder, ...options) {
   const target = path.resolve(root, folder);
   const mark_file = path.join(target, '.sources');
   const mark = sources_mark();
-  if (existsSync(mark_file) && readFileSync(mark_file, 'utf8') === mark) return target;
+  const is_build = existsSync(mark_file);
+  if (is_build && readFileSync(mark_file, 'utf8') === mark) return target;
+  // The export deletes all files of its folder first.
+  if (!is_build && existsSync(target) && readdirSync(target).length)
+    throw new Error(`The app must be built into a new or empty folder, but ${target} holds other files.`);
   if (platform === 'web') console.log('Building the app (half a minute the first time)...');
   const expo = at('node_modules', 'expo', 'bin', 'cli');
-  rmSync(target, { recursive: true, force: true });
   await run(process.execPath, [expo, 'export', '--platform', platform, '--output-dir', target, ...options], {
     env: { EXPO_OFFLINE: '1', CI: '1', EXPO_NO_TELEMETRY: '1' },
   });

@@ -6,7 +6,10 @@ import { build_app, build_browser_host, bundle_server, ensure_packages, root } f
 
 ensure_packages();
 const dist = process.env.DIST ?? 'dist';
-await build_app(dist);
+await build_app(dist).catch(error => {
+  console.error(error.message);
+  process.exit(1);
+});
 const browser_dist = await build_browser_host('.cache/browser');
 const entry = await bundle_server();
 
