@@ -165,6 +165,24 @@ journey.for([400, 600])(
   },
 );
 
+journey('an arrow over a row of buttons scrolls the row, and presses no button', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await page
+    .getByRole('checkbox', { name: /^Select S-/ })
+    .first()
+    .tap();
+  const last = button(page, 'Delete');
+  const place = async () => (await last.boundingBox())!.x;
+  const before = await place();
+  // The row and its arrow end where "Select all" begins.
+  const { x, y, height } = (await button(page, 'Select all').boundingBox())!;
+  await page.touchscreen.tap(x - 18, y + height / 2);
+  await expect.poll(place).toBeLessThan(before);
+  await nothing_follows(page);
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
 journey.for([400, 600])(
   "a second press within %i ms picks no customer and no day, and doesn't stop an agent",
   async (after, { open, server }) => {

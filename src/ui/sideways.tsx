@@ -1,13 +1,16 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
+import { Pressable } from './pressable';
 import { ScrollView } from './scroll-view';
-import { spacing } from './tokens';
 
 /** For the pressable area around a chip: high enough for a finger, while the chip itself can be lower. */
 export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
 
-/** A row of buttons that scrolls sideways. An arrow at either end shows that there are more. */
+/** Width of an arrow, in points: narrower than a finger, because it covers a part of the row. */
+const arrow_width = 36;
+
+/** A row of buttons that scrolls sideways. An arrow at either end shows that there are more, and scrolls to them. */
 export function Sideways({
   color,
   ground,
@@ -20,6 +23,7 @@ export function Sideways({
   contentContainerStyle?: StyleProp<ViewStyle>;
   children: ReactNode;
 }) {
+  const row = useRef<ScrollView>(null);
   const measured = useRef({ width: 0, content: 0, x: 0 });
   const [before, set_before] = useState(false);
   const [more, set_more] = useState(false);
@@ -28,14 +32,28 @@ export function Sideways({
     set_before(x > 8);
     set_more(width > 0 && content - width - x > 8);
   };
+  const scroll = (side: 'left' | 'right') => {
+    const { width, x } = measured.current;
+    // Less than the width, so that the buttons under the arrow come into view.
+    const distance = width - 2 * arrow_width;
+    row.current?.scrollTo({ x: Math.max(0, side === 'left' ? x - distance : x + distance) });
+  };
+  // No label or tab stop: the row scrolls by itself when a keyboard or screen reader moves to a button.
   const arrow = (side: 'left' | 'right') => (
-    <View style={[styles.more, { [side]: 0, backgroundColor: ground }]} aria-hidden>
+    <Pressable
+      style={[styles.arrow, { [side]: 0, backgroundColor: ground }]}
+      onPress={() => scroll(side)}
+      repeats={`scroll ${side}`}
+      tabIndex={-1}
+      aria-hidden
+    >
       <Icon name={`keyboard-double-arrow-${side}`} size={18} color={color} />
-    </View>
+    </Pressable>
   );
   return (
     <View style={styles.fill}>
       <ScrollView
+        ref={row}
         horizontal
         showsHorizontalScrollIndicator={false}
         contentContainerStyle={contentContainerStyle}
@@ -54,12 +72,12 @@ export function Sideways({
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  more: {
+  arrow: {
     position: 'absolute',
     top: 0,
     bottom: 0,
+    width: arrow_width,
+    alignItems: 'center',
     justifyContent: 'center',
-    paddingHorizontal: spacing.xs,
-    pointerEvents: 'none',
   },
 });
