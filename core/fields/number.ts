@@ -126,7 +126,9 @@ export class FloatField extends NumberField {
   }
   protected override read(text: string): number | undefined {
     if (this.decimals === 0) return read_number(text, true);
-    return two_readings(text) ? undefined : read_number(text, false);
+    // Only where numbers have three decimals, "1,250" is how the field itself writes 1.25.
+    const is_clear = !two_readings(text) || (text.includes(',') && (this.decimals ?? 2) > 2);
+    return is_clear ? read_number(text, false) : undefined;
   }
   /** The number as text for the input, without group separators and without rounding. */
   get_typed_value(record: Record): unknown {
@@ -135,7 +137,9 @@ export class FloatField extends NumberField {
     const [whole, fraction = ''] = String(value).trim().split('.');
     if (whole?.includes('e') || fraction.includes('e')) return String(value).replace('.', ',');
     const digits = fraction.padEnd(this.decimals ?? 2, '0');
-    return digits ? `${whole},${digits}` : whole;
+    const text = digits ? `${whole},${digits}` : whole;
+    // A price of 5.495 becomes "5,4950", because "5,495" could mean thousands.
+    return this.read(text) === Number(value) ? text : `${text}0`;
   }
   get_formatted_value(record: Record | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);

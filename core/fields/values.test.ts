@@ -123,10 +123,16 @@ test('keeps text that is no number, marks it as an error and does not save it', 
 });
 
 test.each([
-  ['5,495', 5.495, '5,495'],
+  ['5,4950', 5.495, '5,4950'],
   ['5.9', 5.9, '5,90'],
   ['1.234,5', 1234.5, '1234,50'],
-  ['5.495', 'Write 5495 or 5,495', '5.495'],
+  ['1,250,000', 1250000, '1250000,00'],
+  ['0,125', 0.125, '0,125'],
+  ['5.495', 'Write 5495 or 5,4950', '5.495'],
+  ['1,250', 'Write 1250 or 1,25', '1,250'],
+  ['-1,000', 'Write -1000 or -1', '-1,000'],
+  ['$1,250', 'Write 1250 or 1,25', '$1,250'],
+  ['1.250 €', 'Write 1250 or 1,25', '1.250 €'],
   ['1e999', "This number can't be read", '1e999'],
 ])('reads a price typed as "%s" as %s, whatever the former price was', (typed, read, shown) => {
   for (const former of [5.9, 5.123, null]) {
@@ -138,8 +144,24 @@ test.each([
   }
   // The same text is a valid number if it comes from the server.
   const { record, field } = sketch([{ name: 'price', type: 'float' }], { price: '5.495' });
-  expect([record.validate(), field<FloatField>('price').get_typed_value(record)]).toEqual([true, '5,495']);
+  expect([record.validate(), field<FloatField>('price').get_typed_value(record)]).toEqual([true, '5,4950']);
 });
+
+test.each([
+  [undefined, 1.255, '1,2550', undefined],
+  [0, 1.255, '1,2550', 1250],
+  [2, 1.255, '1,2550', undefined],
+  [3, 1.25, '1,250', 1.25],
+  [4, 1.25, '1,2500', 1.25],
+])(
+  'with %s decimals, the text of %s is %s in the input, and "1,250" is read as %s',
+  (decimals, value, text, read) => {
+    const { record, field } = sketch([{ name: 'it', type: 'float', decimals }], { it: value });
+    const it = field<FloatField>('it');
+    expect([it.get_typed_value(record), it.read_text(text, record)]).toEqual([text, value]);
+    expect(it.read_text('1,250', record)).toBe(read);
+  },
+);
 
 test('refuses an unknown field type and names it', () => {
   expect(() => createField({ id: 1, name: 'it', type: 'Char' })).toThrow('Unsupported Field Type: Char');

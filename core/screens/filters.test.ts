@@ -187,7 +187,7 @@ test('keeps unsent input in the filter rows when the list is grouped or reloaded
 });
 
 test.each([
-  ['total', '1.250', /Total: Write 1250 or 1,250/],
+  ['total', '1,250', /Total: Write 1250 or 1,25/],
   ['total', 'about 500', /Total: This number can't be read/],
   ['id', '7.5', /Write a whole number/],
 ])("does not search for a number that can't be read: %s %s", async (name, typed, message) => {
