@@ -3,7 +3,7 @@ import { filled_domain } from '../../expr/domain/text';
 import { find_value } from '../../expr/templates';
 import { last_moment } from '../../records/record/edits';
 import { field_index, is_value } from '../../records/record/field-index';
-import { id_of_row, names_row } from '../../records/record/new-rows';
+import { id_of_row, is_unique_id } from '../../records/record/new-rows';
 import type { Question } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { differing_values } from '../../records/record/values';
@@ -257,7 +257,7 @@ function is_of_other({ id }: Record, link: unknown): boolean {
 
 export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {
   const screen = field.list_screen!;
-  const has_id = names_row(given.id);
+  const has_id = is_unique_id(given.id);
   const values = has_id
     ? { ...given, id: id_of_row(screen, given.id) }
     : as_new({ ...given, id: undefined }, name => field_index(screen).by_name.get(name)?.type);

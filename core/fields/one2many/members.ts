@@ -368,16 +368,16 @@ function undo_unconfirmed(field: One2ManyField) {
     } else {
       list_screen.data.removeRecords([row]);
     }
-    list_screen.data.setChanged(list_changed || has_copies(field, [row]));
+    list_screen.data.setChanged(list_changed || are_waiting(field, [row]));
     field.list_active_record = false;
   });
 }
 
-/** True if the row around the list holds copies of these rows, and must take over what has become of them. */
-function has_copies(field: One2ManyField, rows: readonly Record[]): boolean {
+/** True if the row around the list holds these rows as plain values, and must take over what has become of them. */
+function are_waiting(field: One2ManyField, rows: readonly Record[]): boolean {
   const around = field.parent?.field_instance;
   const row = !!around && is_one2many(around) && edited_row(around);
-  return !!row && local_rows(row.get_value(field.name)).some(copy => rows.some(({ id }) => id === copy.id));
+  return !!row && local_rows(row.get_value(field.name)).some(each => rows.some(({ id }) => id === each.id));
 }
 
 export function note_deleted(field: One2ManyField, from: Screen, rows: readonly Record[]): boolean {
@@ -406,7 +406,7 @@ function update_unsaved_state(field: One2ManyField, { data, data_origin }: Scree
   const ids = Array.isArray(stored) ? stored.filter(id => !gone.some(row => row.id === id)) : [];
   if (holder && Array.isArray(stored)) holder.store({ [field.name]: ids });
   const were_new = gone.filter(({ id }) => !saved_somewhere(id));
-  if (has_copies(field, were_new)) return data.setChanged(true);
+  if (are_waiting(field, were_new)) return data.setChanged(true);
   if (!data._changed) return;
   const is_edited = data.records.some(row => !saved_somewhere(row.id) || has_changes(row));
   // The server may have proposed to remove some rows, which still has to be saved.

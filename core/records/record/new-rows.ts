@@ -6,12 +6,12 @@ import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
 /*
- * A row of a list exists up to three times: in its list, in its form, and as plain values in the row around it. All
- * copies of a new row have the id under which it was added. No other new row has this id, so each copy below the same
- * outermost screen can find out under which id the server has created the row. A copy without the id is another row.
+ * A row of a list exists up to three times: as a `Record` in its list, as another one in its form, and as plain values in
+ * the row around it. What these share is the row's identity. They find it by the id under which the row was added: no
+ * other row below the same outermost screen has this id. A copy that a script makes is another row.
  */
 
-export interface NewRow {
+export interface Identity {
   readonly provisional_id: RecordId;
   /** The list that shows the row, or has shown it last, and the record around it. */
   field: One2ManyField;
@@ -32,12 +32,12 @@ export interface NewRow {
   };
 }
 
-class NewRows extends Map<unknown, NewRow> {
-  /** Stored rows that were deleted. Some may be left in plain values. */
+class Identities extends Map<unknown, Identity> {
+  /** Rows that were deleted, each by the id that it had then. Some may be left in plain values. */
   readonly deleted = new Set<string>();
 }
-const all = new WeakMap<Screen, NewRows>();
-export const new_rows = (screen: Screen) => made_once(all, outermost(screen), () => new NewRows());
+const all = new WeakMap<Screen, Identities>();
+export const identities = (screen: Screen) => made_once(all, outermost(screen), () => new Identities());
 
 function outermost(screen: Screen): Screen {
   let at = screen;
@@ -54,27 +54,27 @@ const first_id = -1_000_000;
 let last_id = first_id;
 export const next_row_id = (): RecordId => --last_id;
 /** False for the provisional ids of servers and scripts. The next row that they propose may have the same. */
-export const names_row = (id: unknown): boolean =>
+export const is_unique_id = (id: unknown): boolean =>
   saved_somewhere(id) || (Number(id) >= last_id && Number(id) < first_id);
 
 /** Call this when a row is put into a list, whether it is new there or was kept as plain values. */
 export function note_row({ id, screen }: Record, field: One2ManyField) {
   if (saved_somewhere(id)) return;
-  const rows = new_rows(screen);
-  const row = made_once(rows, id, (): NewRow => ({ provisional_id: id, field, holder: false }));
+  const rows = identities(screen);
+  const row = made_once(rows, id, (): Identity => ({ provisional_id: id, field, holder: false }));
   row.field = field;
   row.holder = field.current_record;
 }
 
 /** Undefined for records that are no rows of a list: their provisional ids don't tell them from rows. */
-export const new_row = ({ screen, id }: Record): NewRow | undefined =>
-  screen.field_instance ? new_rows(screen).get(id) : undefined;
+export const identity_of = ({ screen, id }: Record): Identity | undefined =>
+  screen.field_instance ? identities(screen).get(id) : undefined;
 
 /** The id that the server has given to the row. Before that is known, its provisional id. */
-export const id_of_row = <Id>(screen: Screen, id: Id): Id | RecordId => new_rows(screen).get(id)?.id ?? id;
+export const id_of_row = <Id>(screen: Screen, id: Id): Id | RecordId => identities(screen).get(id)?.id ?? id;
 
 export function note_deleted_row({ screen, id }: Pick<Record, 'screen' | 'id'>) {
-  new_rows(screen).deleted.add(`${screen.model},${id}`);
+  identities(screen).deleted.add(`${screen.model},${id}`);
 }
 export const is_deleted_row = (screen: Screen, model: string, id: unknown): boolean =>
-  new_rows(screen).deleted.has(`${model},${id}`);
+  identities(screen).deleted.has(`${model},${id}`);

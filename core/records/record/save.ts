@@ -22,7 +22,7 @@ import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
 import { note_created } from './lost-creation';
 import { is_free_to_create, left_if_lost } from './lost-save';
-import type { NewRow } from './new-rows';
+import type { Identity } from './new-rows';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
@@ -172,7 +172,7 @@ function take_answer(
 }
 
 /** Finds out whether an earlier save has created these rows. False if the save must not go on. */
-async function settle_rows(record: Record, in_doubt: readonly NewRow[]): Promise<boolean> {
+async function settle_rows(record: Record, in_doubt: readonly Identity[]): Promise<boolean> {
   if (!(await find_rows(in_doubt)) && !keeps_on_device(record.screen)) {
     tell_failure(record.screen, 'repeat');
     return false;
@@ -230,6 +230,7 @@ async function post(
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
   work.is_saving = false;
   const may_be_done = is_lost(answer) && !(answer instanceof Unsent);
+  // Before the answer is taken: its ids are given only to rows that the server has stored for certain.
   rows_saved(may_be_done ? undefined : !(answer instanceof Failure));
 
   // Take the answer even if the session has ended: the form comes back when the same user signs in again.

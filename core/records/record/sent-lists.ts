@@ -11,7 +11,7 @@ import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
 import { is_one2many } from './field-index';
 import { is_like } from './lost-creation';
-import { type NewRow, new_row, new_rows, note_deleted_row } from './new-rows';
+import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { latest_record, name_record, note_saved } from './replacing';
@@ -49,7 +49,7 @@ export function lists_saved(sent: readonly SentList[], saved: RecordValues | und
   runInAction(() => {
     for (const { name, list, changes, rows } of sent) {
       rows.forEach(note_saved);
-      const created = rows.flatMap(row => new_row(row) ?? []);
+      const created = rows.flatMap(row => identity_of(row) ?? []);
       if (created.length) name_in_order(created, ids_in(saved?.[name]));
       if (list.changes === changes) list.setChanged(false);
     }
@@ -57,7 +57,7 @@ export function lists_saved(sent: readonly SentList[], saved: RecordValues | und
 }
 
 interface SentRow {
-  row: NewRow;
+  row: Identity;
   values: RecordValues;
   /** All rows of the list in the same request. */
   beside: readonly RecordValues[];
@@ -69,7 +69,7 @@ const rows_in = (screen: Screen, values: RecordValues): SentRow[] =>
     .map(local_rows)
     .flatMap(beside =>
       beside.flatMap(of_row => {
-        const row = new_rows(screen).get(of_row.id);
+        const row = identities(screen).get(of_row.id);
         return [...(row ? [{ row, values: of_row, beside }] : []), ...rows_in(screen, of_row)];
       }),
     );
@@ -106,16 +106,16 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored?:
 }
 
 /** The new rows in the record's values that an earlier save may have created. */
-export function rows_in_doubt({ screen, id }: Record, values: () => RecordValues): NewRow[] {
-  const is_any = known_to_server(id) && [...new_rows(screen).values()].some(({ sent }) => sent);
+export function rows_in_doubt({ screen, id }: Record, values: () => RecordValues): Identity[] {
+  const is_any = known_to_server(id) && [...identities(screen).values()].some(({ sent }) => sent);
   return is_any ? rows_in(screen, values()).flatMap(({ row }) => (row.sent ? row : [])) : [];
 }
 
 /** Gives rows the ids under which the server has created them. False if the server can't tell now. */
 export const find_sent_rows = (rows: readonly Record[]): Promise<boolean> =>
-  find_rows(rows.flatMap(row => new_row(row) ?? []));
+  find_rows(rows.flatMap(row => identity_of(row) ?? []));
 
-export async function find_rows(rows: readonly NewRow[]): Promise<boolean> {
+export async function find_rows(rows: readonly Identity[]): Promise<boolean> {
   for (const row of rows) {
     await row.sent?.saving;
     if (row.sent && !(await find_row(row))) return false;
@@ -123,10 +123,10 @@ export async function find_rows(rows: readonly NewRow[]): Promise<boolean> {
   return true;
 }
 
-const holder_of = ({ holder }: NewRow) => holder && latest_record(holder);
-const id_of_holder = (holder: Record) => new_row(holder)?.id ?? holder.id;
+const holder_of = ({ holder }: Identity) => holder && latest_record(holder);
+const id_of_holder = (holder: Record) => identity_of(holder)?.id ?? holder.id;
 
-async function find_row(row: NewRow): Promise<boolean> {
+async function find_row(row: Identity): Promise<boolean> {
   const { field } = row;
   const { list_screen: list } = field;
   const holder = holder_of(row);
@@ -141,7 +141,7 @@ async function find_row(row: NewRow): Promise<boolean> {
   const stored = await read_rows_apart(list.data, search, { group_by: [], server_only, behind: true });
   if (stored instanceof Failure) return false;
   // Each form of a row has a list object of its own.
-  const beside = [...new_rows(list).values()].filter(other => {
+  const beside = [...identities(list).values()].filter(other => {
     const around = holder_of(other);
     const is_alike = other.field.name === field.name && other.field.list_screen?.model === list.model;
     return is_alike && !!around && id_of_holder(around) === id;
@@ -158,7 +158,7 @@ async function find_row(row: NewRow): Promise<boolean> {
 }
 
 /** The server creates rows in the order of their list. If it has created them all, this order tells their ids. */
-function name_in_order(rows: readonly NewRow[], stored: readonly RecordId[]): boolean {
+function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]): boolean {
   const free = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
   if (free.length !== rows.length || !rows.every(({ sent }) => sent?.is_stored)) return false;
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
@@ -166,7 +166,7 @@ function name_in_order(rows: readonly NewRow[], stored: readonly RecordId[]): bo
 }
 
 /** Other rows that are new on the server come from colleagues. */
-function name_alike(rows: readonly NewRow[], stored: readonly StoredRow[], screen: Screen) {
+function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], screen: Screen) {
   const { data } = screen;
   const free = [...stored].sort((one, other) => one.id - other.id);
   for (const one of rows) {
@@ -183,7 +183,7 @@ function name_alike(rows: readonly NewRow[], stored: readonly StoredRow[], scree
   }
 }
 
-function name_row(row: NewRow, id: RecordId) {
+function name_row(row: Identity, id: RecordId) {
   const { provisional_id, field } = row;
   row.id = id;
   row.sent = undefined;

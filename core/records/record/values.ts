@@ -13,7 +13,7 @@ import { field_index, is_one2many } from './field-index';
 import { id_of_row } from './new-rows';
 import type { Question } from './on-change';
 import type { Record } from './record';
-import { note_copy, note_ids_of_rows } from './waiting-rows';
+import { note_ids_of_rows, note_waiting_row } from './waiting-rows';
 
 export interface RawOptions {
   fnames?: string[];
@@ -87,7 +87,7 @@ export function get_all_values(record: Record): RecordValues {
   for (const field of shown_lists(record))
     if (holds_all_rows(field)) result[field.name] = field.getRecords().map(row => row.get_all_values());
   for (const { name } of field_index(record.screen).of_type('one2many')) note_ids_of_rows(result[name]);
-  note_copy(result, record.screen.model, names_to_save(record));
+  note_waiting_row(result, record.screen.model, names_to_save(record));
   return result;
 }
 

@@ -8,13 +8,13 @@ import { id_of_row, is_deleted_row } from './new-rows';
  * While no screen shows a list, its rows are kept as plain values. This remembers which of the values were changed,
  * because the others may be outdated when the rows are saved.
  */
-const copies = new WeakMap<RecordValues, { model: string; changed: string[] }>();
+const waiting = new WeakMap<RecordValues, { model: string; changed: string[] }>();
 
-export function note_copy(values: RecordValues, model: string, changed: string[]) {
-  copies.set(values, { model, changed });
+export function note_waiting_row(values: RecordValues, model: string, changed: string[]) {
+  waiting.set(values, { model, changed });
 }
 /** Undefined for a row that was never a `Record`, such as one that the server has proposed. */
-export const noted_changes = (values: RecordValues): string[] | undefined => copies.get(values)?.changed;
+export const noted_changes = (values: RecordValues): string[] | undefined => waiting.get(values)?.changed;
 
 /** Values of one-to-many fields. A list of ids doesn't tell whether it names rows or linked records. */
 const ids_of_rows = new WeakSet<object>();
@@ -33,12 +33,12 @@ export const is_incomplete = (rows: unknown): boolean => Array.isArray(rows) && 
 export const local_rows = (value: unknown): RecordValues[] =>
   Array.isArray(value) ? value.filter(is_object) : [];
 
-/** The rows of a list without those that were deleted since they were copied. */
+/** The rows of a list without those that were deleted since their values were noted. */
 export function rows_left(screen: Screen, rows: unknown): unknown {
   if (!Array.isArray(rows)) return rows;
   const left = rows.filter(row => {
-    const copy = is_object(row) && copies.get(row);
-    return !copy || !is_deleted_row(screen, copy.model, row.id);
+    const noted = is_object(row) && waiting.get(row);
+    return !noted || !is_deleted_row(screen, noted.model, row.id);
   });
   if (left.length === rows.length) return rows;
   if (is_incomplete(rows)) note_incomplete(left);
@@ -68,13 +68,13 @@ export function rows_to_save(screen: Screen, value: unknown): unknown {
   const rows = rows_left(screen, value);
   if (!Array.isArray(rows)) return rows;
   const value_to_save = (each: unknown) =>
-    local_rows(each).some(row => copies.has(row)) ? rows_to_save(screen, each) : each;
+    local_rows(each).some(row => waiting.has(row)) ? rows_to_save(screen, each) : each;
   return rows.map(row => {
     if (is_object(row) && !row.id) return as_new(row);
-    const copy = is_object(row) && copies.get(row);
-    if (!copy) return row;
+    const noted = is_object(row) && waiting.get(row);
+    if (!noted) return row;
     const id = id_of_row(screen, row.id);
-    const names = saved_somewhere(id) ? copy.changed : Object.keys(row);
+    const names = saved_somewhere(id) ? noted.changed : Object.keys(row);
     return { ...Object.fromEntries(names.map(name => [name, value_to_save(row[name])])), id };
   });
 }
