@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import type { Values } from '../../devserver/http';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { a_draft, active, open_sale } from '../records/record/testing';
@@ -8,10 +9,13 @@ import type { Screen } from './screen/screen';
 import type { SelectionGesture } from './selection';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+import type { MaybeSearch } from './types';
 
 type Json = any;
 
 with_server();
+
+const deliver = (sale: Values) => Object.assign(sale, { state: 'delivered' });
 
 test('clicks and keys select rows', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
@@ -75,6 +79,38 @@ test.each<[string, (list: Screen) => unknown]>([
   await until(() => !list.get_record_by_id(gone), 'the new rows');
   await until(() => list.selected_records.length < 2, 'the selection');
   expect([list.data.current_page, list.selected_records]).toEqual([2, [list.get_record_by_id(kept)]]);
+});
+
+test.each<[string, number, MaybeSearch, (sale: Values) => unknown]>([
+  ['its search', 20, { current_search: [['state', '=', 'draft']] }, deliver],
+  ['its filter', 20, { custom_filter: [['state', '=', 'draft']] }, deliver],
+  ['a list of several models', 43, {}, ({ id }) => server.world.db.remove('sale', id)],
+])('a list that is read again deselects rows of other pages that %s no longer finds', async (...given) => {
+  const [, view, search, change] = given;
+  const paged = { pagination_enabled: true, default_page_size: 20 };
+  const list = await open_view<SpreadsheetScreen>(connection, view, search, paged);
+  const real_id = (row: Record) => Number(row.get_value('real_id') ?? row.id);
+  const are_sales = list.data.records.filter(row => (row.get_value('model') ?? 'sale') === 'sale');
+  const [gone, kept] = are_sales as [Record, Record];
+  list.set_selected_record([gone, kept]);
+  await list.data.setLimit(1);
+  await list.data.nextPage();
+  change(server.world.db.get('sale', real_id(gone))!);
+  // The first question about the selected rows gets no answer.
+  const dispatch = connection.dispatch.bind(connection);
+  const is_lost = vi.fn();
+  connection.dispatch = async (...request) => {
+    if (is_lost.mock.calls.length || !JSON.stringify(request[2]).includes('"in"'))
+      return dispatch(...request);
+    is_lost();
+    throw new TypeError('Failed to fetch');
+  };
+  await list.reload_data();
+  await until(() => is_lost.mock.calls.length, 'the question');
+  await settled(list);
+  connection.recovery.recover();
+  await until(() => list.selected_records.length < 2, 'the selection');
+  expect(list.selected_records.map(({ id }) => id)).toEqual([kept.id]);
 });
 
 test('a list that is read again after its last page has emptied shows the page before', async () => {

@@ -1,4 +1,7 @@
+import { find_again } from '../records/group/apart';
 import type { Record } from '../records/record/record';
+import { missing_in } from '../session/connection/recovery';
+import { Failure } from '../session/failures';
 import type { SpreadsheetScreen } from './spreadsheet';
 
 /** A tap, click or key press on a row, which is given by its record's id or else by its position. */
@@ -31,17 +34,20 @@ export function after_gesture(
 }
 
 /**
- * Deselects the rows that are no longer in the list once it was read again. Otherwise the next action would affect rows
- * that the user can't see. Rows on other pages stay selected.
+ * After the list was read again, deselects the rows that its search no longer finds, also those of other pages.
+ * Otherwise the next action would affect rows that the user can't see.
  */
-export async function deselect_gone(screen: SpreadsheetScreen, reading: Promise<unknown>): Promise<void> {
+export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise<unknown>): Promise<void> {
   const { data } = screen;
   const { latest } = data.loads;
-  const former = data.records;
   await reading;
-  if (data.loads.latest !== latest) return;
-  const gone = new Set(former.map(({ id }) => id));
-  for (const { id } of data.records) gone.delete(id);
-  const left = screen.selected_records.filter(({ id }) => !gone.has(id));
+  // If another page was opened meanwhile, its rows may be the only ones that were read.
+  const read = new Set(data.loads.latest === latest ? data.records.map(({ id }) => id) : []);
+  const others = screen.selected_records.filter(({ id }) => !read.has(id));
+  if (!others.length) return;
+  const again = missing_in(screen, 'selected rows', () => deselect_gone(screen));
+  const found = await find_again(data, others, again);
+  if (found instanceof Failure) return;
+  const left = screen.selected_records.filter(record => found.has(record.id) || !others.includes(record));
   if (left.length < screen.selected_records.length) screen.set_selected_record(left);
 }

@@ -1,13 +1,16 @@
-import type { Clause } from '../../expr/types';
+import { and_domains } from '../../expr/domain/join';
+import type { Clause, Domain } from '../../expr/types';
+import type { Missing } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { portions_of } from '../../session/portions';
+import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId, StoredRow } from '../types';
 
 /** Reads rows by a search of its own. The page, filters and search text of the list don't apply. */
 export async function read_rows_apart(
   group: RecordGroup,
-  search: Clause[],
+  search: Domain,
   more: LoadOptions = {},
 ): Promise<StoredRow[] | Failure> {
   const others = { limit: undefined, offset: undefined, custom_filter: undefined, search_text: undefined };
@@ -29,6 +32,36 @@ export async function read_stored(
     found.push(rows);
   }
   return found.flat();
+}
+
+/** Returns the ids of those records that the list's own search still finds, on whichever page. */
+export async function find_again(
+  group: RecordGroup,
+  records: readonly Record[],
+  again: Missing,
+): Promise<Set<RecordId> | Failure> {
+  const { search, custom_filter, search_text, action_id, action_params } = group.get_args();
+  const mixed = group.screen.data_origin === 'model_mixin';
+  const found = new Set<RecordId>();
+  for (const asked of portions_of(records)) {
+    // In a list that mixes models, records of several models may share an id, so there may be more rows.
+    const clause: Clause = mixed
+      ? ['real_id', 'in', asked.map(record => record.get_value('real_id'))]
+      : ['id', 'in', asked.map(({ id }) => id)];
+    const rows = await read_rows_apart(group, and_domains(search, [clause]), {
+      custom_filter,
+      search_text,
+      action_id,
+      action_params,
+      group_by: [],
+      behind: true,
+      limit: mixed ? undefined : asked.length,
+      again,
+    });
+    if (rows instanceof Failure) return rows;
+    for (const { id } of rows) found.add(id);
+  }
+  return found;
 }
 
 /** The first row that the search finds. Undefined if there is none. */
