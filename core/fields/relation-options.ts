@@ -21,8 +21,7 @@ export type KeyValues = { [key_path: string]: unknown };
 /** The values by which the server filters the options. Empty text for a relation without key fields. */
 export function get_key_fields_values(field: Many2OneField, record: Record): KeyValues | '' {
   if (!field.key_fields) return '';
-  const parent = field.layout_screen?.parent;
-  const parent_record = (parent && parent.active_record) || undefined;
+  const parent_record = field.layout_screen?.parent_record || undefined;
   return Object.fromEntries(field.key_fields.map(key => [key, key_value(field, record, parent_record, key)]));
 }
 

@@ -112,7 +112,7 @@ test('loads the companion for the reloaded record too, while that of the former 
 });
 
 test('filters the options by other values of the record, and offers each target once', async () => {
-  const parent = { active_record: sketch([{ name: 'party', type: 'many2one' }], { company: 2 }).record };
+  const parent_record = sketch([{ name: 'party', type: 'many2one' }], { company: 2 }).record;
   const rows = [
     { id: 1, party: 3, name: 'Ana', color: 'red', style: '{"fontWeight": "bold", "color": "blue"}' },
     { id: 2, party: 3, name: 'Ana again' },
@@ -135,7 +135,7 @@ test('filters the options by other values of the record, and offers each target 
       },
     ],
     { party: 5, 'party.': { id: 5, country: 'PE' }, kinds: ['a', ['b']] },
-    { root_screen: {}, parent },
+    { root_screen: {}, parent_record },
     () => rows,
   );
   const contact = field<Many2OneField>('contact');

@@ -19,10 +19,9 @@ export function saved_parent({ parent }: Screen, held: Record | false): SavedPar
 }
 
 /** A dialog also names the view that it was opened from. */
-export function dialog_parent({ modal, parent }: Screen): {
+export function dialog_parent({ modal, parent, parent_record }: Screen): {
   _parent?: { view_id: ViewId; active_record: RecordId | false };
 } {
   if (!modal || !parent) return {};
-  const { id: view_id, active_record } = parent;
-  return { _parent: { view_id, active_record: active_record ? active_record.id : false } };
+  return { _parent: { view_id: parent.id, active_record: parent_record ? parent_record.id : false } };
 }

@@ -75,6 +75,9 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     get records_screen() {
       return screen;
     },
+    get parent_record() {
+      return screen.parent ? screen.parent.active_record : false;
+    },
     get root_screen() {
       return screen.parent ? screen.parent.root_screen : screen;
     },

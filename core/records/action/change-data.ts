@@ -118,15 +118,18 @@ function tell_kept(screen: Screen, records: readonly Record[], answer: Failure):
   return false;
 }
 
-/** What the question before a deletion says: the name of the record, or the number of records. */
-export function deletion_subject(screen: Screen, records: readonly Record[]): string {
+/** What the question before an action says: the name of the record, or the number of records. */
+export function subject_of({ screen, type }: Action, records: readonly Record[]): string {
+  const deletes = type === 'delete_record';
+  // A form shows the record itself.
+  if (!deletes && (screen.single_record || !records.length)) return '';
   const t = (text: string) => translated(screen.connection.locale, text, { count: records.length });
   const [first, second] = records;
   const name = first && !second && name_of(first);
   const count = t(records.length === 1 ? '1 record' : '{count} records');
   const subject = `<p><b>${escape_text(name || count)}</b></p>`;
   // Users may think that a line is only deleted when its record is saved.
-  const is_stored = screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
+  const is_stored = deletes && screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
   return is_stored && list_around(screen)
     ? `${subject}<p>${t('This takes effect at once, without saving.')}</p>`
     : subject;

@@ -13,13 +13,13 @@ import { is_session_over } from '../../session/session-owner';
 import type { DialogNotification } from '../../session/snacks';
 import { own } from '../by-name';
 import { before_save, from_press_on } from '../record/before-save';
-import type { Record } from '../record/record';
+import { Record } from '../record/record';
 import { latest_records, map_new_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
 import type { Action } from './action';
-import { deletion_subject } from './change-data';
+import { subject_of } from './change-data';
 import { export_range } from './files';
 import * as steps from './steps';
 
@@ -100,7 +100,8 @@ const kinds = new Map<string, Kind>(
       run: (action, records, { extra }) => action.executeSaoLink(records, search_in(extra)),
       leads_on: true,
     },
-    export_data: { run: action => action.executeExportData() },
+    // Without given records, it exports the selected ones or else the whole list.
+    export_data: { run: (action, _, { records }) => action.executeExportData(records) },
     report: { run: (action, records, { extra }) => action.executeReportAction(records, options_in(extra)) },
     classmethod: {
       run: (action, records, { extra }) =>
@@ -126,8 +127,7 @@ const kinds = new Map<string, Kind>(
 
 function ask_first(action: Action, given: ExecuteArguments, run: () => void): DialogNotification {
   const question = action.confirmation_message || escape_text(action.rec_name);
-  const deletes = action.type === 'delete_record';
-  const message = deletes ? question + deletion_subject(action.screen, given.records ?? []) : question;
+  const message = question + subject_of(action, given.records ?? []);
   const { connection } = action.screen;
   return ask_person(connection, message, [['OK', 'transparent_border', run]], {
     html: true,
@@ -307,7 +307,7 @@ async function run_action(
     return latest_records(map_new_records(screen, latest, rows));
   });
   if (action.show_success_message) action.showSuccessMessage();
-  if (!action.is_async && action.return_action) void follow_up(action, answer);
+  if (!action.is_async && action.return_action) void follow_up(action, answer, latest);
   return answer;
 }
 
@@ -315,10 +315,12 @@ async function run_action(
 const screen_in_sight = (screen: Screen): Screen =>
   screen.is_open === false && screen.parent ? screen_in_sight(screen.parent) : screen;
 
-async function follow_up(action: Action, result: unknown) {
+async function follow_up(action: Action, result: unknown, of: readonly Record[]) {
   const { screen, return_action, type } = action;
   const Next = action.constructor as typeof Action;
-  const records = Array.isArray(result) ? result : undefined;
+  // If the result names no records, go on with those of this run, whatever is selected by now.
+  const given = Array.isArray(result) && result[0] instanceof Record ? result : of;
+  const records = type === 'delete_record' ? undefined : latest_records(given);
   await execute(new Next(return_action!, screen), { ...plain_run, records, owner: screen_in_sight(screen) });
   if (type === 'classmethod' || type === 'custom_method') in_background(screen.reload_field_childs());
 }

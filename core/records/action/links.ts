@@ -24,9 +24,9 @@ interface LinkOptions {
   modal: boolean;
 }
 
-/** The value of a path that leads through a record's relations, or through the parent's active record. */
+/** The value of a path that leads through a record's relations, or through the record around the screen. */
 function path_value(screen: Screen, record: Record, path: string): unknown {
-  const parent_record = screen.parent && screen.parent.active_record;
+  const { parent_record } = screen;
   if (path.startsWith('_parent_record.') && !parent_record) return undefined;
   const parent_values = parent_record ? parent_record.get_all_values() : undefined;
   return browseObject(record.get_all_values(), path, undefined, undefined, parent_values);
@@ -89,6 +89,21 @@ const is_in_dialog = ({ is_open, parent }: Screen): boolean =>
 const is_covered = (screen: Screen, route: ViewId) =>
   same_id(route, screen.root_screen.id) && is_in_dialog(screen);
 
+/**
+ * The records of `parent` that a dialog over it belongs to. If the action has closed its own dialog, these are the ones
+ * that this dialog was opened for.
+ */
+function records_of(
+  parent: Screen,
+  screen: Screen,
+  records?: readonly Record[],
+): readonly Record[] | undefined {
+  if (screen !== parent)
+    return screen.parent ? records_of(parent, screen.parent, screen.opened_for) : undefined;
+  const own = records?.filter(record => record.screen === parent && !record._is_filter);
+  return own?.length ? own : undefined;
+}
+
 export async function open_link(
   action: Action,
   records: readonly Record[],
@@ -122,6 +137,7 @@ export async function open_link(
       { ...definition, parent_ref },
       { search: state, titles, modal: true, parent, initialize_callback, context },
     );
+    if (opened) opened.opened_for = records_of(parent, screen, records);
     if (opened && action.modal_style) opened.add_style({ modal: action.modal_style });
     return opened;
   }

@@ -124,7 +124,7 @@ export async function run_on_records(
   given: readonly Record[],
   { type, path, body, save = save_first }: RecordRun,
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
-  const around = screen.parent && screen.parent.active_record;
+  const around = screen.parent_record;
   const records = await save(screen, given);
   if (!records) return false;
   // Records that an earlier try has saved are not saved again, so clear the errors that it left on them.

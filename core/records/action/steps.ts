@@ -77,8 +77,7 @@ export async function save_with_screen(screen: Screen, given: readonly Record[])
 
 /** Saves the parent first, then gives the rows the values that they take from it, such as its new id. */
 export async function save_parent_record(action: Action, records: readonly Record[]): Promise<unknown> {
-  const parent = action.screen.parent;
-  const parent_record = parent && parent.active_record;
+  const { parent, parent_record } = action.screen;
   if (!parent || !parent_record || !parent.default_save_action) return false;
   const saved = await save_with_screen(parent, [parent_record]);
   if (!succeeded(saved)) return false;

@@ -106,7 +106,7 @@ export function fields_with_default(record: Record, keyword: string): Field[] {
 export function get_parent_defaults(record: Record, given?: Record): RecordValues {
   const { screen } = record;
   const selected = screen.parent_selected_records;
-  const parent = given || (screen.parent && screen.parent.active_record) || selected[0];
+  const parent = given || screen.parent_record || selected[0];
   const defaults: RecordValues = {};
   if (parent) {
     for (const { name, default_value } of record.parent_default_fields) {
@@ -131,18 +131,14 @@ function from_parent(parent: Record, template: string): unknown {
 export function keywords(record: Record): { [name: string]: () => unknown } {
   const { screen } = record;
   const parent = screen.parent || undefined;
-  const root_record = () => {
-    const { active_record, selected_records } = screen.root_screen;
-    return active_record || selected_records?.[0] || null;
-  };
   return {
     _view: () => screen.id,
     _parent_view: () => parent?.id ?? null,
     _parent_data_source: () => parent?.view.data_source_type ?? null,
     _model: () => screen.model,
     _parent_model: () => parent?.model ?? null,
-    _root_parent_record: root_record,
-    _root_parent_record_id: () => root_record()?.id ?? null,
+    _root_parent_record: () => screen.root_parent_record || null,
+    _root_parent_record_id: () => (screen.root_parent_record || undefined)?.id ?? null,
     _root_parent_model: () => screen.root_screen.model,
     _root_parent_view: () => screen.root_screen.id,
     _first_root_parent_view: () => screen.first_root_screen.id,

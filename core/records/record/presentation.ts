@@ -132,9 +132,10 @@ export function get_extended_attributes(record: Record, key: string): { [name: s
 }
 
 export function mobile_record_title(record: Record): string {
-  const { mobile_record_title: template, parent } = record.screen;
+  const { screen } = record;
+  const { mobile_record_title: template } = screen;
   if (!template) return '';
   // Only watch the parent if the title uses it, or typing into an order would draw all its lines again.
-  const above = parent && template.includes('_parent_record') && parent.active_record;
+  const above = template.includes('_parent_record') && screen.parent_record;
   return filled_text(evalRecordExpr(record, template, above ? above._values : undefined));
 }

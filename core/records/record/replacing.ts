@@ -39,8 +39,11 @@ export function record_in_form(held: Record): Record {
  * The `Record` object that the user sees now. Call this after an await: a save or a reload makes a new object of the
  * record, and sorting moves it.
  */
-export function shown_record(held: Record): Record {
-  const record = record_in_form(held);
+export const shown_record = (held: Record): Record => as_loaded(record_in_form(held));
+
+/** Like `shown_record`, but stays with a saved record whose form has begun the next one. */
+export function as_loaded(held: Record): Record {
+  const record = latest_record(held);
   const { screen, id } = record;
   if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
   return screen.get_record_by_id(id) ?? record;

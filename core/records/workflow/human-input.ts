@@ -15,6 +15,7 @@ import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { write } from '../../session/writing';
 import { apply_refusal } from '../action/run';
+import { read_apart } from '../group/apart';
 import { before_save } from '../record/before-save';
 import { find_name, name_of } from '../record/name';
 import type { Record } from '../record/record';
@@ -143,12 +144,13 @@ class HumanInputForm {
     if (may_be_over && (await this.is_over())) return this.end();
     if (this.is_covered) return this.wait_for_room();
     const args = { view_id: this.step.view_id };
-    const [view, name] = await Promise.all([
+    const [view, name, records] = await Promise.all([
       ask(connection, '/view/definition', args, is_view, { tell: true }),
       this.find_subject(),
+      this.find_records(),
     ]);
     if (this.is_covered) return this.wait_for_room();
-    if (!(view instanceof Failure) && this.open(view, name)) return this.modal;
+    if (!(view instanceof Failure) && this.open(view, name, records)) return this.modal;
     // Cancel the step only if the server refuses its view. After other failures the step waits, and asks again when
     // the user returns to the record.
     if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
@@ -219,6 +221,17 @@ class HumanInputForm {
     return this.is_answered();
   }
 
+  /** The step's records. If a background step is about one that the screen doesn't show, it is read. */
+  private async find_records(): Promise<readonly Record[]> {
+    const { screen, subject } = this;
+    if (!('id' in subject)) return latest_records(subject);
+    const { model = screen.model, id } = subject;
+    if (model !== screen.model) return [];
+    const shown = screen.get_record_by_id(id);
+    if (shown) return [shown];
+    const row = await read_apart(screen.data, [['id', '=', id]]);
+    return row && !(row instanceof Failure) ? screen.data.records_of([row]) : [];
+  }
   private async find_subject(): Promise<string> {
     const { screen, subject } = this;
     if ('id' in subject) return find_name(screen, subject.model || screen.model, subject.id);
@@ -251,7 +264,7 @@ class HumanInputForm {
     return next;
   }
 
-  private open(view: ViewDefinition, name: string): boolean {
+  private open(view: ViewDefinition, name: string, records: readonly Record[]): boolean {
     const group = this.screen.modal_childs;
     if (Array.isArray(group)) return false;
     const definition: ViewDefinition = {
@@ -268,6 +281,7 @@ class HumanInputForm {
     });
     if (!modal) return false;
     this.modal = modal;
+    modal.opened_for = records;
     modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
     modal.fullscreen_context = { rec_name: name };
     when(

@@ -121,6 +121,23 @@ test('confirms a sale: a background check, then an approval in a form', async ()
   expect(offered()).toEqual(['deliver', 'cancel']);
 });
 
+test.each([
+  ['', 50],
+  [', also if another page is shown', 3],
+])('the question of a step is about the row that it was started on%s', async (_case, default_page_size) => {
+  const id = draft();
+  const paged = { pagination_enabled: true, default_page_size };
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { order: [['id', 'ASC']] }, paged);
+  while (!list.get_record_by_id(id)) await list.data.nextPage();
+  await list.run_actions_workflow(1, list.get_record_by_id(id)!);
+  if (list.data.has_more_pages) await list.data.nextPage();
+  list.changeSelection({ id: list.data.records.find(row => row.id !== id)!.id });
+  server.world.workflows.settle();
+  const form = await step_form(list);
+  const about = form.parent_record as Record;
+  expect([about.id, about.get_value('number')]).toEqual([id, sales().find(sale => sale.id === id)!.number]);
+});
+
 test('when a list and a form follow the same step, only the form asks the user', async () => {
   const id = draft();
   const form_screen = await open_sale(id);

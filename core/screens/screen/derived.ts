@@ -8,6 +8,7 @@ import type { Action } from '../../records/action/action';
 import { has_changed_rows, has_changes } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { as_loaded } from '../../records/record/replacing';
 import type { RecordGroup } from '../../records/record-group';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { ScreenGroup } from '../../session/screen-group';
@@ -75,8 +76,28 @@ export abstract class DerivedScreen extends ScreenState {
     if (this.is_childed || !this.parent) return this.self;
     return this.parent.first_root_screen;
   }
+  /**
+   * The record that this screen belongs to. For a dialog, that is the one whose button has opened it: a press on a
+   * button doesn't make a row the active record of its list.
+   */
+  get parent_record(): Record | false {
+    const { opened_for, parent } = this;
+    if (!parent) return false;
+    const [record = false] = opened_for?.map(as_loaded) ?? [];
+    // A form may show another object of a new record, and only that one is saved.
+    const is_known = parent.single_record ? record && saved_somewhere(record.id) : opened_for;
+    return is_known ? record : parent.active_record;
+  }
   get parent_selected_records(): readonly Record[] {
-    return (this.parent && this.parent.selected_records) || [];
+    const selected = this.parent && this.parent.selected_records;
+    return (selected && this.opened_for?.map(as_loaded)) || selected || [];
+  }
+  /** The record of the outermost screen that this screen belongs to. */
+  get root_parent_record(): Record | false {
+    const { parent } = this;
+    if (parent && parent.parent) return parent.root_parent_record;
+    const [selected = false] = (parent ? this.parent_selected_records : this.selected_records) ?? [];
+    return (parent ? this.parent_record : this.active_record) || selected;
   }
   get current_modals(): Screen[] {
     return [...(this.modal_childs.screens?.values() ?? [])].filter(screen => screen.modal === true);

@@ -62,9 +62,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
 
   const select = () => screen.changeSelection({ id });
   const open = () => {
-    if (!screen.can_open_record) return;
-    screen.set_active_record(record);
-    in_background(screen.open_record(record));
+    if (screen.can_open_record) in_background(screen.open_record(record));
   };
   const selecting = () => screen.selected_records.length > 0;
   const gestures = {
