@@ -168,11 +168,11 @@ export function remove_value(field: Many2OneField, id: unknown, record: Record) 
 
 export async function create_new(
   field: Many2OneField,
-  _record: Record,
+  record: Record,
   picker: Screen,
 ): Promise<Screen | false> {
   if (!field.edition_view) return false;
-  const screen = await open_link(field, field.edition_view, []);
+  const screen = await open_link(field, field.edition_view, [record]);
   if (!screen) return false;
   on_saved(screen, async saved => {
     remove_screen(screen);

@@ -11,8 +11,10 @@ interface QuestionOptions {
   html?: boolean;
   /** Adds a button that goes back without a choice. */
   back?: boolean;
-  /** Replaces the same question if it is still open. */
+  /** Replaces the same question if it is still open, also if that one is about something else. */
   once?: boolean;
+  /** Text below the question, which says what it is about. */
+  about?: string;
 }
 
 /** Asks in the user's language. The dialog closes when the chosen work is done, and stays when it has failed. */
@@ -20,7 +22,7 @@ export function ask_person(
   { locale, notifications }: Pick<Connection, 'locale' | 'notifications'>,
   question: string,
   choices: readonly Choice[],
-  { values, html = false, back = false, once = false }: QuestionOptions = {},
+  { values, html = false, back = false, once = false, about = '' }: QuestionOptions = {},
 ): DialogNotification {
   const message = translated(locale, question, values);
   const actions = choices.map(([label, color, work]) => ({
@@ -31,9 +33,9 @@ export function ask_person(
       return true;
     },
   }));
-  const same = once ? notifications.dialog_queue.filter(open => open.message === message) : [];
+  const same = once ? notifications.dialog_queue.filter(open => open.message.startsWith(message)) : [];
   for (const open of same) open.remove();
-  const dialog = notifications.addDialog({ message, html, actions }, back);
+  const dialog = notifications.addDialog({ message: message + about, html, actions }, back);
   return dialog;
 }
 

@@ -127,12 +127,12 @@ const kinds = new Map<string, Kind>(
 
 function ask_first(action: Action, given: ExecuteArguments, run: () => void): DialogNotification {
   const question = action.confirmation_message || escape_text(action.rec_name);
-  const message = question + subject_of(action, given.records ?? []);
   const { connection } = action.screen;
-  return ask_person(connection, message, [['OK', 'transparent_border', run]], {
+  return ask_person(connection, question, [['OK', 'transparent_border', run]], {
     html: true,
     back: true,
     once: true,
+    about: subject_of(action, given.records ?? []),
   });
 }
 

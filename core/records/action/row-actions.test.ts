@@ -131,15 +131,17 @@ test('the menu of a row exports this row, not the selected ones', async () => {
   );
 });
 
-test('a question in a list says what it is about', async () => {
+test('a question in a list says what it is about, and the latest press replaces it', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const [one, two] = list.data.records;
   const definition = { id: 918, name: 'remind', description: 'Remind', type: 'custom_method' };
   const remind = new Action({ ...definition, multiple_records: true, requires_confirmation: true }, list);
-  for (const records of [[one!], [one!, two!], []]) await remind.execute(records);
-  expect(connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([
-    `Remind<p><b>${one!.get_value('rec_name')}</b></p>`,
-    'Remind<p><b>2 records</b></p>',
-    'Remind',
-  ]);
+  for (const [records, about] of [
+    [[one!], `<p><b>${one!.get_value('rec_name')}</b></p>`],
+    [[one!, two!], '<p><b>2 records</b></p>'],
+    [[], ''],
+  ] as const) {
+    await remind.execute(records);
+    expect(connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([`Remind${about}`]);
+  }
 });
