@@ -12,7 +12,7 @@ import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import type { DialogNotification } from '../../session/snacks';
 import { own } from '../by-name';
-import { before_save, from_press_on } from '../record/before-save';
+import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { Record } from '../record/record';
 import { latest_records, map_new_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
@@ -275,6 +275,7 @@ async function run_action(
     if (!(await called_by(given.caller, () => action.execute_custom_validation(records)))) return false;
   }
   if (action.requires_confirmation && !given.confirmed) {
+    if (records.some(is_given_up)) return false;
     const asked = { ...given, records };
     if (!given.waits) {
       ask_first(action, asked, () => in_background(execute(action, { ...asked, confirmed: true })));

@@ -144,8 +144,8 @@ export async function ended(due: () => Pending): Promise<boolean> {
   return all;
 }
 
-/** True if the user chose "Discard" while the save was waiting. A press after that counts again. */
-function is_given_up(record: Record): boolean {
+/** True if the user chose "Discard" since they pressed. A press after that counts again. */
+export function is_given_up(record: Record): boolean {
   const is_old = ({ discards }: Press) => discards < discards_in(record.screen);
   if (![...presses].some(is_old)) return false;
   const all = presses_for(record);

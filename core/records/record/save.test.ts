@@ -255,6 +255,20 @@ test('what was typed into a reloaded record while the save of the former one wai
   ]);
 });
 
+test('a save asks for no confirmation if its edits were discarded while it waited', async () => {
+  const form = await open_sale(a_draft().id);
+  form.default_save_action!.requires_confirmation = true;
+  const answer = hold_answer('/data/on_change');
+  type(form, 'party', { id: 3, rec_name: 'Customer' });
+  await answer.done();
+  const saving = form.default_save_action!.execute();
+  ask_before_leaving(form, () => {});
+  const [question] = connection.notifications.dialog_queue;
+  await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Discard')!.callback);
+  answer.arrive();
+  expect([await saving, connection.notifications.dialog_queue]).toEqual([false, []]);
+});
+
 test('an edit that was discarded during its save does not come back when the save is refused', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
