@@ -65,7 +65,8 @@ test.each([
   stored.set_value(false, record);
   expect(stored.has_value(record)).toBe(false);
   expect(await form.save_active_record()).toBeTruthy();
-  expect(server.world.db.get('specimen', 1)![name]).toBeNull();
+  const { [name]: left, file_name } = server.world.db.get('specimen', 1)!;
+  expect([left, name === 'file' && file_name]).toEqual([null, name === 'file' && null]);
 });
 
 test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(

@@ -28,6 +28,9 @@ export function set_values(record: Record, values: RecordValues, one2many: boole
   const edit = edit_of_script();
   const given = edit === undefined ? values : record.work.edits.without_later(values, edit);
   record.store(given);
+  // JSON leaves out `undefined`, so the server would keep its former value.
+  const emptied = Object.keys(given).filter(name => given[name] === undefined);
+  if (emptied.length) record.store(Object.fromEntries(emptied.map(name => [name, null])));
   if (one2many && record.group) {
     const lists = new Map(record.group.o2m_fields.map(field => [field.name, field]));
     for (const [name, value] of Object.entries(given)) lists.get(name)?.set_value(value, record);
