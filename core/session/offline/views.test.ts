@@ -36,3 +36,18 @@ test('only changed documents go through the function of a view again', async () 
   expect(await rows()).toEqual(['a 1 1', 'b 1 1']);
   await db.close();
 });
+
+test('finds done transactions whose photos are larger than the memory of the script engine', async () => {
+  const db = new new Phone('').Database('photos');
+  await db.put({
+    _id: '_design/pending_transactions',
+    views: { done_ids: { map: "function (doc) { if (doc.status === 'done') emit(null, doc); }" } },
+  });
+  const data = 'x'.repeat(12_000_000);
+  const args = { values: { 1: { id: 1, name: 'Leak', photo: { name: 'leak.jpg', data } } } };
+  for (const id of ['a', 'b', 'c']) await db.put({ _id: `pending_transactions:${id}`, status: 'done', args });
+  const rows = await new DesignViews(db).query('pending_transactions/done_ids');
+  const kept = { values: { 1: { id: 1, name: 'Leak', photo: { name: 'leak.jpg' } } } };
+  expect(rows.map(({ value }) => value)).toMatchObject([{ args: kept }, { args: kept }, { args: kept }]);
+  await db.close();
+});

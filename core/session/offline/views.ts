@@ -22,6 +22,13 @@ interface KeptRows extends Document {
 /** How many documents the script engine gets at once. It has little memory and a time limit. */
 const at_once = 50;
 
+/**
+ * Leaves the photos of saved records out of their transactions: the engine has no room for them, and the app needs only
+ * to know which transactions are done. Descriptions of views stay whole.
+ */
+const without_photos = (_name: string, value: unknown) =>
+  typeof value === 'string' && value.length > 10_000 ? undefined : value;
+
 const map_script = (map: string) => `
   const rows = [], isArray = Array.isArray, toJSON = JSON.stringify, log = () => {};
   let id;
@@ -82,7 +89,8 @@ export class DesignViews {
     if (!changed.length && Object.keys(former).length === found.length) return same;
 
     const places = new Map(found.map(({ id }, at) => [id, at]));
-    const rows = [...same, ...(await this.map(changed, String(views[view].map)))].sort(
+    const leave_out = design === 'pending_transactions' ? without_photos : undefined;
+    const rows = [...same, ...(await this.map(changed, String(views[view].map), leave_out))].sort(
       (one, other) => places.get(one.id)! - places.get(other.id)!,
     );
     // This can fail because another query has stored the rows first.
@@ -92,14 +100,14 @@ export class DesignViews {
     return rows;
   }
 
-  private async map(ids: string[], map: string): Promise<ViewRow[]> {
+  private async map(ids: string[], map: string, leave_out?: typeof without_photos): Promise<ViewRow[]> {
     if (!ids.length) return [];
     const script = compile_script(map_script(map), ['documents']);
     const read = await this.db.allDocs({ include_docs: true, keys: ids });
     const documents = read.rows.flatMap(({ doc }) => doc ?? []);
     const rows: ViewRow[] = [];
     for (let from = 0; from < documents.length; from += at_once) {
-      const part = await script.run(JSON.stringify(documents.slice(from, from + at_once)));
+      const part = await script.run(JSON.stringify(documents.slice(from, from + at_once), leave_out));
       rows.push(...JSON.parse(String(part)));
     }
     return rows;
