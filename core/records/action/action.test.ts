@@ -163,6 +163,20 @@ test.each<[string, string, Partial<Fault>, (form: Screen) => Promise<unknown>]>(
   },
 );
 
+test.each<[string, Partial<Fault>, ActionDefinition]>([
+  ['/actions/send_mail', { status: 204 }, { type: 'send_email' }],
+  ['/actions/report', { body: null }, { type: 'report', send_to_queue: true }],
+  ['/actions/report', { body: {} }, { type: 'report', send_to_queue: true }],
+])(
+  'tells the user to look before they repeat %s, which has answered %o',
+  async (path, answer, definition) => {
+    const form = await open_sale(a_draft().id);
+    server.world.faults.add({ path, times: 1, ...answer });
+    expect(await new Action({ name: 'tried', ...definition }, form).execute([active(form)])).toBeFalsy();
+    expect(messages()).toEqual([expect.stringMatching(/may have done this/)]);
+  },
+);
+
 test.each<[string, boolean, ActionDefinition]>([
   ['/actions/send_mail', false, { type: 'send_email' }],
   ['/actions/report', false, { type: 'report', send_to_queue: true }],

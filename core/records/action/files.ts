@@ -6,7 +6,7 @@ import { evalExpr, filled_text } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { long_timeout } from '../../session/connection/timeout';
-import { Failure, plain_answer } from '../../session/failures';
+import { Failure, plain_answer, tell_failure } from '../../session/failures';
 import { ask, is_download } from '../../session/reading';
 import type { DownloadedFile, RequestArgs } from '../../session/types';
 import type { Record } from '../record/record';
@@ -109,7 +109,7 @@ export async function print_report(
     if (is_object(answer) && answer.queued) {
       const told = String(answer.message || 'Reporte enviado a la cola de impresión');
       screen.notifications.addSnack({ message: told });
-    }
+    } else if (!(answer instanceof Failure)) tell_failure(screen, 'uncertain');
     return;
   }
   const request = ask(screen.connection, path, args, is_download, {

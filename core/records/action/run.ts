@@ -68,9 +68,12 @@ export async function run_on_server(
           about: { model: screen.model, ids: records.map(({ id }) => id) },
         });
   if (is_session_over(screen)) return answer;
-  if (is_nothing(answer) && if_lost[type] === 'look at records') {
-    in_background(look_for_outcome(screen));
-    reload_around(screen, { childs: false });
+  if (is_nothing(answer)) {
+    if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain');
+    else {
+      in_background(look_for_outcome(screen));
+      reload_around(screen, { childs: false });
+    }
   }
   if (!(answer instanceof Failure)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
