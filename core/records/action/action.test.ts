@@ -297,6 +297,36 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   expect(shown()).toEqual(['typed since', false]);
 });
 
+test.each([
+  ['new', 'computes', {}],
+  ['new', 'gets only the name and computes', { custom_method_args: ['name'] }],
+  ['stored', 'computes', {}],
+  ['stored', 'gets only the name and computes', { custom_method_args: ['name'] }],
+  ['stored', 'stores', {}],
+])('a %s record is saved with what a method that %s has filled in', async (state, does, options) => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', state === 'new' ? -5 : 1]] });
+  await until(() => active(form).get_value('whole'), 'the values');
+  const { id } = active(form);
+  for (const [name, value] of Object.entries({ name: 'Typed', memo: 'so far', decimal: 2.5 }))
+    form.get_field_by_name(name)!.set_value(value, active(form));
+  const body = { [id]: { id, name: 'TYPED', secret: 'filled in' } };
+  const stored = () => server.world.db.all('specimen').at(state === 'new' ? -1 : 0)!;
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
+  if (does === 'stores')
+    Object.assign(stored(), { name: 'TYPED', memo: 'so far', decimal: 2.5, secret: 'filled in' });
+  await new Action({ ...own_method, ...options }, form).execute([active(form)]);
+  expect([active(form).get_value('name'), form.is_dirty]).toEqual(['TYPED', does !== 'stores']);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored()).toMatchObject({ name: 'TYPED', memo: 'so far', decimal: 2.5, secret: 'filled in' });
+  expect(form.is_dirty).toBe(false);
+});
+
+test('the server works out what follows from the values that a script of an action has set', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  await named(form, 'shout').execute([active(form)]);
+  await until(() => active(form).get_value('summary') === 'SPECIMEN 1 × 7, yes, green', 'the summary');
+});
+
 test('the answer of a custom method updates all rows that it contains', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const rows = list.data.records.slice(0, 2);

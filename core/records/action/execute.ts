@@ -13,8 +13,10 @@ import { is_session_over } from '../../session/session-owner';
 import type { DialogNotification } from '../../session/snacks';
 import { own } from '../by-name';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
+import { next_moment } from '../record/edits';
+import { take_filled_in } from '../record/filled-in';
 import { Record } from '../record/record';
-import { latest_records, map_new_records, record_in_form } from '../record/replacing';
+import { latest_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
@@ -288,6 +290,7 @@ async function run_action(
   if (!kind) return '';
   // A save before the work may have replaced the records.
   const latest = latest_records(records);
+  const sent_at = next_moment();
   let result: unknown;
   try {
     result = await kind.run(action, latest, given);
@@ -302,11 +305,9 @@ async function run_action(
   if (is_object(result) && result.next_action) return result;
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown);
-  // The records as they were sent: this way, edits made during the request are kept as newer than its answer.
-  const answer = await steps.run_post_action(action, given.shown, result, values => {
-    const rows = is_object(values) ? Object.entries(values).map(([id, row]) => ({ [id]: row })) : [];
-    return latest_records(map_new_records(screen, latest, rows));
-  });
+  const answer = await steps.run_post_action(action, given.shown, result, values =>
+    take_filled_in(screen, latest, values, sent_at),
+  );
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer, latest);
   return answer;

@@ -101,6 +101,16 @@ export async function class_method(
 const methods: readonly string[] = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
 const is_method = (name: string): name is WriteMethod | 'GET' => methods.includes(name);
 
+/** Sends values without saving them. What is typed during the request is newer than its answer. */
+async function send_values(...request: Parameters<typeof run_on_server>): Promise<unknown> {
+  const records = request[5] ?? [];
+  // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
+  for (const record of records) if (!record.work.is_saving) record.note_sent();
+  const answer = await run_on_server(...request);
+  if (answer instanceof Failure) records.forEach(note_unsaved);
+  return answer;
+}
+
 export async function custom_method(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   if (!validate_records(records)) return false;
@@ -113,11 +123,8 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const body = { action_id: action.id, ...dialog_parent(screen), data };
   const method = action.custom_method_op ?? '';
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
-  // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
-  for (const record of records) if (!record.work.is_saving) record.note_sent();
   const path = action.custom_path || '/actions/custom_action';
-  const answer = await run_on_server(screen, 'custom_method', method, path, body, records);
-  if (answer instanceof Failure) records.forEach(note_unsaved);
+  const answer = await send_values(screen, 'custom_method', method, path, body, records);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return plain_answer(answer);
 }
@@ -136,7 +143,7 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
   return plain_answer(
-    await run_on_server(screen, 'batch_update', 'POST', '/actions/batch_update', body, records),
+    await send_values(screen, 'batch_update', 'POST', '/actions/batch_update', body, records),
   );
 }
 
@@ -144,6 +151,6 @@ export async function send_mail(action: Action, records: readonly Record[]): Pro
   if (!validate_records(records)) return false;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
   return plain_answer(
-    await run_on_server(action.screen, 'send_email', 'POST', '/actions/send_mail', body, records),
+    await send_values(action.screen, 'send_email', 'POST', '/actions/send_mail', body, records),
   );
 }

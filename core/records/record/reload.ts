@@ -69,10 +69,14 @@ export async function reload_values(record: Record, keep_changes: boolean): Prom
   return is_in_doubt ? latest.reload_values({ keep_changes: true }) : record;
 }
 
-/** Reads many rows of a list with few requests. Their unsaved edits stay. */
-export async function reload_rows(group: RecordGroup, records: readonly Record[]): Promise<void> {
+/** Reads many rows of a list with few requests. Their unsaved edits stay, unless `take` does something else. */
+export async function reload_rows(
+  group: RecordGroup,
+  records: readonly Record[],
+  take = (record: Record, row: RecordValues, asked_at: number) => take_row(record, row, true, asked_at),
+): Promise<void> {
   const asked_at = next_moment();
-  const read_again = () => reload_rows(group, latest_records(records));
+  const read_again = () => reload_rows(group, latest_records(records), take);
   const again = missing_in(group.screen.records_screen, 'values', read_again, records);
   const by_id = new Map(records.map(record => [record.id, record]));
   for (const ids of portions_of([...by_id.keys()])) {
@@ -80,7 +84,7 @@ export async function reload_rows(group: RecordGroup, records: readonly Record[]
     if (rows instanceof Failure) return;
     for (const row of rows) {
       const record = by_id.get(row.id);
-      if (record && !is_overtaken(record, asked_at)) take_row(record, row, true, asked_at);
+      if (record && !is_overtaken(record, asked_at)) take(record, row, asked_at);
     }
   }
 }

@@ -140,7 +140,7 @@ const identity = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
  * In a list that mixes models, the answer may be the plain row of the real record. Then keep the values that identify
  * the record in this list, and the columns that only the list has.
  */
-function row_in_list(record: Record, values: RecordValues): RecordValues {
+export function row_in_list(record: Record, values: RecordValues): RecordValues {
   if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
   const is_own = ([name, value]: [string, unknown]) =>
     identity.has(name) ||

@@ -1,0 +1,80 @@
+import { runInAction } from 'mobx';
+import type { Screen } from '../../screens/screen/screen';
+import { is_object } from '../../session/answers';
+import { in_background } from '../../session/background';
+import { own } from '../by-name';
+import { known_to_server, saved_somewhere } from '../record-ids';
+import type { RecordValues } from '../types';
+import { field_of } from './edits';
+import type { Record } from './record';
+import { reload_rows, take_row } from './reload';
+import {
+  latest_record,
+  latest_records,
+  replace_record,
+  row_in_list,
+  server_id,
+  shown_record,
+} from './replacing';
+import { differing_values } from './values';
+
+/*
+ * Some methods get the values of a form without a save. The server may store these values, or only compute others from
+ * them, such as an address from a postcode. The answer doesn't tell which. So all values stay unsaved until the server
+ * shows that it has them.
+ */
+
+/** Shows what such a method has answered, by record id. What was typed after `sent_at` stays. */
+export async function take_filled_in(
+  screen: Screen,
+  records: readonly Record[],
+  answer: unknown,
+  sent_at: number,
+): Promise<Record[]> {
+  const rows = is_object(answer) ? answer : {};
+  const filled = runInAction(() =>
+    records.flatMap(record => {
+      const row = own(rows, String(server_id(screen, record)));
+      return is_object(row) && Object.keys(row).length ? fill_in(record, row, sent_at) : [];
+    }),
+  );
+  const stored = filled.filter(({ id }) => known_to_server(id));
+  if (stored.length) await reload_rows(screen.data, stored, forget_stored);
+  return latest_records(records);
+}
+
+function fill_in(sent: Record, answer: RecordValues, sent_at: number): Record | [] {
+  // A save was answered meanwhile, so this answer may be older than what the record shows.
+  if (latest_record(sent) !== sent) {
+    in_background(shown_record(sent).reload_values({ keep_changes: true }));
+    return [];
+  }
+  if (!saved_somewhere(sent.id) && saved_somewhere(answer.id)) {
+    const created = replace_record(sent.screen, sent, answer);
+    created.adopt_edits(
+      sent,
+      Object.keys(sent._changed).filter(name => !Object.hasOwn(answer, name)),
+    );
+    return created;
+  }
+  const record = shown_record(sent);
+  const row = { ...row_in_list(record, answer), id: record.id };
+  const given = record.work.edits.without_later(differing_values(record, row), sent_at);
+  take_row(record, { ...record._values, ...row }, true);
+  const is_entered = ([name]: [string, unknown]) => {
+    const field = record.get_field(field_of(name));
+    return !!field && !field.readonly && field.type !== 'one2many';
+  };
+  record.set_values(Object.fromEntries(Object.entries(given).filter(is_entered)));
+  return record;
+}
+
+/** Edits that the server has stored need no save. */
+function forget_stored(record: Record, row: RecordValues, asked_at: number) {
+  if (record.work.is_saving) return;
+  const stored = Object.keys(record._changed).map(name => [name, row[name] ?? null]);
+  const differing = differing_values(record, Object.fromEntries(stored));
+  const is_unsaved = (name: string) =>
+    Object.hasOwn(differing, name) || record.work.edits.edit_of(name) > asked_at;
+  record._changed = Object.fromEntries(Object.entries(record._changed).filter(([name]) => is_unsaved(name)));
+}
