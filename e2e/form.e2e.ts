@@ -19,6 +19,11 @@ journey('the user fills in every kind of field, and the server stores it', async
   await open_specimen(page);
   const specimen = () => server.world.db.get('specimen', 1)!;
   const first = { ...specimen() };
+  const asked = new Set<string>();
+  page.on('request', request => {
+    if (request.url().endsWith('/data/on_change'))
+      for (const name of request.postDataJSON().changed_fields) asked.add(name);
+  });
 
   await field(page, 'Text line').fill('refuse me');
   await field(page, 'Text area').fill('One line\nand another');
@@ -26,6 +31,8 @@ journey('the user fills in every kind of field, and the server stores it', async
   await field(page, 'Decimal number').fill('-1,5');
   await field(page, 'Yes or no').click();
   await pick(page, 'One of several', 'Blue');
+  // Before the save, the server works out what follows.
+  await page.getByText('refuse me × 12, blue').waitFor();
   await pick(page, 'Some of several', 'Wednesday');
   await pick(page, 'Linked records', 'Wholesale');
 
@@ -60,6 +67,9 @@ journey('the user fills in every kind of field, and the server stores it', async
   await line.getByLabel('Name', { exact: true }).fill('A new item');
   await line.getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByRole('button', { name: 'Child records (4)' }).waitFor();
+
+  const choices = ['yes', 'one', 'several', 'tags', 'day', 'moment', 'contact', 'page', 'file'];
+  await expect.poll(() => choices.filter(name => !asked.has(name))).toEqual([]);
 
   // A refused save marks the wrong fields and keeps the typed values.
   await button(page, 'Save').click();

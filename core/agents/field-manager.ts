@@ -52,6 +52,7 @@ export class FieldAgentManager extends AgentManager {
   apply_changes() {
     const { field, record, editable_record } = this;
     record.set_value(field.name, editable_record.get_value(field.name));
+    field.custom_on_change({ value: field.get_value(record), record });
     this.host.remove_field_value_editor(field);
   }
 }

@@ -54,7 +54,7 @@ test('a button runs its action, method, workflow or callback', async () => {
   await expect(field<Button>('text id').execute(record)).rejects.toThrow('has no action');
 });
 
-test('an on-change script can read and write the record through its argument', async () => {
+test('an on-change script can write the record, and the server is asked what follows', async () => {
   const on_change = `
     const quantity = record.get_value('quantity');
     record.set_value('total', value * quantity);
@@ -67,12 +67,16 @@ test('an on-change script can read and write the record through its argument', a
       { name: 'note', type: 'char' },
     ],
     { quantity: 3 },
+    { needs_server_on_change: (name: string) => name !== 'price' },
   );
+  const asked: string[] = [];
+  record.server_on_change = async names => void asked.push(...names);
   field('price').custom_on_change({ value: 2.5, record });
   // The first script takes longer, because it loads the engine.
   const shown = () => [record.get_value('total'), record.get_value('note')];
   await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']));
   expect(record._changed).toEqual({ total: true, note: true });
+  await vi.waitFor(() => expect(asked).toEqual(['total', 'note']));
 });
 
 test('an on-change script does not overwrite what the user typed after the edit that started it', async () => {

@@ -111,7 +111,7 @@ export class DateField extends TemporalField {
     const limit = this.parse_limit_value(expression, record);
     if (!limit || _isComputingDerivation()) return limit;
     const value = this.get_value(record);
-    if (value && is_beyond(value, limit) && !this.is_readonly(record)) this.set_value('', record);
+    if (value && is_beyond(value, limit) && !this.is_readonly(record)) this.choose('', record);
     return limit;
   }
 }

@@ -127,9 +127,9 @@ const specimen: Model = {
       description: 'Worked out by the server',
       underlying_field_type: 'char',
       backend_method_name: 'summarise',
-      formula_dependencies: 'name;whole',
+      formula_dependencies: 'name;whole;yes;moment;one;several;tags;contact;page;file',
       readonly: true,
-      compute: row => `${row.name ?? ''} × ${row.whole ?? 0}`,
+      compute: row => `${row.name ?? ''} × ${row.whole ?? 0}${row.yes ? ', yes' : ''}, ${row.one ?? ''}`,
     },
     email: {
       type: 'lookup',

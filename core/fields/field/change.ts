@@ -83,6 +83,15 @@ export function custom_on_change(
   if (field.on_change) record.note_coming('scripts', done);
 }
 
+/**
+ * Takes a value that the user has chosen, and starts what follows from it. `told` is what a script gets, if that isn't
+ * the field's value. Typed text is set at each key press, and followed up only when the user leaves the field.
+ */
+export function choose(field: Field, value: unknown, record: Record, told?: unknown): void {
+  field.set_value(value, record);
+  field.custom_on_change({ value: told || field.get_value(record), record });
+}
+
 /** Returns false when the on-change request has failed. */
 async function follow_up(field: Field, value: unknown, edited: Record, edit: number): Promise<unknown> {
   if (field.on_change) await run_script(field, value, edited);
@@ -90,10 +99,15 @@ async function follow_up(field: Field, value: unknown, edited: Record, edit: num
   if (!screen) return true;
   const record = latest_record(edited);
   let answer: unknown = true;
-  // Ask the server after the script has run, so that it sees the script's changes.
-  if (screen.needs_server_on_change(field.name)) {
+  // Ask the server after the script has run, so that it sees the script's changes. They come from the same edit.
+  const { edits } = record.work;
+  const by_script = Object.keys(record._changed).filter(
+    name => name !== field.name && edits.is_typed(name) && edits.edit_of(name) === edit,
+  );
+  const asked = [field.name, ...by_script].filter(name => screen.needs_server_on_change(name));
+  if (asked.length) {
     try {
-      answer = await record.server_on_change([field.name]);
+      answer = await record.server_on_change(asked);
     } catch (error) {
       console.warn(`On-change request of field ${field.name} failed:`, String(error));
       return false;

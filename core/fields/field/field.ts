@@ -485,6 +485,9 @@ export class Field {
 
   // After a change; comments, attachments and the context menu
 
+  choose(value: unknown, record: Record, told?: unknown) {
+    change.choose(this, value, record, told);
+  }
   custom_on_change(edit: { value: unknown; record: Record | undefined }): void {
     change.custom_on_change(this, edit);
   }

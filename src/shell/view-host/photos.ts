@@ -20,6 +20,6 @@ export async function store_photo({ field, record }: CameraTarget, path: string)
   const type = type_of_photo(path);
   const value = await read_picked_file(path, type, `photo.${type.split('/').pop()}`);
   // The record may have been replaced by a save or reload while the camera was open.
-  if (value) void field.set_value(value, shown_record(record));
+  if (value) field.choose(value, shown_record(record));
   return !!value;
 }

@@ -11,10 +11,7 @@ import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 import { useOptions } from './use-options';
 
-type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & {
-  onBlur: WidgetProps['handleFieldBlur'];
-  multi?: boolean;
-};
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { multi?: boolean };
 
 type Target = RelationOption | RelatedRow;
 const id_text = (option: Target) => String(option.id);
@@ -33,43 +30,40 @@ function linked(field: Many2OneField, record: Record, options: readonly Target[]
 }
 
 /** Lets the user choose one or several records of another model, from the options that the server sends. */
-export const AsyncSelectField = observer(
-  ({ field: given, record, state_attrs, onChange, onBlur, multi }: Props) => {
-    const field = given as Many2OneField;
-    const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
+export const AsyncSelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
+  const field = given as Many2OneField;
+  const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
-    const chosen = linked(field, record, options);
-    // Keep linked records in the list even if the server no longer offers them: "OK" would unlink them unnoticed.
-    const others = multi
-      ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
-      : [];
-    const choose = (choice: Target | Target[]) => {
-      const as_named = (target: Target) => (target.rec_name === name_by_id(target.id) ? target.id : target);
-      if (field.is_linked(choice, record)) {
-        record.ask_again();
-      } else {
-        onChange(Array.isArray(choice) ? choice.map(as_named) : choice);
-        onBlur(undefined, choice);
-      }
-      field.focus_next_field();
-    };
-    return (
-      <Select<Target>
-        options={others.length ? [...others, ...options] : options}
-        value={text_of(field, record)}
-        rec_name="rec_name"
-        dialog_title={field.description}
-        state_attrs={state_attrs}
-        picked={chosen}
-        item_key={id_text}
-        notice={status === 'ready' ? undefined : <OptionsNotice {...{ field, status, load_again }} />}
-        onModalOpen={() => {
-          field.set_focus(true);
-          // The list shows the cached options until the server's answer replaces them.
-          if (status !== 'loading') load_again();
-        }}
-        {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
-      />
-    );
-  },
-);
+  const chosen = linked(field, record, options);
+  // Keep linked records in the list even if the server no longer offers them: "OK" would unlink them unnoticed.
+  const others = multi
+    ? chosen.filter(target => !options.some(option => id_text(option) === id_text(target)))
+    : [];
+  const choose = (choice: Target | Target[]) => {
+    const as_named = (target: Target) => (target.rec_name === name_by_id(target.id) ? target.id : target);
+    if (field.is_linked(choice, record)) {
+      record.ask_again();
+    } else {
+      onChange(Array.isArray(choice) ? choice.map(as_named) : choice, choice);
+    }
+    field.focus_next_field();
+  };
+  return (
+    <Select<Target>
+      options={others.length ? [...others, ...options] : options}
+      value={text_of(field, record)}
+      rec_name="rec_name"
+      dialog_title={field.description}
+      state_attrs={state_attrs}
+      picked={chosen}
+      item_key={id_text}
+      notice={status === 'ready' ? undefined : <OptionsNotice {...{ field, status, load_again }} />}
+      onModalOpen={() => {
+        field.set_focus(true);
+        // The list shows the cached options until the server's answer replaces them.
+        if (status !== 'loading') load_again();
+      }}
+      {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
+    />
+  );
+});

@@ -52,12 +52,13 @@ export const Field = observer((props: FieldProps) => {
     state_attrs,
     style: {},
     // A save or reload replaces the record object, perhaps while the user was choosing. So write to the current one.
-    onChange: next => void field.set_value(next, shown_record(record)),
+    onType: next => void field.set_value(next, shown_record(record)),
+    onChange: (next, told) => field.choose(next, shown_record(record), told),
     onFocus: () => field.set_edition(record),
-    handleFieldBlur: (_event, next) => {
+    handleFieldBlur: () => {
       field.set_edition(false);
       const edited = shown_record(record);
-      void field.custom_on_change({ value: next || field.get_value(edited), record: edited });
+      field.custom_on_change({ value: field.get_value(edited), record: edited });
     },
   };
   // If the view names an unknown widget, show an error. The type's usual widget could look right and work differently.

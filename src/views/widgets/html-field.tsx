@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { HtmlEditor } from '../../host/html-editor';
 import { HtmlFrame } from '../../host/html-frame';
@@ -15,14 +15,15 @@ import {
   useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
+import { finish_typed_edit, hold_typed_edit } from '../../ui/typed-edit';
 import { error_of, type WidgetProps } from './types';
 
-type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>;
+type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onType' | 'handleFieldBlur'>;
 
 const page_css = 'body{padding:8px 12px}p{margin:0}';
 
 /** Shows a formatted text. A button opens its editor. */
-export const HtmlField = observer(({ field, record, state_attrs, onChange }: Props) => {
+export const HtmlField = observer(({ field, record, state_attrs, onType, handleFieldBlur }: Props) => {
   const { colors } = useTokens();
   const translate = useTranslate();
   /** The text at the time when the editor was opened. Undefined while it is closed. */
@@ -76,7 +77,10 @@ export const HtmlField = observer(({ field, record, state_attrs, onChange }: Pro
         <EditorSheet
           title={field.description}
           html={former}
-          onChange={onChange}
+          onChange={next => {
+            onType(next);
+            hold_typed_edit(handleFieldBlur);
+          }}
           onClose={() => set_former(undefined)}
         />
       ) : null}
@@ -98,6 +102,7 @@ function EditorSheet({ title, html, onChange, onClose }: EditorProps) {
   // In landscape, the keyboard leaves room for nothing but the text.
   const is_landscape = useIsPhoneLandscape();
   const translate = useTranslate();
+  useEffect(() => finish_typed_edit, []);
   return (
     <Overlay open animation="slide" align="bottom" label={title} onClose={onClose}>
       <EdgeSheet

@@ -26,7 +26,9 @@ import type { Widget } from './types';
 export { EmptyWidget, Field } from './field';
 export { FieldWrapper } from './field-wrapper';
 
-const text: Widget = ({ handleFieldBlur, ...props }) => <BaseField {...props} onBlur={handleFieldBlur} />;
+const text: Widget = ({ handleFieldBlur, onType, ...props }) => (
+  <BaseField {...props} onChange={onType} onBlur={handleFieldBlur} />
+);
 
 const date: Widget = props => <DateField {...props} />;
 
@@ -36,18 +38,21 @@ const by_type: { [type in FieldTypeName]?: Widget } = {
   float: text,
   text: props => text({ ...props, multiline: true }),
   // A lookup can't be edited, so show its formatted value.
-  lookup: ({ handleFieldBlur, onFocus: _, ...props }) => (
-    <BaseField {...props} value={props.field.get_string_value(props.record)} onBlur={handleFieldBlur} />
+  lookup: ({ handleFieldBlur, onType, onFocus: _, ...props }) => (
+    <BaseField
+      {...props}
+      value={props.field.get_string_value(props.record)}
+      onChange={onType}
+      onBlur={handleFieldBlur}
+    />
   ),
   boolean: ({ style: _, ...props }) => <BooleanField {...props} />,
   date,
   datetime: date,
   binary: props => <BinaryField {...props} />,
   attachment: props => <BinaryField {...props} />,
-  many2one: ({ handleFieldBlur, ...props }) => <AsyncSelectField {...props} onBlur={handleFieldBlur} />,
-  multi_link: ({ handleFieldBlur, ...props }) => (
-    <AsyncSelectField {...props} onBlur={handleFieldBlur} multi />
-  ),
+  many2one: props => <AsyncSelectField {...props} />,
+  multi_link: props => <AsyncSelectField {...props} multi />,
   selection: props => <SelectField {...props} />,
   multi_selection: props => <SelectField {...props} multi />,
   one2many: props => <O2MField {...props} />,

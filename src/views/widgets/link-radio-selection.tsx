@@ -26,7 +26,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       notice={is_loaded ? undefined : <OptionsNotice {...{ field, status, load_again }} />}
       value={field.get_value(record, true)}
       keyExtractor={option => option.id}
-      onSelect={onChange}
+      onSelect={option => onChange(option, option)}
       state_attrs={state_attrs}
       label={noLabel ? undefined : field.description}
       error={error_of(field, record)}

@@ -41,11 +41,13 @@ export interface WidgetProps extends FormProps {
   record: Record;
   value?: unknown;
   state_attrs: Partial<FieldState>;
-  /** Sets the field's value in the record. */
-  onChange(value: unknown): void;
+  /** Sets a value that the user has chosen, and runs the field's change hook, which gets `told` if it is given. */
+  onChange(value: unknown, told?: unknown): void;
+  /** Sets a text that the user is still typing. Call `handleFieldBlur` when the user has finished. */
+  onType(value: unknown): void;
   onFocus(): void;
-  /** Called when the widget loses the focus or the user has chosen a value. It runs the field's change hook. */
-  handleFieldBlur(event?: unknown, value?: unknown): void;
+  /** Runs the field's change hook after the user has typed. */
+  handleFieldBlur(): void;
   style: StyleProp<TextStyle>;
 }
 
