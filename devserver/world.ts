@@ -48,6 +48,8 @@ export class World {
   notifications: Notification[] = [];
   /** Mails and calls that would have left the server. */
   outbox: { action: string; data: unknown }[] = [];
+  /** Plays a server that changes new lines of sales, adds one for the delivery, and doesn't name them in its answer. */
+  reworks_lines = false;
   private last_stamp = 0;
   private tokens = new Map<string, User>();
   private left_behind = new Set<string>();
@@ -88,6 +90,7 @@ export class World {
     this.agents = new Agents(this);
     this.rooms = new Rooms(this);
     this.outbox = [];
+    this.reworks_lines = false;
     const start = Date.now();
     this.notifications = users
       .filter(user => user.role !== 3)

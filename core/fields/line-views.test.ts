@@ -622,3 +622,17 @@ test('saves what is typed into a part while the form of its item has edits, too'
   for (const each of [part, item, form]) expect(await save(each)).toBeTruthy();
   expect(parts_named('Typed')).toHaveLength(1);
 });
+
+test('a list without a server keeps its rows when one is added during a save', async () => {
+  describe_rows({ data_origin: 'none' });
+  server.world.reworks_lines = true;
+  const { form, items } = await open_specimen(1);
+  items.addRecord({ values: { name: 'First' } });
+  await during_save(
+    () => save(form),
+    async () => items.addRecord({ values: { name: 'Second' } }),
+  );
+  await settled(items.list_screen!);
+  expect(await save(form)).toBeTruthy();
+  expect(items.getRecords().map(row => row.get_value('name'))).toEqual(['First', 'Second']);
+});

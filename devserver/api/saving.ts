@@ -1,3 +1,4 @@
+import { rework_line } from '../data/sales.ts';
 import { wrong_form } from '../db/form.ts';
 import type { ModelField, Row } from '../db/model.ts';
 import { type Call, Refusal, structured, type Values } from '../http.ts';
@@ -99,6 +100,7 @@ function write(world: World, { model, row, before }: Draft, company: number, bac
   const { id: _sent, ...values } = row;
   const kept = db.insert(model, { ...values, ...(definition.by_company ? { company } : {}) });
   definition.created?.(kept);
+  if (world.reworks_lines && model === 'sale.line') rework_line(kept, db);
   return kept;
 }
 
@@ -129,5 +131,7 @@ export function save_record({ world, session, args }: Call) {
   }
   const row = write_all(world, planned, unsaved, session.company);
   const view = action_view?.model === model ? action_view : world.designs.view(args.view_id);
-  return { [key!]: present(world, view?.model === model ? view : undefined, model, row) };
+  const answer = present(world, view?.model === model ? view : undefined, model, row);
+  if (world.reworks_lines) for (const { field } of planned.children) delete answer[field];
+  return { [key!]: answer };
 }

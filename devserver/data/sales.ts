@@ -1,3 +1,4 @@
+import type { Db } from '../db/db.ts';
 import { add_days } from '../db/domain.ts';
 import type { Model, Row } from '../db/model.ts';
 import type { Values } from '../http.ts';
@@ -276,6 +277,14 @@ const line: Model = {
     });
   },
 };
+
+/** What many servers do to a new line: they round its price, give a discount, and add a line for the delivery. */
+export function rework_line(row: Row, db: Db) {
+  Object.assign(row, { price: Math.round(row.price), discount: 3 });
+  const note = 'Delivery';
+  if (db.all('sale.line').some(other => other.sale === row.sale && other.note === note)) return;
+  db.insert('sale.line', { sale: row.sale, product: 14, quantity: 1, price: 9, discount: 0, note });
+}
 
 /** The form that a user fills in when a sale waits for approval. It is never stored. */
 const approval: Model = {

@@ -14,6 +14,7 @@ import { drop_deleted_rows } from '../record/deleted-rows';
 import { is_record_dirty } from '../record/edits';
 import { find_lost_rows } from '../record/lost-save';
 import { name_of } from '../record/name';
+import { id_of_row, identity_of } from '../record/new-rows';
 import type { Record } from '../record/record';
 import { reload_rows } from '../record/reload';
 import { latest_record, latest_records } from '../record/replacing';
@@ -143,8 +144,13 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   const records = latest_records(given);
   // A new row may be on the server already, if the answer to its save got lost. Find its id, or it would come back.
   const is_new = records.some(({ id }) => !saved_somewhere(id));
-  if (holder && is_new && !(await find_lost_rows(latest_record(holder)))) return false;
-  const ids = records.map(({ id }) => id).filter(saved_somewhere);
+  if (holder && is_new && !(await find_lost_rows(holder, records))) return false;
+  const ids = records.map(({ id }) => id_of_row(screen, id)).filter(saved_somewhere);
+  for (const record of records) {
+    const row = identity_of(record);
+    // After a lost answer, the app doesn't know yet whether the record around this row was created.
+    if (row?.sent) row.delete_stored = () => in_background(delete_records(action, [record]));
+  }
   let answer = {};
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await delete_on_server(screen, ids);

@@ -1,7 +1,6 @@
 import { made_once } from '../../expr/common/made-once';
 import { type_of } from '../../expr/field-types';
 import type { Clause } from '../../expr/types';
-import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/failures';
 import { session_of } from '../../session/session-owner';
@@ -62,15 +61,38 @@ export function search_for_typed(record: Record, search: Clause[]): Clause[] {
   return texts.length ? [...texts, ...others] : [];
 }
 
-/** Whether the stored row may have been created from the sent values. */
-export function is_like(place: OnScreen, sent: RecordValues, stored: RecordValues): boolean {
-  const is_close = ({ name, type }: Field) => {
-    const [one, other] = [sent[name], stored[name]];
-    return type !== 'float' || typeof one !== 'number' || Math.abs(one - Number(other)) < 0.01;
+/**
+ * Tells whether the server may have created a stored row from the sent one, and has changed at most `most` of its values.
+ * Servers round numbers and work them out, so these may differ. Texts and links may only differ if the row was stored for
+ * certain, and if at least half of it is as it was sent.
+ */
+export function comparison(
+  screen: Screen,
+  { values, is_stored }: { values: RecordValues; is_stored: boolean },
+): (stored: RecordValues, most: number) => boolean {
+  const numbers = screen.fields
+    .filter(({ name, type }) => /^(float|integer)$/.test(type) && typeof values[name] === 'number')
+    .map(({ name }) => name);
+  const others = search_for_sent({ screen }, values).flatMap(([name]) =>
+    numbers.includes(name) ? [] : name,
+  );
+  const compared = [...others, ...numbers];
+  return (stored, most) => {
+    let changed = 0;
+    let is_alike = others.length > 0;
+    for (let at = 0; at < compared.length; at++) {
+      if (is_close(values[compared[at]], stored[compared[at]])) continue;
+      if (++changed > most) return false;
+      if (at < others.length) is_alike = false;
+    }
+    return !changed || is_alike || (is_stored && changed * 2 <= compared.length);
   };
-  const is_equal = ([name, , value]: Clause) => String(stored[name]) === String(value);
-  return search_for_sent(place, sent).every(is_equal) && place.screen.fields.every(is_close);
 }
+
+const is_close = (one: unknown, other: unknown) =>
+  one === other ||
+  String(one) === String(other) ||
+  (typeof one === 'number' && Math.abs(one - Number(other)) < 0.01);
 
 /**
  * The newest record that the search finds, without those that the app knows to have created. A failure also if the

@@ -7,9 +7,11 @@ import type { Action } from '../action/action';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
+import type { Identity } from './new-rows';
 import type { Record } from './record';
+import { latest_record } from './replacing';
 import { saves_ended } from './runs';
-import { find_sent_rows } from './sent-lists';
+import { find_sent_rows, type RowsSaved } from './sent-lists';
 
 /** A save whose answer got lost. The server may have done it, so the app finds out before it saves the record again. */
 export type LostSave =
@@ -21,21 +23,28 @@ export type LostSave =
       search: Clause[];
       /** The highest id of this model that the app knew before the first try. The lost record has a higher one. */
       newest: number;
+      /** Call this once it is known whether the record was created. */
+      rows_saved: RowsSaved;
       /** The server has refused this search before. */
       refused?: boolean;
     }
-  | { /** The user has recognised `row` as the record that was created. */ kind: 'found'; row: RecordValues };
+  | {
+      /** The user has recognised `row` as the record that was created. */
+      kind: 'found';
+      row: RecordValues;
+      new_rows: readonly Identity[];
+    };
 
 /**
  * What to remember of a save in case its answer gets lost. Call this before the request: later, a list of the app may
  * already show the created record.
  */
-export function left_if_lost(record: Record, sent: RecordValues | false): LostSave {
+export function left_if_lost(record: Record, sent: RecordValues | false, rows_saved: RowsSaved): LostSave {
   if (saved_somewhere(record.id)) return { kind: 'update' };
   const { lost } = record.work;
   const newest = lost?.kind === 'creation' ? lost.newest : newest_known(record.screen);
   const search = sent ? [...search_for_sent(record, sent), ['id', '>', newest] satisfies Clause] : [];
-  return { kind: 'creation', newest, search };
+  return { kind: 'creation', newest, search, rows_saved };
 }
 
 /** Looks for the record that the lost save may have created. If there is a similar one, the user decides. */
@@ -49,10 +58,14 @@ export async function is_free_to_create(
   const twin =
     (await find_sent(record, lost.search)) ?? (typed.length ? await find_sent(record, typed) : undefined);
   if (is_session_over(screen)) return false;
-  if (twin === undefined) return true;
+  if (twin === undefined) {
+    lost.rows_saved(false);
+    return true;
+  }
   // Both answers save again. If the user closes the question, the next save asks again.
   const go_on = (found?: RecordValues) => () => {
-    work.lost = found && { kind: 'found', row: found };
+    const new_rows = lost.rows_saved(!!found);
+    work.lost = found && { kind: 'found', row: found, new_rows };
     in_background((action ?? screen.default_save_action)?.execute([record], false, true));
   };
   const ask = (found?: RecordValues) => ask_about_twin(screen.connection, found, go_on(), go_on(found));
@@ -71,10 +84,10 @@ export async function is_free_to_create(
  * Gives new rows the ids that the server created them under, after a running save has ended or an answer got lost.
  * False if the server can't tell now, which the user has been told.
  */
-export async function find_lost_rows(record: Record): Promise<boolean> {
-  await saves_ended(record);
-  const rows = Object.values(record.get_childs_records()).flat();
+export async function find_lost_rows(holder: Record, given?: readonly Record[]): Promise<boolean> {
+  await saves_ended(holder);
+  const rows = given ?? Object.values(latest_record(holder).get_childs_records()).flat();
   if (await find_sent_rows(rows)) return true;
-  tell_failure(record.screen, 'repeat');
+  tell_failure(holder.screen, 'repeat');
   return false;
 }

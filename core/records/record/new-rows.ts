@@ -30,6 +30,8 @@ export interface Identity {
     /** The save has succeeded, so the server has the row for certain. */
     is_stored: boolean;
   };
+  /** Set if the user has deleted the row before its id was known. Deletes it on the server. */
+  delete_stored?: () => unknown;
 }
 
 class Identities extends Map<unknown, Identity> {
@@ -59,7 +61,8 @@ export const is_unique_id = (id: unknown): boolean =>
 
 /** Call this when a row is put into a list, whether it is new there or was kept as plain values. */
 export function note_row({ id, screen }: Record, field: One2ManyField) {
-  if (saved_somewhere(id)) return;
+  // A list without a server has no other ids.
+  if (saved_somewhere(id) || screen.data_origin === 'none') return;
   const rows = identities(screen);
   const row = made_once(rows, id, (): Identity => ({ provisional_id: id, field, holder: false }));
   row.field = field;

@@ -10,6 +10,7 @@ import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import { field_of } from './edits';
+import { identity_of } from './new-rows';
 import type { Record } from './record';
 
 /** A save puts a new `Record` object in place of the saved one. Here, holders of the old object find the new one. */
@@ -44,7 +45,8 @@ export const shown_record = (held: Record): Record => as_loaded(record_in_form(h
 /** Like `shown_record`, but stays with a saved record whose form has begun the next one. */
 export function as_loaded(held: Record): Record {
   const record = latest_record(held);
-  const { screen, id } = record;
+  const { screen } = record;
+  const id = identity_of(record)?.id ?? record.id;
   if (!saved_somewhere(id) || screen.loaded_records.includes(record)) return record;
   return screen.get_record_by_id(id) ?? record;
 }

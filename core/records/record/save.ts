@@ -190,7 +190,10 @@ async function post(
   const save_action = given_action ?? screen.default_save_action;
   // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
   if (work.lost?.kind === 'found') {
-    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, []);
+    const { row, new_rows } = work.lost;
+    const found = take_answer(record, given_action, { [record.id]: row }, []);
+    // Also finds rows that were deleted since, and deletes them on the server.
+    await find_rows(new_rows);
     return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
   }
   const doubt = doubt_for_device(record, save_action);
@@ -212,7 +215,7 @@ async function post(
   const rows_saved = note_sent_rows(screen, sent);
   takes([record]);
   end_press(record);
-  const left = left_if_lost(record, !custom_path && sent);
+  const left = left_if_lost(record, !custom_path && sent, rows_saved);
   const discards = discards_in(screen);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path

@@ -10,7 +10,7 @@ import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
 import { is_one2many } from './field-index';
-import { is_like } from './lost-creation';
+import { comparison } from './lost-creation';
 import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -82,10 +82,13 @@ function known_ids({ row: { field, holder }, beside }: SentRow): Set<unknown> {
 }
 
 /**
- * Call this with the values that a save sends. When the save has ended, call the result with whether it has succeeded,
- * or with nothing if its answer got lost.
+ * Call this when a save has ended, with whether it has succeeded. If its answer got lost, call it with nothing, and again
+ * once the app knows. Returns the new rows that the save has sent.
  */
-export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored?: boolean) => void {
+export type RowsSaved = (is_stored?: boolean) => Identity[];
+
+/** Call this with the values that a save sends. */
+export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
   const rows = rows_in(screen, sent);
   const lists = new Map<unknown, Set<unknown>>();
   let end = () => {};
@@ -102,6 +105,7 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): (is_stored?:
       else if (row.sent) row.sent = { ...row.sent, saving: undefined, is_stored: !!is_stored };
     }
     end();
+    return rows.map(({ row }) => row);
   };
 }
 
@@ -151,35 +155,37 @@ async function find_row(row: Identity): Promise<boolean> {
   const rows = beside
     .filter(({ sent }) => sent && !sent.saving)
     .sort((one, other) => one.sent!.place - other.sent!.place);
-  const ids = free.map(each => each.id);
-  // Another save may have found them meanwhile.
-  if (rows.length) runInAction(() => name_in_order(rows, ids) || name_alike(rows, free, list));
+  runInAction(() => name_alike(rows, free, list));
   return true;
 }
 
-/** The server creates rows in the order of their list. If it has created them all, this order tells their ids. */
-function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]): boolean {
+/** The server creates rows in the order of their list. If it names as many as were sent, this order tells their ids. */
+function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]) {
   const free = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
-  if (free.length !== rows.length || !rows.every(({ sent }) => sent?.is_stored)) return false;
+  if (free.length !== rows.length || !rows.every(({ sent }) => sent?.is_stored)) return;
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
-  return true;
 }
 
-/** Other rows that are new on the server come from colleagues. */
+/** Finds the rows by their values, the most alike first: many servers change what they store, and add rows of their own. */
 function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], screen: Screen) {
-  const { data } = screen;
   const free = [...stored].sort((one, other) => one.id - other.id);
-  for (const one of rows) {
-    const { known, values, is_stored } = one.sent!;
-    const at = free.findIndex(each => !known.has(each.id) && is_like({ screen }, values, each));
-    if (at >= 0) name_row(one, free.splice(at, 1)[0].id);
-    // The server has stored the row with other values. The next save would create it again, so it leaves the list until
-    // the list is read again.
-    else if (is_stored) {
-      note_deleted_row({ screen, id: one.provisional_id });
-      data.removeRecords(data.records.filter(({ id }) => id === one.provisional_id));
+  let left = rows.map(row => ({ row, is_like: comparison(screen, row.sent!) }));
+  for (let most = 0; left.length && free.length && most <= screen.fields.length; most++) {
+    left = left.filter(({ row, is_like }) => {
+      const at = free.findIndex(each => !row.sent!.known.has(each.id) && is_like(each, most));
+      if (at >= 0) name_row(row, free.splice(at, 1)[0].id);
+      return at < 0;
+    });
+  }
+  const { data } = screen;
+  for (const { row } of left) {
+    // The server has merged the row with another one, or nothing of it is left. The next save would create it again, so it
+    // leaves the list until the list is read again.
+    if (row.sent!.is_stored) {
+      note_deleted_row({ screen, id: row.provisional_id });
+      data.removeRecords(data.records.filter(({ id }) => id === row.provisional_id));
     }
-    one.sent = undefined;
+    row.sent = undefined;
   }
 }
 
@@ -195,4 +201,5 @@ function name_row(row: Identity, id: RecordId) {
     if (twin) data.records = data.records.filter(each => each !== twin);
     name_record(copy, id);
   }
+  row.delete_stored?.();
 }

@@ -32,7 +32,7 @@ test('a workflow on a new line runs on the row that was created with its parent'
   const { screen, rows, asked } = embedded_list();
   void run_workflow(screen, 4, rows[1], {});
   await settled();
-  await asked[0].answer([{ id: 31 }, { id: 11 }, { id: 30 }]);
+  await asked[0].answer([{ id: 31, name: 'new 2' }, { id: 11 }, { id: 30, name: 'new 1' }]);
   expect(asked[1]).toMatchObject({ path: '/workflow/4/run', args: { records: [31], run_as_set: false } });
   expect(asked[1].args._parent).toEqual({ model: 'sale', id: 5 });
 });

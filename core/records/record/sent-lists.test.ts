@@ -1,0 +1,115 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { Screen } from '../../screens/screen/screen';
+import { connection, hold_answer, server, settled, until, with_server } from '../../screens/testing';
+import type { Record } from './record';
+import { a_draft, active, new_sale, open_sale, type } from './testing';
+
+with_server();
+beforeEach(() => {
+  server.world.reworks_lines = true;
+});
+
+const stored_lines = () => server.world.db.all('sale.line');
+/** The notes of the lines that the server has stored since `count`, without the one that it has added itself. */
+const notes_since = (count: number) =>
+  stored_lines()
+    .slice(count)
+    .flatMap(({ note }) => (note === 'Delivery' ? [] : note));
+
+async function shown_lines(form: Screen): Promise<One2ManyField> {
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.list_screen?.initialized && lines.list_screen.actions.length, 'the list of lines');
+  await settled(lines.list_screen!);
+  return lines;
+}
+
+/** A new sale, or a stored one, with two new lines. */
+async function with_new_lines(kind: string) {
+  const form = kind === 'a new sale' ? await new_sale() : await open_sale(a_draft().id);
+  const lines = await shown_lines(form);
+  const [first, second] = ['First', 'Second'].map(note =>
+    lines.addRecord({ values: { product: 1, quantity: 2, price: 3.4, discount: 0, note } }),
+  ) as [Record, Record];
+  return { form, lines, first, second, count: stored_lines().length };
+}
+
+const save = (form: Screen) => form.save_active_record({ with_childs: true });
+
+/** Saves until it succeeds. If the app finds the record of a save without an answer, the user recognises it. */
+async function save_again(form: Screen) {
+  if (await save(form)) return;
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+  await until(() => active(form).id > 0 && !form.is_dirty, 'the saved record');
+}
+
+async function open_line(lines: One2ManyField, row?: Record) {
+  const form = lines.openFormView(row) as Screen;
+  await until(() => form.active_record && form.default_save_action, 'the form of the line');
+  await until(() => active(form).get_value('quantity') !== undefined, 'its values');
+  return form;
+}
+
+test.each(['a new sale', 'a stored sale'])(
+  'stores the lines of %s once after a lost answer, although the server has changed them',
+  async kind => {
+    const { form, count } = await with_new_lines(kind);
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    expect(await save(form)).toBeFalsy();
+    await save_again(form);
+    expect(notes_since(count)).toEqual(['First', 'Second']);
+  },
+);
+
+test.each(['a new sale', 'a stored sale'])(
+  'stores what is typed into a new line of %s during its save, although the server has changed the line',
+  async kind => {
+    const { form, lines, second, count } = await with_new_lines(kind);
+    const answer = hold_answer('/data/save');
+    const saving = save(form);
+    await answer.done();
+    const line = await open_line(lines, second);
+    type(line, 'note', 'Typed');
+    answer.arrive();
+    expect(await saving).toBeTruthy();
+    await settled(lines.list_screen!);
+    type(line, 'quantity', 7);
+    expect(await line.default_save_action!.execute()).toBeTruthy();
+    expect(await save(form)).toBeTruthy();
+    expect(notes_since(count)).toEqual(['First', 'Typed']);
+    expect(stored_lines().at(-1)).toMatchObject({ quantity: 7 });
+  },
+);
+
+test.each(['a new sale', 'a stored sale'])('a button works in the form of a new line of %s', async kind => {
+  const { form, lines, count } = await with_new_lines(kind);
+  const line = await open_line(lines);
+  active(line).set_values({ product: 2, note: 'Third', price: 5.2 });
+  const pressed: unknown[] = [];
+  server.world.db.model('sale.line')!.methods = { check: ([row]) => void pressed.push(row!.note) };
+  for (const _time of [1, 2]) expect(await line.run_method('check', active(line))).toBeTruthy();
+  expect([pressed, line.is_open]).toEqual([['Third', 'Third'], true]);
+  expect(form.active_record && form.active_record.id).toBeGreaterThan(0);
+  expect(notes_since(count)).toEqual(['First', 'Second', 'Third']);
+});
+
+test.each([
+  ['a new sale', 'answered'],
+  ['a new sale', 'lost'],
+  ['a stored sale', 'answered'],
+  ['a stored sale', 'lost'],
+])('a line of %s that is deleted during the save stays deleted if the answer is %s', async (kind, fate) => {
+  const { form, lines, first, count } = await with_new_lines(kind);
+  if (fate === 'lost') server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
+  else server.world.faults.add({ path: '/data/save', delay: 50, times: 1 });
+  const saving = save(form);
+  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  const deleting = lines.deleteRecords([first], true);
+  expect([Boolean(await saving), Boolean(await deleting)]).toEqual([fate === 'answered', true]);
+  await save_again(form);
+  const shown = () => lines.getRecords().map(row => row.get_value('note'));
+  await until(() => !lines.list_screen!.data.loading && !shown().includes('First'), 'the deletion');
+  expect(notes_since(count)).toEqual(['Second']);
+});
