@@ -7,7 +7,6 @@ import type { Action } from '../action/action';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
-import type { Identity } from './new-rows';
 import type { Record } from './record';
 import { latest_record } from './replacing';
 import { saves_ended } from './runs';
@@ -28,12 +27,7 @@ export type LostSave =
       /** The server has refused this search before. */
       refused?: boolean;
     }
-  | {
-      /** The user has recognised `row` as the record that was created. */
-      kind: 'found';
-      row: RecordValues;
-      new_rows: readonly Identity[];
-    };
+  | { /** The user has recognised `row` as the record that was created. */ kind: 'found'; row: RecordValues };
 
 /**
  * What to remember of a save in case its answer gets lost. Call this before the request: later, a list of the app may
@@ -64,8 +58,8 @@ export async function is_free_to_create(
   }
   // Both answers save again. If the user closes the question, the next save asks again.
   const go_on = (found?: RecordValues) => () => {
-    const new_rows = lost.rows_saved(!!found);
-    work.lost = found && { kind: 'found', row: found, new_rows };
+    lost.rows_saved(!!found);
+    work.lost = found && { kind: 'found', row: found };
     in_background((action ?? screen.default_save_action)?.execute([record], false, true));
   };
   const ask = (found?: RecordValues) => ask_about_twin(screen.connection, found, go_on(), go_on(found));

@@ -190,11 +190,9 @@ async function post(
   const save_action = given_action ?? screen.default_save_action;
   // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
   if (work.lost?.kind === 'found') {
-    const { row, new_rows } = work.lost;
-    const found = take_answer(record, given_action, { [record.id]: row }, []);
-    // Also finds rows that were deleted since, and deletes them on the server.
-    await find_rows(new_rows);
-    return is_record_dirty(found.record) ? post(found.record, given_action, takes) : found;
+    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, []);
+    const has_more = is_record_dirty(found.record) || rows_in_doubt(found.record, () => ({})).length > 0;
+    return has_more ? post(found.record, given_action, takes) : found;
   }
   const doubt = doubt_for_device(record, save_action);
   if (!doubt) {

@@ -83,9 +83,9 @@ function known_ids({ row: { field, holder }, beside }: SentRow): Set<unknown> {
 
 /**
  * Call this when a save has ended, with whether it has succeeded. If its answer got lost, call it with nothing, and again
- * once the app knows. Returns the new rows that the save has sent.
+ * once the app knows.
  */
-export type RowsSaved = (is_stored?: boolean) => Identity[];
+export type RowsSaved = (is_stored?: boolean) => void;
 
 /** Call this with the values that a save sends. */
 export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
@@ -105,14 +105,15 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
       else if (row.sent) row.sent = { ...row.sent, saving: undefined, is_stored: !!is_stored };
     }
     end();
-    return rows.map(({ row }) => row);
   };
 }
 
-/** The new rows in the record's values that an earlier save may have created. */
+/** The new rows that an earlier save may have created, if they are in the record's values or must be deleted. */
 export function rows_in_doubt({ screen, id }: Record, values: () => RecordValues): Identity[] {
-  const is_any = known_to_server(id) && [...identities(screen).values()].some(({ sent }) => sent);
-  return is_any ? rows_in(screen, values()).flatMap(({ row }) => (row.sent ? row : [])) : [];
+  const sent = known_to_server(id) ? [...identities(screen).values()].filter(row => row.sent) : [];
+  if (!sent.length) return [];
+  const sent_again = new Set(rows_in(screen, values()).map(({ row }) => row));
+  return sent.filter(row => row.delete_stored || sent_again.has(row));
 }
 
 /** Gives rows the ids under which the server has created them. False if the server can't tell now. */
@@ -194,12 +195,12 @@ function name_row(row: Identity, id: RecordId) {
   row.id = id;
   row.sent = undefined;
   for (const { data } of field.open_screens) {
-    const copy = data.get_record_by_id(provisional_id);
-    if (!copy) continue;
+    const record = data.get_record_by_id(provisional_id);
+    if (!record) continue;
     // The list may have read the stored row already.
     const twin = data.get_record_by_id(id);
     if (twin) data.records = data.records.filter(each => each !== twin);
-    name_record(copy, id);
+    name_record(record, id);
   }
   row.delete_stored?.();
 }
