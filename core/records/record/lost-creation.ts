@@ -63,23 +63,25 @@ export function search_for_typed(record: Record, search: Clause[]): Clause[] {
 
 /**
  * Tells whether the server may have created a stored row from the sent one, and has changed at most `most` of its values.
- * Servers round numbers and work them out, so these may differ. Texts and links may only differ if the row was stored for
- * certain, and if at least half of it is as it was sent.
+ * Servers round numbers and work them out, so these may differ. Texts, links and others may only differ if the row was
+ * stored for certain, and if at least half of it is as it was sent.
  */
 export function comparison(
   screen: Screen,
   { values, is_stored }: { values: RecordValues; is_stored: boolean },
 ): (stored: RecordValues, most: number) => boolean {
   const numbers = screen.fields
-    .filter(({ name, type }) => /^(float|integer)$/.test(type) && typeof values[name] === 'number')
+    .filter(({ name, type }) => ['float', 'integer'].includes(type) && typeof values[name] === 'number')
     .map(({ name }) => name);
   const others = search_for_sent({ screen }, values).flatMap(([name]) =>
     numbers.includes(name) ? [] : name,
   );
   const compared = [...others, ...numbers];
+  // A row without any text or link, such as a measurement, can't be told from others with other numbers.
+  const has_name = others.some(name => values[name]);
   return (stored, most) => {
     let changed = 0;
-    let is_alike = others.length > 0;
+    let is_alike = has_name;
     for (let at = 0; at < compared.length; at++) {
       if (is_close(values[compared[at]], stored[compared[at]])) continue;
       if (++changed > most) return false;

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, hold_answer, server, settled, until, with_server } from '../../screens/testing';
+import { connection, server, settled, until, with_server } from '../../screens/testing';
 import type { Record } from './record';
 import { a_draft, active, new_sale, open_sale, type } from './testing';
 
@@ -67,12 +67,12 @@ test.each(['a new sale', 'a stored sale'])(
   'stores what is typed into a new line of %s during its save, although the server has changed the line',
   async kind => {
     const { form, lines, second, count } = await with_new_lines(kind);
-    const answer = hold_answer('/data/save');
+    const held = server.world.faults.hold('/data/save');
     const saving = save(form);
-    await answer.done();
+    await held.ready;
     const line = await open_line(lines, second);
     type(line, 'note', 'Typed');
-    answer.arrive();
+    held.release();
     expect(await saving).toBeTruthy();
     await settled(lines.list_screen!);
     type(line, 'quantity', 7);
@@ -96,20 +96,37 @@ test.each(['a new sale', 'a stored sale'])('a button works in the form of a new 
 });
 
 test.each([
-  ['a new sale', 'answered'],
-  ['a new sale', 'lost'],
-  ['a stored sale', 'answered'],
-  ['a stored sale', 'lost'],
-])('a line of %s that is deleted during the save stays deleted if the answer is %s', async (kind, fate) => {
+  ['a new sale', 'names no lines'],
+  ['a new sale', 'gets lost'],
+  ['a stored sale', 'names no lines'],
+  ['a stored sale', 'gets lost'],
+])('a line of %s that is deleted during the save stays deleted if the answer %s', async (kind, what) => {
   const { form, lines, first, count } = await with_new_lines(kind);
-  if (fate === 'lost') server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
-  else server.world.faults.add({ path: '/data/save', delay: 50, times: 1 });
+  const is_lost = what === 'gets lost';
+  const held = server.world.faults.hold({ path: '/data/save', drop: is_lost && 'after' });
   const saving = save(form);
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  await held.ready;
   const deleting = lines.deleteRecords([first], true);
-  expect([Boolean(await saving), Boolean(await deleting)]).toEqual([fate === 'answered', true]);
+  held.release();
+  expect([Boolean(await saving), Boolean(await deleting)]).toEqual([!is_lost, true]);
   await save_again(form);
   const shown = () => lines.getRecords().map(row => row.get_value('note'));
   await until(() => !lines.list_screen!.data.loading && !shown().includes('First'), 'the deletion');
   expect(notes_since(count)).toEqual(['Second']);
+});
+
+test('a line that the server has merged with another one leaves the list, and is not stored again', async () => {
+  const { form, lines, second, count } = await with_new_lines('a new sale');
+  const held = server.world.faults.hold('/data/save');
+  const saving = save(form);
+  await held.ready;
+  const { id } = stored_lines().at(-1)!;
+  server.world.db.remove('sale.line', id);
+  second.set_value('discount', 5);
+  held.release();
+  expect(await saving).toBeTruthy();
+  await settled(lines.list_screen!);
+  expect(await save(form)).toBeTruthy();
+  expect(notes_since(count)).toEqual(['First']);
+  expect(lines.getRecords().map(row => row.get_value('note'))).toEqual(['First', 'Delivery']);
 });
