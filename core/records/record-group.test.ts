@@ -46,6 +46,15 @@ test.each([
   expect(data.records[0].get_value('name')).toBe('Bea');
 });
 
+test('a failed list can be read again although a search behind it is still running', async () => {
+  const { data, asked } = plain_screen();
+  const reading = data.loadData().catch(() => false);
+  void data.loadData(false, false, { partial: true, behind: true });
+  await settled();
+  await asked[0].lose();
+  expect([await reading, data.load_failure, data.loading]).toEqual([false, 'network', false]);
+});
+
 test('a page that can not be loaded leaves the former page and its rows', async () => {
   const { data, asked, snacks } = plain_screen({}, { pagination_enabled: true, default_page_size: 1 });
   void data.loadData();

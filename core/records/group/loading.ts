@@ -157,7 +157,8 @@ export async function load_data(
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
   const partial = Boolean(options.partial);
-  const load = loads.begin(partial, options.unasked);
+  // A load behind the list doesn't count as one of its loads: the list may have to be read again before it ends.
+  const load = options.behind ? undefined : loads.begin(partial, options.unasked);
   const is_wanted = () => !load || loads.latest === load;
   if (!partial) group.unrestored = [];
   if (!options.behind) group.setLoading(true);
@@ -192,7 +193,7 @@ export async function load_data(
     if (!partial) fail(group, 'network', search, options);
     throw error;
   } finally {
-    if (loads.end()) group.setLoading(false);
+    if (!options.behind && loads.end()) group.setLoading(false);
   }
 }
 
