@@ -4,12 +4,19 @@
  * methods from the engine itself. Values cross as JSON. What JSON lacks crosses as a list of a letter and its details,
  * which membrane.ts reads and writes in the same way.
  *
+ * Phones need most of a script's time for JSON. So a read and a call cross without it: numbers, texts and the like as
+ * they are, and objects of the host as a text of a mark, the kind and the id. A mark with JSON behind it stands for all
+ * other values, and for the texts that would change on the way. realm.ts does the same.
+ *
+ * Each script's first run waits until the engine has read this text. Parentheses around it would make it read twice.
+ *
  * This code doesn't protect the host. A script may change every built-in function that is used here, and gains only
  * what the host would answer anyway.
  */
-export const guest_source = `(function (host) {
+export const guest_source = `0, function (host, read, owns, call) {
   'use strict';
-  const proxies = new Map(), host_ids = new WeakMap();
+  const mark = '\\u0001', after_mark = '\\u0002';
+  const proxies = new Map(), host_ids = new WeakMap(), id = Symbol();
   const kept = new Map(), kept_ids = new WeakMap();
   const waiting = new Map();
   const errors = { EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError };
@@ -64,7 +71,7 @@ export const guest_source = `(function (host) {
       case 'd': return new Date(detail);
       case 'f': return kept.get(detail);
       case 'l': return detail.map(decode);
-      case 'h': return proxy(detail, more);
+      case 'h': return proxy(mark + more[0] + detail);
       case 'p': return new Promise((resolve, reject) => waiting.set(detail, [resolve, reject]));
       case 'e': {
         const error = new (errors[detail] || Error)(more);
@@ -74,55 +81,80 @@ export const guest_source = `(function (host) {
     }
   }
 
-  function proxy(id, kind) {
-    let found = proxies.get(id);
+  function proxy(reference) {
+    let found = proxies.get(reference);
     if (!found) {
-      const target = kind === 'function' ? () => {} : kind === 'list' ? [] : {};
-      found = new Proxy(target, kind === 'function' ? function_traps(id) : object_traps(id));
-      proxies.set(id, found);
-      host_ids.set(found, id);
+      const kind = reference[1];
+      const target = kind === 'f' ? () => {} : kind === 'l' ? [] : {};
+      target[id] = Number(reference.slice(2));
+      found = new Proxy(target, kind === 'f' ? function_traps : object_traps);
+      proxies.set(reference, found);
+      host_ids.set(found, target[id]);
     }
     return found;
   }
 
+  function quick(value) {
+    if (typeof value === 'string') {
+      if (value > after_mark && value < '\\ufe00' && value.isWellFormed() && !value.includes('\\0')) return value;
+    } else if (typeof value !== 'object' && typeof value !== 'function') {
+      if (typeof value !== 'bigint' && typeof value !== 'symbol') return value;
+    } else if (value === null) return null;
+    else if (host_ids.has(value)) return mark + 'h' + host_ids.get(value);
+    return mark + JSON.stringify(encode(value));
+  }
+
+  function unmarked(answer) {
+    switch (answer[1]) {
+      case undefined: return answer;
+      case 'f': case 'l': case 'o': return proxy(answer);
+      case '!': throw decode(JSON.parse(answer.slice(2)));
+      default: return decode(JSON.parse(answer.slice(1)));
+    }
+  }
+
   const sealed = { setPrototypeOf: () => false, preventExtensions: () => false };
 
-  function function_traps(id) {
-    return {
-      ...sealed,
-      apply: (_target, self, values) => decode(ask('call', id, encode(self), values.map(value => encode(value)))),
-      set: () => false,
-      defineProperty: () => false,
-    };
-  }
+  const function_traps = {
+    ...sealed,
+    apply(target, self, values) {
+      const { length } = values, self_id = self === undefined ? 0 : host_ids.get(self);
+      if (length > 3 || self_id === undefined)
+        return decode(ask('call', target[id], encode(self), values.map(value => encode(value))));
+      const answer = call(target[id], self_id, length, quick(values[0]), quick(values[1]), quick(values[2]));
+      return typeof answer === 'string' && answer < after_mark ? unmarked(answer) : answer;
+    },
+    set: () => false,
+    defineProperty: () => false,
+  };
 
-  function object_traps(id) {
-    const member = key => (typeof key === 'string' ? ask('get', id, key) : null);
-    const set = (key, value) => typeof key === 'string' && ask('set', id, key, encode(value));
-    return {
-      ...sealed,
-      get(target, key) {
-        if (key === Symbol.iterator && !Array.isArray(target)) {
-          const items = ask('items', id);
-          return items ? () => decode(items)[Symbol.iterator]() : undefined;
-        }
-        const found = member(key);
-        return found ? decode(found[0]) : Reflect.get(target, key);
-      },
-      set: (_target, key, value) => set(key, value),
-      has: (target, key) => !!member(key) || Reflect.has(target, key),
-      deleteProperty: (_target, key) => typeof key === 'string' && ask('delete', id, key),
-      ownKeys: target => Array.isArray(target) ? [...ask('keys', id), 'length'] : ask('keys', id),
-      getOwnPropertyDescriptor(target, key) {
-        const length = Array.isArray(target) && key === 'length';
-        if (typeof key !== 'string' || (!length && !ask('keys', id).includes(key))) return undefined;
-        const found = member(key);
-        const value = found ? decode(found[0]) : undefined;
-        return { value, writable: true, enumerable: !length, configurable: !length };
-      },
-      defineProperty: (_target, key, { value }) => set(key, value),
-    };
-  }
+  const set = (target, key, value) => typeof key === 'string' && ask('set', target[id], key, encode(value));
+
+  const object_traps = {
+    ...sealed,
+    get(target, key) {
+      if (typeof key === 'string') {
+        const answer = read(target[id], key);
+        if (answer !== undefined)
+          return typeof answer === 'string' && answer < after_mark ? unmarked(answer) : answer;
+      } else if (key === Symbol.iterator && !Array.isArray(target)) {
+        const items = ask('items', target[id]);
+        return items ? () => decode(items)[Symbol.iterator]() : undefined;
+      }
+      return Reflect.get(target, key);
+    },
+    set: (target, key, value) => set(target, key, value),
+    has: (target, key) => (typeof key === 'string' && read(target[id], key) !== undefined) || Reflect.has(target, key),
+    deleteProperty: (target, key) => typeof key === 'string' && ask('delete', target[id], key),
+    ownKeys: target => Array.isArray(target) ? [...ask('keys', target[id]), 'length'] : ask('keys', target[id]),
+    getOwnPropertyDescriptor(target, key) {
+      const length = Array.isArray(target) && key === 'length';
+      if (typeof key !== 'string' || (!length && !owns(target[id], key))) return undefined;
+      const value = object_traps.get(target, key);
+      return { value, writable: true, enumerable: !length, configurable: !length };
+    },
+    defineProperty: (target, key, { value }) => set(target, key, value),
+  };
 
   const commands = {
     compile: (parameters, text) => keep(new Function(...parameters, text)),
@@ -190,4 +222,4 @@ export const guest_source = `(function (host) {
       return JSON.stringify([false, encode(error)]);
     }
   };
-})`;
+}`;

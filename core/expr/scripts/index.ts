@@ -16,12 +16,15 @@ export interface Script {
 interface Engine {
   module: QuickJSWASMModule;
   watch: Watch;
+  /** Checks the texts of all scripts, and runs none. */
+  checker: Realm;
 }
 let engine: Promise<Engine> | undefined;
 
 async function read_engine(): Promise<Engine> {
   const { load_quickjs, watch } = await import('./quickjs.bundle.js');
-  return { module: await load_quickjs(), watch };
+  const module = await load_quickjs();
+  return { module, watch, checker: new Realm(module, watch) };
 }
 
 /** Loads a megabyte of code, and only when a view has scripts. A browser loads it over the network. */
@@ -103,6 +106,7 @@ async function realm_for(key: string, text: string, parameters: string[]): Promi
     try {
       realm.compile(parameters, text);
     } catch (error) {
+      if (realm.broken) drop_broken_engine();
       realm.dispose();
       throw error;
     }
@@ -136,7 +140,12 @@ export function compile_script(text: string, parameters: string[]): Script {
   };
   return {
     async check() {
-      await realm_for(key, text, parameters);
+      const { checker } = await load_engine();
+      try {
+        if (!ready.has(key)) checker.check(parameters, text);
+      } finally {
+        if (checker.broken) drop_broken_engine();
+      }
     },
     run: (...values) => run_as({}, ...values),
     run_as,

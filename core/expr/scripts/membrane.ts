@@ -1,7 +1,15 @@
 import { when } from 'mobx';
 import { called_by, script_run } from './caller';
 import { localised } from './localised';
-import { delete_member, for_scripts, has_member, names_of, passed_as_is, write_member } from './visible';
+import {
+  delete_member,
+  for_scripts,
+  has_member,
+  is_name_of,
+  names_of,
+  passed_as_is,
+  write_member,
+} from './visible';
 
 /** A value as it crosses the membrane: what JSON can hold as it is, the rest as a letter and its details. */
 export type Encoded =
@@ -22,7 +30,7 @@ export type Encoded =
 
 /** A request from the engine to the app. A script that garbles it gains nothing that it could not ask for anyway. */
 export type Question =
-  | ['get' | 'delete', object: number, name: string]
+  | ['delete', object: number, name: string]
   | ['set', object: number, name: string, value: Encoded]
   | ['keys' | 'items', object: number]
   | ['call', called: number, self: Encoded, values: Encoded[]]
@@ -77,7 +85,7 @@ const error_types: { [name: string]: ErrorConstructor | undefined } = {
   TypeError,
 };
 
-function make_error(name: string, message: string): Error {
+export function make_error(name: string, message: string): Error {
   const error = new (Object.hasOwn(error_types, name) ? error_types[name]! : Error)(message);
   if (error.name !== name) error.name = name;
   return error;
@@ -282,14 +290,30 @@ export class Membrane {
     return object;
   }
 
-  /** Answers a request from the engine. */
+  /** Reads a member of an object that the script has. Undefined if the script sees none of this name. */
+  read(id: number, name: string): Encoded | undefined {
+    const object = this.object(id);
+    return has_member(object, name) ? this.encode(Reflect.get(object, name)) : undefined;
+  }
+
+  /** Whether the name is among those that the script gets from `Object.keys`. */
+  owns(id: number, name: string): boolean {
+    return is_name_of(this.object(id), name);
+  }
+
+  /** Calls a function of the app for the script. */
+  call_app(id: number, self: Encoded, values: Encoded[]): Encoded {
+    const called = this.object(id);
+    if (typeof called !== 'function') throw new TypeError('Not a function');
+    const given = values.map(value => this.decode(value));
+    const answer = Reflect.apply(called, this.decode(self), given);
+    this.track_opened(answer);
+    return this.encode(answer);
+  }
+
+  /** Answers any other request from the engine. */
   answer(question: Question): unknown {
     switch (question[0]) {
-      case 'get': {
-        const [, id, name] = question;
-        const object = this.object(id);
-        return has_member(object, name) ? [this.encode(Reflect.get(object, name))] : null;
-      }
       case 'set': {
         const [, id, name, value] = question;
         return write_member(this.object(id), name, this.decode(value));
@@ -304,15 +328,8 @@ export class Membrane {
         const object = this.object(question[1]);
         return is_iterable(object) ? ['l', Array.from(object, item => this.encode_entry(item))] : null;
       }
-      case 'call': {
-        const [, id, self, values] = question;
-        const called = this.object(id);
-        if (typeof called !== 'function') throw new TypeError('Not a function');
-        const given = values.map(value => this.decode(value));
-        const answer = Reflect.apply(called, this.decode(self), given);
-        this.track_opened(answer);
-        return this.encode(answer);
-      }
+      case 'call':
+        return this.call_app(question[1], question[2], question[3]);
       case 'settle': {
         const [, id, ok, value] = question;
         const { promise, resolve, reject } = this.settling_of(id);

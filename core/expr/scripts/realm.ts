@@ -1,7 +1,7 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { uptime } from '../clock';
 import { guest_source } from './guest';
-import { type Encoded, fitting, Membrane } from './membrane';
+import { type Encoded, fitting, Membrane, make_error } from './membrane';
 import type { watch } from './quickjs.bundle.js';
 
 export type Watch = typeof watch;
@@ -15,13 +15,18 @@ const grace = 200;
 /** Small, because each step inside the engine takes far more of the app's own stack. */
 const stack_limit = 128 * 1024;
 
+/** As in guest.ts. */
+const mark = '\u0001';
+/** A text ends at a NUL for the engine, and half a character becomes another one. */
+const changes_on_the_way = /^\u0001|[\0\ud800-\udfff]/u;
+
 /** Why scripts end at the sign-out. Users needn't be told. */
 export const signed_out = new Error('The user has signed out');
 
 /** One script, with a heap of its own. */
 export class Realm {
   private readonly vm: QuickJSContext;
-  private readonly enter: QuickJSHandle;
+  private enter: QuickJSHandle | undefined;
   readonly membrane: Membrane;
   private depth = 0;
   /** Infinite until the script's own text runs. */
@@ -29,7 +34,7 @@ export class Realm {
   /** How much of `limits.time` is used up. */
   private used = 0;
   private last_call = 0;
-  private readonly heap: number;
+  private heap = 0;
   private runs = 0;
   private script = 0;
   private ended: Error | undefined;
@@ -37,10 +42,9 @@ export class Realm {
   broken = false;
 
   constructor(
-    engine: QuickJSWASMModule,
+    private readonly engine: QuickJSWASMModule,
     private readonly watch: Watch,
   ) {
-    this.heap = engine.getWasmMemory().buffer.byteLength + memory_limit;
     const runtime = engine.newRuntime({ memoryLimitBytes: memory_limit, maxStackSizeBytes: stack_limit });
     runtime.setInterruptHandler(() => uptime() > this.deadline);
     this.vm = runtime.newContext();
@@ -51,13 +55,37 @@ export class Realm {
       },
       settle: (id, ok, value) => this.settle(id, ok, value),
     });
-    const host = this.vm.newFunction('host', message =>
-      this.vm.newString(this.answer(this.vm.getString(message))),
-    );
-    const made = this.vm.unwrapResult(this.vm.evalCode(guest_source));
-    this.enter = this.vm.unwrapResult(this.vm.callFunction(made, this.vm.undefined, host));
-    made.dispose();
-    host.dispose();
+    this.limit_heap();
+  }
+
+  private limit_heap() {
+    this.heap = this.engine.getWasmMemory().buffer.byteLength + memory_limit;
+  }
+
+  /** Puts the membrane's other side into the engine. */
+  private open_membrane(): QuickJSHandle {
+    const { vm, membrane } = this;
+    const doors = [
+      vm.newFunction('host', message => vm.newString(this.answer(vm.getString(message)))),
+      vm.newFunction('read', (id, name) =>
+        this.quick_answer(() => membrane.read(vm.getNumber(id), vm.getString(name))),
+      ),
+      vm.newFunction('owns', (id, name) =>
+        this.quick_answer(() => membrane.owns(vm.getNumber(id), vm.getString(name))),
+      ),
+      vm.newFunction('call', (id, self, count, ...values) =>
+        this.quick_answer(() => {
+          const object = vm.getNumber(self);
+          const given = values.slice(0, vm.getNumber(count)).map(value => this.quick_value(value));
+          const answer = membrane.call_app(vm.getNumber(id), object ? ['h', object] : ['u'], given);
+          return Array.isArray(answer) && answer[0] === 'u' ? undefined : answer;
+        }),
+      ),
+    ];
+    const made = vm.unwrapResult(vm.evalCode(guest_source));
+    const enter = vm.unwrapResult(vm.callFunction(made, vm.undefined, doors));
+    for (const handle of [made, ...doors]) handle.dispose();
+    return enter;
   }
 
   /** True when the script can run again in this realm. */
@@ -70,7 +98,25 @@ export class Realm {
     return this.runs > 0 || this.membrane.has_opened;
   }
 
+  /**
+   * Throws a `SyntaxError` if the script's text can't be read. Nothing of the text runs, so that one realm can check
+   * all scripts. Making a realm for each takes a phone hundreds of milliseconds.
+   */
+  check(parameters: string[], text: string) {
+    this.used = 0;
+    this.limit_heap();
+    const failure = this.timed(() => {
+      const body = `(function (${parameters}\n) {\n${text}\n})`;
+      const read = this.vm.evalCode(body, 'script', { type: 'global', compileOnly: true });
+      const error: unknown = read.error && this.vm.dump(read.error);
+      (read.error ?? read.value).dispose();
+      return error as Error | undefined;
+    });
+    if (failure) throw make_error(failure.name, failure.message);
+  }
+
   compile(parameters: string[], text: string) {
+    this.enter = this.open_membrane();
     this.script = Number(this.ask('compile', parameters, text));
   }
 
@@ -113,6 +159,42 @@ export class Realm {
     }
   }
 
+  /** Answers a read or a call. See guest.ts for how values cross without JSON. */
+  private quick_answer(ask: () => Encoded | undefined): QuickJSHandle | undefined {
+    const { vm } = this;
+    try {
+      const answer = ask();
+      if (this.ended) throw this.ended;
+      if (answer === undefined) return undefined;
+      if (answer === null) return vm.null;
+      if (typeof answer === 'number') return vm.newNumber(answer);
+      if (typeof answer === 'boolean') return answer ? vm.true : vm.false;
+      if (typeof answer === 'string' && !changes_on_the_way.test(answer)) return vm.newString(answer);
+      if (answer[0] === 'h') return vm.newString(`${mark}${answer[2]![0]}${answer[1]}`);
+      return vm.newString(fitting(mark + JSON.stringify(answer)));
+    } catch (error) {
+      return vm.newString(`${mark}!${JSON.stringify(this.membrane.encode(error))}`);
+    }
+  }
+
+  private quick_value(handle: QuickJSHandle): Encoded {
+    const { vm } = this;
+    switch (vm.typeof(handle)) {
+      case 'undefined':
+        return ['u'];
+      case 'number':
+        return vm.getNumber(handle);
+      case 'boolean':
+        return !!vm.getNumber(handle);
+      case 'string': {
+        const text = vm.getString(handle);
+        if (!text.startsWith(mark)) return text;
+        return text[1] === 'h' ? ['h', Number(text.slice(2))] : JSON.parse(text.slice(1));
+      }
+    }
+    return null;
+  }
+
   private settle(id: number, ok: boolean, value: Encoded) {
     if (this.ended) return;
     try {
@@ -128,16 +210,27 @@ export class Realm {
     if (this.ended) throw this.ended;
     const message = fitting(JSON.stringify([command, ...details]));
     if (this.depth) return this.unwrap(this.step(message));
+    const answer = this.timed(() => {
+      const given = this.step(message);
+      this.run_jobs();
+      return given;
+    });
+    return this.unwrap(answer);
+  }
+
+  /** Does work inside the engine, within the limits of time and memory. */
+  private timed<T>(work: () => T): T {
     const began = uptime();
     const outer = { ...this.watch };
     this.deadline = began + limits.time - this.used;
     this.watch.until = Date.now() + limits.time - this.used + grace;
     this.watch.heap = this.heap;
     this.depth++;
-    let answer: [boolean, Encoded];
+    let done: T;
     try {
-      answer = this.step(message);
-      this.run_jobs();
+      done = work();
+    } catch (error) {
+      throw this.ended ?? this.break_down(error);
     } finally {
       this.depth--;
       this.used += uptime() - began;
@@ -145,7 +238,7 @@ export class Realm {
       if (this.ended) this.dispose(this.ended);
     }
     if (this.ended) throw this.ended;
-    return this.unwrap(answer);
+    return done;
   }
 
   private unwrap([ok, value]: [boolean, Encoded]): Encoded {
@@ -157,7 +250,7 @@ export class Realm {
     const { vm } = this;
     const given = vm.newString(message);
     try {
-      const result = vm.callFunction(this.enter, vm.undefined, given);
+      const result = vm.callFunction(this.enter!, vm.undefined, given);
       if (result.error) {
         const { message: reason } = vm.dump(result.error);
         result.error.dispose();
@@ -176,12 +269,7 @@ export class Realm {
   private run_jobs() {
     const { runtime } = this.vm;
     while (runtime.hasPendingJob()) {
-      let result: ReturnType<typeof runtime.executePendingJobs>;
-      try {
-        result = runtime.executePendingJobs(100);
-      } catch (error) {
-        throw this.ended ?? this.break_down(error);
-      }
+      const result = runtime.executePendingJobs(100);
       const failed = !!result.error;
       result.dispose();
       if (failed || uptime() > this.deadline) throw this.end('interrupted');
@@ -214,7 +302,7 @@ export class Realm {
     if (this.depth || this.broken || !this.vm.alive) return;
     const { runtime } = this.vm;
     try {
-      this.enter.dispose();
+      this.enter?.dispose();
       this.vm.dispose();
       runtime.dispose();
     } catch {

@@ -188,6 +188,9 @@ function inherits_from_object(object: object, name: string): boolean {
 export const names_of = (object: object): string[] =>
   Object.keys(object).filter(name => !is_hidden(object, name));
 
+export const is_name_of = (object: object, name: string): boolean =>
+  Object.prototype.propertyIsEnumerable.call(object, name) && !is_hidden(object, name);
+
 /** The base class of all fields, or of all screens. Undefined for plain data. */
 function family(object: object): object | undefined {
   const prototype: object | null = Object.getPrototypeOf(object);
