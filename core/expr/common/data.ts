@@ -49,3 +49,13 @@ export function frozen<T>(data: T): T {
   if (is_data(data)) for (const member of Object.values(Object.freeze(data))) frozen(member);
   return data;
 }
+
+/**
+ * A copy for one session of data that the host keeps for all. What a script changes in it ends with the session.
+ * Functions stay what they are, and so do React's components, which can be plain objects.
+ */
+export function own_copy<T>(data: T): T {
+  if (!is_data(data) || '$$typeof' in data) return data;
+  if (Array.isArray(data)) return data.map(own_copy) as T;
+  return Object.fromEntries(Object.entries(data).map(([name, member]) => [name, own_copy(member)])) as T;
+}

@@ -170,6 +170,25 @@ test.each<[string, string, (screen: Screen) => unknown]>([
   expect(look(await open(10))).toEqual(expected);
 });
 
+test('a script does not change the options of a named widget for the next user', async () => {
+  const registry = { get_definition: () => stars };
+  const stars = { max_length: 5, options: [{ value: 1 }] };
+  const options = async () => {
+    const screen = await open(10);
+    screen.group.widgets_registry = registry;
+    return screen;
+  };
+  await run(
+    await options(),
+    `const stars = screen.get_widget('char', 'stars', true);
+     stars.max_length = 0;
+     stars.options[0].value = 2;`,
+  );
+  await next_user();
+  const expected = { max_length: 5, options: [{ value: 1 }] };
+  expect((await options()).get_widget('char', 'stars', true)).toEqual(expected);
+});
+
 test('a script does not change what the sign-in page has loaded', async () => {
   connection.logout();
   const theme = new Theme(connection);

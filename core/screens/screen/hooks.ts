@@ -1,3 +1,4 @@
+import { own_copy } from '../../expr/common/data';
 import type { Screen } from './screen';
 import type { ScreenLock } from './state';
 
@@ -33,7 +34,8 @@ function forget_field_states(screen: Screen): void {
 export function get_widget(screen: Screen, type: string, name: string, definition: boolean): unknown {
   const registry = screen.group?.widgets_registry;
   if (!registry) return false;
-  return (definition ? registry.get_definition?.(type, name) : registry.get?.(type, name)) ?? false;
+  if (definition) return own_copy(registry.get_definition?.(type, name)) ?? false;
+  return registry.get?.(type, name) ?? false;
 }
 
 /** Returns a cached value, or creates it. Simultaneous callers share one request, and failures are not cached. */

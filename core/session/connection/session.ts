@@ -154,9 +154,10 @@ export async function setSession(
     const opens_first = restore && works_offline && !!given.context?.id;
     if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
     if (!is_current()) return;
-    const context = restore ? await connection.loadUserContext() : given.context;
+    const values = restore ? await connection.loadUserContext() : given.context;
     if (!is_current()) return;
-    if (!is_context(context)) throw new Error('The server gave no user context');
+    if (!is_context(values)) throw new Error('The server gave no user context');
+    const context = of_same_user(values, given.context);
     record.context = context;
     // If the device can't store the session, this session still works, but the next start needs a sign-in.
     await connection.saveSessionToStorage(record).catch(log_failure);
@@ -249,6 +250,13 @@ export function loadUserContext(connection: Connection): Promise<unknown> {
   return ask_or_reject(connection, '/user/context', args, is_context, { cached: true, again });
 }
 
+/**
+ * The user's id comes from the sign-in alone, as it decides whose unsent work and photos the device brings back. Scripts
+ * can change the stored answer from which an offline start takes the other values.
+ */
+const of_same_user = (values: UserContextValues, known: UserContextValues | undefined) =>
+  known?.id ? { ...values, id: known.id } : values;
+
 export function setUserContext(connection: Connection, values: UserContextValues) {
   if (!connection.user_context) {
     const user_context = new UserContext(connection, values);
@@ -261,7 +269,8 @@ export function setUserContext(connection: Connection, values: UserContextValues
 export async function resetUserContext(connection: Connection): Promise<void> {
   const values = await connection.loadUserContext();
   if (!is_context(values)) return;
-  const user_context = new UserContext(connection, values);
+  const { user_context: former } = connection;
+  const user_context = new UserContext(connection, of_same_user(values, former ? former.base_values : undefined));
   connection.user_context = user_context;
   await user_context.getUserContextView({ reset_cache: true });
   user_context.setValues(values);

@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
+import { compile_script } from '../../expr/scripts';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
+import { read_document } from './documents';
 import { lose_answer, Phone } from './testing';
 
 let server: DevServer;
@@ -555,6 +557,31 @@ test('users who share a phone see only their own work, and signing out keeps wha
   await phone.sign_in('eva@example.com');
   await vi.waitFor(() => expect(movement(1).remark).toBe('by Eva'), patience);
   await all_sent();
+});
+
+test('a script that changes the answer about its user does not make the next start run as another user', async () => {
+  await ready();
+  const script = compile_script(
+    `const ask = () => connection.dispatch('GET', '/user/context', { environment: 'native' }, false, true);
+     return ask().then(context => { context.id = 1; return ask(); })`,
+    ['connection'],
+  );
+  await script.run(phone.connection);
+  await vi.waitFor(async () => {
+    const { answer } = await read_document<{ _id: string; answer?: { id: number } }>(
+      phone.store.structure,
+      'answers:/app/v1/user/context',
+    );
+    expect(answer?.id).toBe(1);
+  });
+  await phone.close_app();
+  phone.connected = false;
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0));
+  const user = () => phone.connection.user_context && phone.connection.user_context.base_values.id;
+  expect(user()).toBe(eva);
+  await phone.connection.resetUserContext();
+  expect(user()).toBe(eva);
 });
 
 test('a late answer does not reach the next user of the phone', async () => {
