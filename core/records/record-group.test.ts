@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Failure } from '../session/failures';
 import { lacks_record } from './group/loading';
+import { groups_above } from './record/group-row';
 import { Record } from './record/record';
 import { plain_screen, settled } from './testing';
 
@@ -285,6 +286,20 @@ test('ignores rows that arrive after their group was closed or replaced', async 
   await asked[3].answer([group_row(-10, 'a')]);
   await asked[2].answer([{ id: 1 }]);
   expect(ids(data.records)).toEqual([-10]);
+});
+
+test.each([
+  ['itself', -10, -11],
+  ['the group that contains it', -11, -10],
+])('a group that a script has put into %s does not freeze the list', async (_case, parent, other_parent) => {
+  const { data } = await grouped_list();
+  const [first, second] = data.records;
+  first.groupby_parent = parent;
+  second.groupby_parent = other_parent;
+  first.groupby_expanded = second.groupby_expanded = true;
+  expect(groups_above(first)).toEqual(parent === first.id ? [] : [second]);
+  expect(await first.get_leaf_records()).toEqual([]);
+  expect(first.get_group_by_domain()).toContainEqual(['kind', '=', 'a']);
 });
 
 test('an action on a group that is being opened waits for its rows', async () => {

@@ -1,5 +1,5 @@
 import type { Domain } from '../../expr/types';
-import { group_above } from '../record/group-row';
+import { groups_above } from '../record/group-row';
 import type { RecordGroup } from '../record-group';
 import type { LoadedRows, LoadOptions } from '../types';
 
@@ -8,14 +8,10 @@ export function capture(group: RecordGroup): Domain[][] {
   const chains: Domain[][] = [];
   for (const record of group.records) {
     if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
-    const chain = [record.groupby_childs_domain];
-    let above = group_above(record);
-    // If the server says that a group contains itself, this loop would never end.
-    while (above?.groupby_childs_domain && !chain.includes(above.groupby_childs_domain)) {
-      chain.unshift(above.groupby_childs_domain);
-      above = group_above(above);
-    }
-    chains.push(chain);
+    const path = [record, ...groups_above(record)];
+    chains.push(
+      path.reverse().flatMap(above => (above.groupby_childs_domain ? [above.groupby_childs_domain] : [])),
+    );
   }
   return chains;
 }

@@ -29,14 +29,29 @@ export function set_expanded(record: Record, expanded: boolean | undefined, opti
 export function get_domain(record: Record): Domain {
   const own = record.groupby_childs_domain;
   if (!own) return [];
-  const parent = group_above(record);
-  return parent?.groupby_childs_domain ? and_domains(own, parent.get_group_by_domain()) : own;
+  const above = groups_above(record);
+  return above.length ? and_domains(own, ...above.map(group => group.groupby_childs_domain)) : own;
 }
 
-/** The row of the group that contains this row. */
-export function group_above(record: Record): Record | undefined {
-  if (!record.group || !record.groupby_parent) return undefined;
-  return record.group.get_record_by_id(record.groupby_parent);
+/**
+ * The rows of the groups that contain this row, the innermost first. The list ends also where a server or a script says
+ * that a group contains itself.
+ */
+export function groups_above(record: Record): Record[] {
+  const path = [record];
+  for (const { group, groupby_parent } of path) {
+    const above = group && groupby_parent ? group.get_record_by_id(groupby_parent) : undefined;
+    if (above && !path.includes(above)) path.push(above);
+  }
+  return path.slice(1);
+}
+
+/** The rows directly in this group. */
+export function rows_in(record: Record): Record[] {
+  const { group, id } = record;
+  if (!group) return [];
+  const outside = [record, ...groups_above(record)];
+  return group.records.filter(row => row.groupby_parent === id && !outside.includes(row));
 }
 
 export function load_childs(record: Record, options: GroupingOptions): Promise<void> {

@@ -349,7 +349,7 @@ export class Record extends RecordData {
   // Rows that stand for a group
 
   get groupby_childs(): Record[] {
-    return this.group ? this.group.records.filter(record => record.groupby_parent === this.id) : [];
+    return group_row.rows_in(this);
   }
   set_groupby_expanded(expanded?: boolean, options: GroupingOptions = {}) {
     group_row.set_expanded(this, expanded, options);

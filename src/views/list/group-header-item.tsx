@@ -1,6 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
+import { groups_above } from '../../../core/records/record/group-row';
 import type { Record } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
@@ -15,20 +16,10 @@ interface GroupHeaderItemProps {
   visible_fields: readonly Field[];
 }
 
-function depth_of(record: Record, screen: SpreadsheetScreen): number {
-  let depth = 0;
-  let above = record.groupby_parent ? screen.get_record_by_id(record.groupby_parent) : undefined;
-  while (above) {
-    depth++;
-    above = above.groupby_parent ? screen.get_record_by_id(above.groupby_parent) : undefined;
-  }
-  return depth;
-}
-
 /** The header of a group in a grouped list. A tap opens and closes the group. */
 export const GroupHeaderItem = observer(({ record, screen, visible_fields }: GroupHeaderItemProps) => {
   const { colors } = useTokens();
-  const depth = depth_of(record, screen);
+  const depth = groups_above(record).length;
   const grouping = screen.group_by[depth];
   const field = grouping ? screen.get_field_by_name(grouping) : undefined;
   const title = field ? field.get_string_value(record) : record.mobile_record_title;
