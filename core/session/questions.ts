@@ -17,6 +17,9 @@ interface QuestionOptions {
   about?: string;
 }
 
+/** What each dialog asks, without what it is about. */
+const questions = new WeakMap<DialogNotification, string>();
+
 /** Asks in the user's language. The dialog closes when the chosen work is done, and stays when it has failed. */
 export function ask_person(
   { locale, notifications }: Pick<Connection, 'locale' | 'notifications'>,
@@ -33,9 +36,10 @@ export function ask_person(
       return true;
     },
   }));
-  const same = once ? notifications.dialog_queue.filter(open => open.message.startsWith(message)) : [];
-  for (const open of same) open.remove();
+  const same = once ? notifications.dialog_queue.filter(open => questions.get(open) === message) : [];
+  for (const { id } of same) notifications.removeDialog(id);
   const dialog = notifications.addDialog({ message: message + about, html, actions }, back);
+  questions.set(dialog, message);
   return dialog;
 }
 

@@ -66,9 +66,13 @@ export function note_discarded(screen: Screen) {
   discards.set(screen, discards_in(screen) + 1);
   // Otherwise the answer to a save under way would take these values for new edits, and put them back into the record.
   for (const record of records_in(screen)) {
-    if (record.is_untouched) continue;
-    record.note_sent();
-    record.work.is_saving = false;
+    try {
+      if (record.is_untouched) continue;
+      record.note_sent();
+      record.work.is_saving = false;
+    } catch {
+      // A script has replaced a method of the record. The user must be able to leave it.
+    }
   }
 }
 

@@ -5,6 +5,7 @@ import { connection, open_view, until, with_server } from '../../screens/testing
 import { ScreenGroup } from '../../session/screen-group';
 import { screen_type_registry } from '../../session/screen-types';
 import { Theme } from '../../session/theme';
+import { sign_out } from '../../session/unsaved-work';
 import { declare_environment } from '../environment';
 import { moment } from '../temporal';
 import { compile_script } from './index';
@@ -168,6 +169,28 @@ test.each<[string, string, (screen: Screen) => unknown]>([
   await run(await open(10), text);
   await next_user();
   expect(look(await open(10))).toEqual(expected);
+});
+
+test.each<[string, string]>([
+  ['an object of its own among the screens', "screen.group.screens.set('x', { is_dirty: true })"],
+  ['nothing among the dialogs', 'screen.notifications.dialog_queue.push(null)'],
+  ['a method that throws into a record', 'record.note_sent = () => { throw new Error() }'],
+  [
+    'a method that throws into the question',
+    "screen.notifications.dialog_queue[0].remove = () => { throw new Error('Stay') }",
+  ],
+])('a script that puts %s does not keep the user from signing out', async (_case, text) => {
+  const group = new ScreenGroup(connection);
+  connection.main_screen_group = group;
+  const screen = await open_view(connection, 10, [], {}, group);
+  screen.data.records[0].set_value('name', 'typed');
+  sign_out(connection);
+  await run(screen, text);
+  sign_out(connection);
+  const question = connection.notifications.dialog_queue.at(-1)!;
+  const discard = question.actions.find(({ name }) => name === 'Discard')!;
+  await question.callbackWrapper(discard.callback);
+  expect(connection.status).not.toBe(true);
 });
 
 test('a script does not change the options of a named widget for the next user', async () => {

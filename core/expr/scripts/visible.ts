@@ -110,10 +110,19 @@ const front_of = (object: object, make: () => object): object =>
 /** The prototype of fronts. With one of their own they are no plain data, which paths of conditions could walk through. */
 const front_kind = Object.freeze({});
 
+/**
+ * A front gives copies of lists and maps. The app relies on what they hold: with an object of a script among the screens,
+ * the user could not sign out.
+ */
+function kept_in_order(value: unknown): unknown {
+  if (Array.isArray(value)) return Object.freeze([...value]);
+  return value instanceof ObservableMap ? new Map(value) : value;
+}
+
 function front_object(object: object, names: readonly string[]): object {
   const front = Object.create(front_kind);
   const read = (name: string) => {
-    const value: unknown = Reflect.get(object, name);
+    const value = kept_in_order(Reflect.get(object, name));
     return typeof value === 'function' || is_object(value) ? for_scripts(value) : value;
   };
   for (const name of names) Object.defineProperty(front, name, { get: () => read(name) });
