@@ -20,8 +20,10 @@ export { moment };
 // Importing a language also selects it, so select English again.
 moment.locale('en');
 
-// The names of months are the same for all sessions. The library stores short formats, such as "ll", on first use.
+// The names of months are the same for all sessions. On first use the library changes its short
+// formats, such as "ll", and its eras, which "yyyy" needs.
 for (const language of moment.locales().map(moment.localeData)) {
+  (language as moment.Locale & { eras(): unknown }).eras();
   for (const format of ['l', 'll', 'lll', 'llll'] as const) language.longDateFormat(format as 'L');
   Object.values(language).forEach(frozen);
 }

@@ -19,11 +19,15 @@ export function class_of(object: object): AnyClass | undefined {
   return at?.constructor as AnyClass | undefined;
 }
 
+/** `Object.prototype`, or that of an outer page, which has built-in objects of its own and can hand in data. */
+export const is_root = (prototype: object): boolean =>
+  prototype === Object.prototype || Object.getPrototypeOf(prototype) === null;
+
 /** True for lists, and for objects without a class. */
 export function is_data(value: unknown): value is Data {
   if (typeof value !== 'object' || value === null) return false;
-  const prototype: unknown = Object.getPrototypeOf(value);
-  return prototype === Object.prototype || prototype === null || Array.isArray(value);
+  const prototype: object | null = Object.getPrototypeOf(value);
+  return prototype === null || Array.isArray(value) || is_root(prototype);
 }
 
 /**

@@ -1,4 +1,7 @@
+import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
+import { pyson } from '../pyson';
+import { moment } from '../temporal';
 import { compile_script } from './index';
 import { limits } from './realm';
 
@@ -27,4 +30,23 @@ test.each([
     ['app'],
   ).run(app);
   expect(kept).toEqual([value, 1, 2, value, 1, 2, 3, value, true, true]);
+});
+
+test('scripts and conditions read data that an outer page hands in through a frame', async () => {
+  const given: { [name: string]: unknown } = runInNewContext(
+    "({ sale: { lines: [{ qty: 2 }], state: 'open' } })",
+  );
+  const text = `
+    given.sale.state = 'done';
+    given.sale = { ...given.sale, total: given.sale.lines[0].qty };
+    return Object.keys(given.sale);`;
+  expect(await compile_script(text, ['given']).run(given)).toEqual(['lines', 'state', 'total']);
+  const condition = { __class__: 'Eval', v: 'sale.state', d: '' };
+  expect(pyson.decode(JSON.stringify(condition), given)).toBe('done');
+});
+
+test('scripts write dates with every token of the library', async () => {
+  const text = "return [day.format('DD/MM/yyyy'), day.locale('es').format('D MMMM y N')]";
+  const day = moment('2026-03-05');
+  expect(await compile_script(text, ['day']).run(day)).toEqual(['05/03/2026', '5 marzo 2026 AD']);
 });

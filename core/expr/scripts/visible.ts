@@ -1,5 +1,5 @@
 import { ObservableMap, ObservableSet } from 'mobx';
-import { type AnyClass, class_of, is_prototype } from '../common/data';
+import { type AnyClass, class_of, is_data, is_prototype, is_root } from '../common/data';
 import { made_once } from '../common/made-once';
 import { moment } from '../temporal';
 import { session } from './caller';
@@ -89,6 +89,7 @@ export function for_scripts(object: object): object | undefined {
   const is_plain_kind = plain_kinds.test(Object.prototype.toString.call(object));
   // A React element could be changed into a page with any content.
   if (!is_plain_kind || is_prototype(object) || '$$typeof' in object) return undefined;
+  if (is_data(object)) return object;
   const made_by = class_of(object);
   if (!made_by || built_in.has(made_by) || of_libraries.has(made_by)) return object;
   const { script_members: names = [] } = made_by;
@@ -191,7 +192,7 @@ export function has_member(object: object, name: string): boolean {
 function inherits_from_object(object: object, name: string): boolean {
   let at: object | null = object;
   while (at && !Object.hasOwn(at, name)) at = Object.getPrototypeOf(at);
-  return at === Object.prototype || at === null;
+  return !at || (at !== object && is_root(at));
 }
 
 export const names_of = (object: object): string[] =>
@@ -203,7 +204,7 @@ export const is_name_of = (object: object, name: string): boolean =>
 /** The base class of all fields, or of all screens. Undefined for plain data. */
 function family(object: object): object | undefined {
   const prototype: object | null = Object.getPrototypeOf(object);
-  if (!prototype || prototype === Object.prototype) return undefined;
+  if (!prototype || is_root(prototype)) return undefined;
   return family(prototype) ?? prototype;
 }
 

@@ -270,7 +270,10 @@ export async function resetUserContext(connection: Connection): Promise<void> {
   const values = await connection.loadUserContext();
   if (!is_context(values)) return;
   const { user_context: former } = connection;
-  const user_context = new UserContext(connection, of_same_user(values, former ? former.base_values : undefined));
+  const user_context = new UserContext(
+    connection,
+    of_same_user(values, former ? former.base_values : undefined),
+  );
   connection.user_context = user_context;
   await user_context.getUserContextView({ reset_cache: true });
   user_context.setValues(values);

@@ -1,6 +1,6 @@
 import { computed, observable } from 'mobx';
+import { is_data } from '../../expr/common/data';
 import type { StoredRow } from '../../records/types';
-import { is_object } from '../answers';
 import type { RequestArgs } from '../types';
 import {
   type Document,
@@ -29,9 +29,7 @@ function lasting_id(): number {
 export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
   if (typeof value === 'number') return ids.get(value) ?? value;
   if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
-  return is_object(value) && Object.getPrototypeOf(value) === Object.prototype
-    ? members_with_ids(value, ids)
-    : value;
+  return is_data(value) ? members_with_ids(value, ids) : value;
 }
 
 export function members_with_ids(members: RequestArgs, ids: ReadonlyMap<number, number>): RequestArgs {
