@@ -1,3 +1,5 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
 import { users } from '../devserver/data/users.ts';
 import type { DevServer } from '../devserver/server.ts';
@@ -124,6 +126,32 @@ function publish_script(server: DevServer, js: string, served = js) {
 }
 
 const draws = (text: string) => `export default () => globalThis.React.createElement('h1', null, '${text}');`;
+
+host_journey('a custom view uses WebAssembly and a map of another server', async ({ page, server }) => {
+  const maps = createServer((_request, answer) => {
+    answer.setHeader('Content-Type', 'text/javascript');
+    answer.end("globalThis.map = { name: 'Map of Porto' }");
+  });
+  await new Promise<void>(done => maps.listen(0, '127.0.0.1', done));
+  const address = `http://127.0.0.1:${(maps.address() as AddressInfo).port}/map.js`;
+  try {
+    await sign_in(page);
+    const view = publish_script(
+      server,
+      `await WebAssembly.instantiate(new Uint8Array([0, 97, 115, 109, 1, 0, 0, 0]));
+       const script = Object.assign(document.createElement('script'), { src: '${address}' });
+       await new Promise((done, failed) => {
+         Object.assign(script, { onload: done, onerror: () => failed(new Error('no map')) });
+         document.head.append(script);
+       });
+       export default () => globalThis.React.createElement('h1', null, map.name);`,
+    );
+    await page.goto(`${server.url}/${view}`);
+    await page.getByRole('heading', { name: 'Map of Porto' }).waitFor();
+  } finally {
+    maps.close();
+  }
+});
 
 host_journey('the user can always leave a custom view that fails', async ({ page, server }) => {
   const asked = await watch_outside(page);
