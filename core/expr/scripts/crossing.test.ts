@@ -11,6 +11,7 @@ test.each([
   ['an empty text', ''],
   ['a text with a NUL', 'a\0b'],
   ['a text that begins like a reference', '\u0001o1'],
+  ['a text that is written like a reference', 'h1o\0'],
   ['a long text with a byte order mark', `\ufeff${'x'.repeat(30)}`],
   ['characters of four bytes', 'Añadir 📦 '.repeat(5)],
   ['half a character', `${'x'.repeat(30)}\ud83d`],

@@ -149,10 +149,17 @@ export class Realm {
     this.membrane.forget();
   }
 
+  /** A script that has signed its user out may run on for a moment. It gets nothing more. */
+  private unless_ended<T>(ask: () => T): T {
+    if (this.ended) throw this.ended;
+    const answer = ask();
+    if (this.ended) throw this.ended;
+    return answer;
+  }
+
   private answer(message: string): string {
     try {
-      const answer = this.membrane.answer(JSON.parse(message));
-      if (this.ended) throw this.ended;
+      const answer = this.unless_ended(() => this.membrane.answer(JSON.parse(message)));
       return fitting(JSON.stringify([true, answer]));
     } catch (error) {
       return JSON.stringify([false, this.membrane.encode(error)]);
@@ -163,14 +170,14 @@ export class Realm {
   private quick_answer(ask: () => Encoded | undefined): QuickJSHandle | undefined {
     const { vm } = this;
     try {
-      const answer = ask();
-      if (this.ended) throw this.ended;
+      const answer = this.unless_ended(ask);
       if (answer === undefined) return undefined;
       if (answer === null) return vm.null;
       if (typeof answer === 'number') return vm.newNumber(answer);
       if (typeof answer === 'boolean') return answer ? vm.true : vm.false;
-      if (typeof answer === 'string' && !changes_on_the_way.test(answer)) return vm.newString(answer);
-      if (answer[0] === 'h') return vm.newString(`${mark}${answer[2]![0]}${answer[1]}`);
+      if (typeof answer === 'string') {
+        if (!changes_on_the_way.test(answer)) return vm.newString(answer);
+      } else if (answer[0] === 'h') return vm.newString(`${mark}${answer[2]![0]}${answer[1]}`);
       return vm.newString(fitting(mark + JSON.stringify(answer)));
     } catch (error) {
       return vm.newString(`${mark}!${JSON.stringify(this.membrane.encode(error))}`);

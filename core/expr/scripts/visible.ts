@@ -115,7 +115,7 @@ const front_kind = Object.freeze({});
  * A front gives copies of lists and maps. The app relies on what they hold: with an object of a script among the screens,
  * the user could not sign out.
  */
-function kept_in_order(value: unknown): unknown {
+function copied(value: unknown): unknown {
   if (Array.isArray(value)) return Object.freeze([...value]);
   return value instanceof ObservableMap ? new Map(value) : value;
 }
@@ -123,7 +123,7 @@ function kept_in_order(value: unknown): unknown {
 function front_object(object: object, names: readonly string[]): object {
   const front = Object.create(front_kind);
   const read = (name: string) => {
-    const value = kept_in_order(Reflect.get(object, name));
+    const value = copied(Reflect.get(object, name));
     return typeof value === 'function' || is_object(value) ? for_scripts(value) : value;
   };
   for (const name of names) Object.defineProperty(front, name, { get: () => read(name) });
