@@ -16,7 +16,7 @@
 export const guest_source = `0, function (host, read, owns, call) {
   'use strict';
   const mark = '\\u0001', after_mark = '\\u0002';
-  const proxies = new Map(), host_ids = new WeakMap(), id = Symbol();
+  const proxies = new Map(), host_ids = new WeakMap(), host_id = Symbol();
   const kept = new Map(), kept_ids = new WeakMap();
   const waiting = new Map();
   const errors = { EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError };
@@ -86,10 +86,10 @@ export const guest_source = `0, function (host, read, owns, call) {
     if (!found) {
       const kind = reference[1];
       const target = kind === 'f' ? () => {} : kind === 'l' ? [] : {};
-      target[id] = Number(reference.slice(2));
+      target[host_id] = Number(reference.slice(2));
       found = new Proxy(target, kind === 'f' ? function_traps : object_traps);
       proxies.set(reference, found);
-      host_ids.set(found, target[id]);
+      host_ids.set(found, target[host_id]);
     }
     return found;
   }
@@ -120,36 +120,36 @@ export const guest_source = `0, function (host, read, owns, call) {
     apply(target, self, values) {
       const { length } = values, self_id = self === undefined ? 0 : host_ids.get(self);
       if (length > 3 || self_id === undefined)
-        return decode(ask('call', target[id], encode(self), values.map(value => encode(value))));
-      const answer = call(target[id], self_id, length, quick(values[0]), quick(values[1]), quick(values[2]));
+        return decode(ask('call', target[host_id], encode(self), values.map(value => encode(value))));
+      const answer = call(target[host_id], self_id, length, quick(values[0]), quick(values[1]), quick(values[2]));
       return typeof answer === 'string' && answer < after_mark ? unmarked(answer) : answer;
     },
     set: () => false,
     defineProperty: () => false,
   };
 
-  const set = (target, key, value) => typeof key === 'string' && ask('set', target[id], key, encode(value));
+  const set = (target, key, value) => typeof key === 'string' && ask('set', target[host_id], key, encode(value));
 
   const object_traps = {
     ...sealed,
     get(target, key) {
       if (typeof key === 'string') {
-        const answer = read(target[id], key);
+        const answer = read(target[host_id], key);
         if (answer !== undefined)
           return typeof answer === 'string' && answer < after_mark ? unmarked(answer) : answer;
       } else if (key === Symbol.iterator && !Array.isArray(target)) {
-        const items = ask('items', target[id]);
+        const items = ask('items', target[host_id]);
         return items ? () => decode(items)[Symbol.iterator]() : undefined;
       }
       return Reflect.get(target, key);
     },
     set: (target, key, value) => set(target, key, value),
-    has: (target, key) => (typeof key === 'string' && read(target[id], key) !== undefined) || Reflect.has(target, key),
-    deleteProperty: (target, key) => typeof key === 'string' && ask('delete', target[id], key),
-    ownKeys: target => Array.isArray(target) ? [...ask('keys', target[id]), 'length'] : ask('keys', target[id]),
+    has: (target, key) => (typeof key === 'string' && read(target[host_id], key) !== undefined) || Reflect.has(target, key),
+    deleteProperty: (target, key) => typeof key === 'string' && ask('delete', target[host_id], key),
+    ownKeys: target => Array.isArray(target) ? [...ask('keys', target[host_id]), 'length'] : ask('keys', target[host_id]),
     getOwnPropertyDescriptor(target, key) {
       const length = Array.isArray(target) && key === 'length';
-      if (typeof key !== 'string' || (!length && !owns(target[id], key))) return undefined;
+      if (typeof key !== 'string' || (!length && !owns(target[host_id], key))) return undefined;
       const value = object_traps.get(target, key);
       return { value, writable: true, enumerable: !length, configurable: !length };
     },
