@@ -181,7 +181,7 @@ journey('groups fold and pages of a notebook turn, on a phone and on a tablet', 
     const page = await open(viewport && { viewport });
     await sign_in(page, server.url);
     await open_first_sale(page, 'Sales and customers');
-    const group = page.getByRole('button', { name: 'Delivery of S-0001' });
+    const group = page.getByRole('button', { name: 'Delivery S-0001' });
     await field(page, 'Contact').waitFor();
     const total = () =>
       field(page, 'Total')

@@ -103,7 +103,7 @@ Low|Baja
 Normal|Normal
 Delivery|Entrega
 Deliver to|Entregar en
-Delivery of {number}|Entrega de {number}
+Delivery {number}|Entrega {number}
 Credit check|Revisión de crédito
 Reserve stock|Reserva de existencias
 Approve|Aprobar

@@ -174,7 +174,7 @@ export const sale_views: ViewSource[] = [
       {
         name: 'delivery_details',
         type: 'group',
-        description: 'Delivery of {number}',
+        description: 'Delivery {number}',
         collapsible: true,
         completion_percentage: true,
         view_layout: grid(['delivery:4', 'place']),
