@@ -21,7 +21,8 @@ interface OverlayProps {
   /** Called only by the back key and Escape, for content that a tap beside it must not close. */
   onBack?: () => void;
   animation?: 'fade' | 'slide' | 'none';
-  align?: 'center' | 'top' | 'bottom';
+  /** With "high", the content begins at 30% of the window's height. */
+  align?: 'center' | 'high' | 'bottom';
   /** The dialog's name for screen readers. */
   label?: string;
   /** Set when the content is a `Screen`. The core tracks those itself, so `is_window_open` ignores them. */
@@ -42,6 +43,7 @@ export function Overlay({
 }: OverlayProps) {
   const { colors } = useTokens();
   useOpenWindow(open && !of_screen);
+  const { height } = useWindowDimensions();
   const [room, set_room] = useState(0);
   // Remember the focused element during the render: the content may take the focus as soon as it is mounted.
   const give_back = useRef<() => void>(undefined);
@@ -72,7 +74,10 @@ export function Overlay({
           onPress={onClose}
         />
         <SafeArea pointerEvents="box-none">
-          <AboveKeyboard in_window style={[styles.fill, styles[align]]}>
+          <AboveKeyboard
+            in_window
+            style={[styles.fill, align === 'high' ? { paddingTop: height * 0.3 } : styles[align]]}
+          >
             <View
               style={styles.content}
               pointerEvents="box-none"
@@ -168,7 +173,6 @@ export function Sheet({
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   center: { justifyContent: 'center' },
-  top: { justifyContent: 'flex-start' },
   bottom: { justifyContent: 'flex-end' },
   content: { alignItems: 'center', maxHeight: '100%' },
   edge: { width: '100%', maxWidth: 640, flexShrink: 1 },

@@ -35,14 +35,8 @@ export const ConfirmationDialogNative = observer(
     const is_crowded = dialog.actions.length > 3 && width < 480;
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
-        <Overlay open align="top" label={words}>
-          <View
-            style={[
-              styles.panel,
-              { marginTop: height * 0.3, maxHeight: height * 0.65 },
-              width > widest && styles.card,
-            ]}
-          >
+        <Overlay open align="high" label={words}>
+          <View style={[styles.panel, { maxHeight: height * 0.65 }, width > widest && styles.card]}>
             {/* A long message scrolls, so that the buttons stay visible: nothing else closes the dialog. */}
             <ScrollView style={styles.scroll} contentContainerStyle={styles.paragraphs}>
               {paragraphs ? (
