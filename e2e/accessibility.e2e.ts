@@ -7,6 +7,7 @@ import {
   open_route,
   open_sale,
   open_specimen,
+  phone,
   sign_in,
   the_bell,
 } from './harness.ts';
@@ -52,7 +53,11 @@ journey('the page declares the user’s language, also for the button "Back"', a
   await button(page, '< Atrás').waitFor({ state: 'detached' });
 });
 
-journey('when a question opens, older errors make way for it', async ({ page, server }) => {
+journey.for([
+  ['upright', phone],
+  ['in landscape', { width: 740, height: 360 }],
+] as const)('when a question opens %s, errors make way for it', async ([, viewport], { open, server }) => {
+  const page = await open({ viewport });
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Half typed');
@@ -103,6 +108,23 @@ journey('on a page with a large zoom, each field has a row of its own', async ({
   const place = async (label: string) => (await field(page, label).boundingBox())!;
   await expect.poll(async () => (await place('Date')).y - (await place('Number')).y).toBeGreaterThan(40);
   expect((await place('Date')).x).toBeCloseTo((await place('Number')).x, 0);
+});
+
+journey('on a page with a large zoom, names and pick lists can be read', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 180, height: 370 } });
+  await sign_in(page, server.url);
+  await open_route(page, 'Products', 'Warehouse');
+  const name = page.getByText('Coffee beans, dark roast 250 g').first();
+  await name.waitFor();
+  expect(await name.evaluate(text => text.scrollHeight - text.clientHeight)).toBeLessThanOrEqual(1);
+
+  await open_sale(page, 'S-0001');
+  await page.getByRole('combobox', { name: 'Customer' }).last().click();
+  const list = page.getByRole('dialog', { name: 'Customer' });
+  await expect
+    .poll(() => list.getByRole('searchbox').evaluate(box => box === document.activeElement))
+    .toBe(true);
+  expect((await list.getByRole('button', { name: 'Close' }).boundingBox())!.x).toBeGreaterThan(0);
 });
 
 journey('in landscape, the password stays in sight above the keyboard', async ({ open, server }) => {

@@ -8,3 +8,8 @@ export function useWholeRows(): boolean {
   const { width, fontScale } = useWindowDimensions();
   return width / fontScale < least_for_two;
 }
+
+/** The most lines for a name that has this many at normal text size. Large text fits fewer words into each line. */
+export function useLines(normal: number): number {
+  return useWholeRows() ? 3 * normal : normal;
+}

@@ -7,7 +7,7 @@ import { is_object } from '../../../core/session/answers';
 import { alert } from '../../host/alerts';
 import { useGrowingInput } from '../../host/growing-input';
 import { useTranslate } from '../../shell/translate';
-import { Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
+import { fills_row, Icon, IconButton, no_outline, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { was_refused } from '../delivery';
 import { FoldedContext } from '../folding';
@@ -283,7 +283,7 @@ const styles = StyleSheet.create({
     // Phone browsers zoom into text fields with letters smaller than 16 points.
     ...typography.body,
     fontSize: 16,
-    flex: 1,
+    ...fills_row,
     minHeight: 40,
     maxHeight: 140,
     paddingHorizontal: spacing.sm,

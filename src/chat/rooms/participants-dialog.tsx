@@ -4,6 +4,7 @@ import type { ChatRoomManager, ChatRoomSession, ChatUser } from '../../../core';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
+  fills_row,
   Icon,
   IconButton,
   no_outline,
@@ -187,7 +188,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.md,
   },
   // Phone browsers zoom into text fields with letters smaller than 16 points.
-  input: { ...typography.body, fontSize: 16, flex: 1, minHeight: 44 },
+  input: { ...typography.body, fontSize: 16, ...fills_row, minHeight: 44 },
   results: { maxHeight: 220, flexGrow: 0 },
   note: { textAlign: 'center', padding: spacing.lg },
   row: {

@@ -71,7 +71,9 @@ function useScreenOptions(): (props: DrawerScreenProps<Routes>) => DrawerNavigat
       fontFamily: 'System',
     },
     // By default the header leaves room for only one button on each side.
-    headerTitleContainerStyle: permanent ? undefined : { maxWidth: width - buttons_width, marginLeft: 4 },
+    headerTitleContainerStyle: permanent
+      ? undefined
+      : { maxWidth: Math.max(0, width - buttons_width), marginLeft: 4 },
     headerTintColor: colors.primary,
     headerLeft: permanent
       ? () => null

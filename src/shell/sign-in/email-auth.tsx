@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { PreLogin, SessionContext, ThemeContext } from '../../../core';
-import { Button, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
+import { Button, fills_row, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
 import { FieldWrapper } from '../../views/widgets/field-wrapper';
 import { SelectionList } from '../../views/widgets/selection-list';
 import { built_in_theme } from '../theme-tokens';
@@ -69,5 +69,5 @@ export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name
 
 const styles = StyleSheet.create({
   form: { flex: 1, padding: spacing.lg, gap: spacing.lg },
-  input: { flex: 1, fontSize: 16, padding: 0, color: palette.gray900 },
+  input: { ...fills_row, fontSize: 16, padding: 0, color: palette.gray900 },
 });

@@ -5,7 +5,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../shell/translate';
-import { Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, IconButton, radii, spacing, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
 interface AgendaItemProps {
@@ -42,6 +42,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
   const end = end_text(screen, record);
   const select = () => screen.changeSelection({ id });
   const selecting = () => screen.selected_records.length > 0;
+  const lines = useLines(2);
   return (
     <View
       style={[
@@ -78,7 +79,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         />
       </Pressable>
       <View aria-hidden pointerEvents="none" style={styles.words}>
-        <Text numberOfLines={2} style={[typography.titleSmall, { color: colors.text.primary }]}>
+        <Text numberOfLines={lines} style={[typography.titleSmall, { color: colors.text.primary }]}>
           {title}
         </Text>
         {end ? <Text style={[typography.bodySmall, { color: colors.text.muted }]}>{end}</Text> : null}

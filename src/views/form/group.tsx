@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import type { GroupField } from '../../../core/fields/containers';
-import { radii, useTokens } from '../../ui';
+import { radii, useLines, useTokens } from '../../ui';
 import type { WidgetProps } from '../widgets/types';
 import { SubGrid } from './form-grid';
 import { transformToNativeStyle } from './native-style';
@@ -12,6 +12,7 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'openCamera' | 'remove_extra
 /** A group of fields with a layout of its own. */
 export const Group = observer(({ field, record, openCamera, remove_extra_height }: Props) => {
   const { colors } = useTokens();
+  const lines = useLines(1);
   const group = field as GroupField;
   const { sub_screen, headless, collapsed } = group;
   if (!sub_screen) return null;
@@ -22,7 +23,7 @@ export const Group = observer(({ field, record, openCamera, remove_extra_height 
         <SectionHeader
           field={group}
           record={record}
-          lines={1}
+          lines={lines}
           style={label_style}
           arrow_color={
             (label_style.color ?? transformToNativeStyle(group.get_style(record)).color) as string | undefined

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
-import { typography, useTokens } from '../../ui';
+import { typography, useLines, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
 import { text_of } from '../widgets/text-of';
@@ -35,6 +35,8 @@ interface FieldValueProps {
 /** A field on a list's card, with its label. */
 export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   const { colors } = useTokens();
+  const label = label_of(field);
+  const lines = useLines(label.length > long_label ? 3 : 2);
   if (!field.is_visible(record)) return null;
   if (!is_text(field))
     return (
@@ -43,11 +45,10 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
         <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>
     );
-  const label = label_of(field);
   // Label and value are one text, so that a long value continues below its label.
   return (
     <Text
-      numberOfLines={label.length > long_label ? 3 : 2}
+      numberOfLines={lines}
       style={[styles.value, { color: colors.text.primary }, style_of(field, record)]}
     >
       {label ? (

@@ -4,7 +4,7 @@ import type { Field } from '../../../core/fields/field/field';
 import { groups_above } from '../../../core/records/record/group-row';
 import type { Record } from '../../../core/records/record/record';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, radii, spacing, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { is_text } from './card-layout';
 import { label_of, value_of } from './field-value';
@@ -19,6 +19,7 @@ interface GroupHeaderItemProps {
 /** The header of a group in a grouped list. A tap opens and closes the group. */
 export const GroupHeaderItem = observer(({ record, screen, visible_fields }: GroupHeaderItemProps) => {
   const { colors } = useTokens();
+  const lines = useLines(1);
   const depth = groups_above(record).length;
   const grouping = screen.group_by[depth];
   const field = grouping ? screen.get_field_by_name(grouping) : undefined;
@@ -47,7 +48,7 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
     >
       <Icon name={open ? 'expand-more' : 'chevron-right'} size={24} color={colors.text.secondary} />
       <View style={styles.words}>
-        <Text numberOfLines={1} style={[styles.title, { color: colors.text.primary }]}>
+        <Text numberOfLines={lines} style={[styles.title, { color: colors.text.primary }]}>
           {title}
         </Text>
         {summary.length ? (

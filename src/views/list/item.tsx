@@ -10,7 +10,7 @@ import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/background';
 import { useTranslate } from '../../shell/translate';
-import { Icon, IconButton, Paper, spacing, to_edge, typography, useTokens } from '../../ui';
+import { Icon, IconButton, Paper, spacing, to_edge, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 import { SelectionList } from '../widgets/selection-list';
@@ -49,6 +49,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const { colors } = useTokens();
   const translate = useTranslate();
   const [menu_open, set_menu_open] = useState(false);
+  const lines = useLines(2);
   // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
@@ -101,7 +102,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           />
         </Pressable>
         <Pressable role="button" aria-label={name} style={styles.title} {...gestures}>
-          <Text numberOfLines={2} style={[typography.titleSmall, { color: colors.text.primary }]}>
+          <Text numberOfLines={lines} style={[typography.titleSmall, { color: colors.text.primary }]}>
             {title}
           </Text>
         </Pressable>
@@ -153,7 +154,15 @@ const styles = StyleSheet.create({
   card: { padding: spacing.md, paddingTop: spacing.xs, gap: 2 },
   child: { marginLeft: spacing.md, width: 'auto' },
   // Aligns the icons with the edges of the fields below. Their touch targets extend to the edges of the card.
-  top: { flexDirection: 'row', alignItems: 'center', marginHorizontal: to_edge(22), minHeight: 44 },
+  top: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    flexWrap: 'wrap',
+    justifyContent: 'flex-end',
+    marginHorizontal: to_edge(22),
+    minHeight: 44,
+  },
   box: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
-  title: { flex: 1, minHeight: 44, justifyContent: 'center' },
+  // In a zoomed browser, the buttons beside a name of less than this width move below it.
+  title: { flexGrow: 1, flexShrink: 1, flexBasis: 100, minHeight: 44, justifyContent: 'center' },
 });

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { on_keys } from '../../host/keys';
-import { Icon, no_outline, typography, useTokens } from '../../ui';
+import { Icon, no_outline, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import type { Option } from './selection-item';
 import { SelectionList } from './selection-list';
@@ -35,6 +35,7 @@ export function Select<O extends object>(props: SelectProps<O>) {
   const { default_open, reset_modal, onModalOpen, picked, item_key, notice } = props;
   const { colors } = useTokens();
   const [open, set_open] = useState(false);
+  const lines = useLines(1);
   const disabled = isDisabled || !state_attrs || !!state_attrs.readonly;
 
   const latest = useRef({ value, reset_modal });
@@ -70,7 +71,7 @@ export function Select<O extends object>(props: SelectProps<O>) {
         {...(disabled ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={[styles.row, no_outline]}
       >
-        <Text numberOfLines={1} style={[typography.body, styles.value, { color }]}>
+        <Text numberOfLines={lines} style={[typography.body, styles.value, { color }]}>
           {value || placeholder}
         </Text>
         {disabled ? null : <Icon name="arrow-drop-down" size={30} color={colors.primary} />}

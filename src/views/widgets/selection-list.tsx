@@ -5,6 +5,7 @@ import { arrow_keys, focus_within } from '../../host/keys';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
+  fills_row,
   Icon,
   no_outline,
   radii,
@@ -152,7 +153,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.lg,
     borderBottomWidth: 1,
   },
-  input: { flex: 1, minHeight: 48, fontSize: 16, borderRadius: radii.sm },
+  input: { ...fills_row, minHeight: 48, fontSize: 16, borderRadius: radii.sm },
   list: { flexGrow: 0, flexBasis: 'auto' },
   empty: { alignItems: 'center', padding: spacing.xl },
   ok: { minWidth: '40%' },
