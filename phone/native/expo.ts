@@ -59,7 +59,10 @@ export function expo(phone: Phone) {
     constructor(readonly uri: string) {
       super();
     }
-    validatePath() {}
+    validatePath() {
+      if (phone.system === 'android' && /[\s"<>\\^`{|}[\]]/.test(this.uri))
+        throw new Error(`Illegal character in ${this.uri}`);
+    }
   }
   class FileSystemFile extends FileSystemDirectory {
     get exists() {
@@ -87,9 +90,10 @@ export function expo(phone: Phone) {
     ExponentConstants: {},
     ExpoSecureStore: {
       AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY: 1,
-      getValueWithKeyAsync: async (name: string) => secrets.get(name) ?? null,
-      setValueWithKeyAsync: async (text: string, name: string) => void secrets.set(name, text),
-      deleteValueWithKeyAsync: async (name: string) => void secrets.delete(name),
+      getValueWithKeyAsync: async (name: string, { keychainService = '' }) =>
+        secrets.get(`${keychainService}-${name}`) ?? null,
+      setValueWithKeyAsync: async (text: string, name: string, { keychainService = '' }) =>
+        void secrets.set(`${keychainService}-${name}`, text),
     },
     ExpoCryptoAES: {
       EncryptionKey,

@@ -6,6 +6,8 @@ const device = vi.hoisted(() => ({
   keychain: new Map<string, string>(),
   entries: new Map<string, string>(),
   locked: false,
+  /** Android has lost its own key of the usual place in the keychain. */
+  lost: false,
 }));
 
 vi.mock('@react-native-async-storage/async-storage', () => {
@@ -22,13 +24,25 @@ vi.mock('@react-native-async-storage/async-storage', () => {
     },
   };
 });
+interface Options {
+  keychainService?: string;
+}
+const place_of = (name: string, { keychainService: service }: Options) =>
+  service ? `${service}-${name}` : name;
 vi.mock('expo-secure-store', () => ({
   AFTER_FIRST_UNLOCK_THIS_DEVICE_ONLY: 3,
-  getItemAsync: async (name: string) => {
+  getItemAsync: async (name: string, options: Options) => {
     if (device.locked) throw new Error('User interaction is not allowed');
-    return device.keychain.get(name) ?? null;
+    const place = place_of(name, options);
+    if (device.lost && place === name && device.keychain.has(name))
+      throw Object.assign(new Error('Could not decrypt the value'), { code: 'ERR_DECRYPT' });
+    return device.keychain.get(place) ?? null;
   },
-  setItemAsync: async (name: string, value: string) => void device.keychain.set(name, value),
+  setItemAsync: async (name: string, value: string, options: Options) => {
+    const place = place_of(name, options);
+    if (device.lost && place === name) throw new Error('Could not encrypt the value');
+    device.keychain.set(place, value);
+  },
 }));
 
 /** Accepts only the argument types that the native code of each system accepts. */
@@ -90,6 +104,7 @@ beforeEach(() => {
   device.keychain.clear();
   device.entries.clear();
   device.locked = false;
+  device.lost = false;
 });
 
 test.each(['android', 'ios'])('%s can read stored entries after a restart', async system => {
@@ -116,4 +131,26 @@ test('a phone that has lost its key drops the old entries and can store new ones
   await storage.setItem('session', 'b');
   expect(await storage.getItem('servers')).toBeNull();
   expect(await storage.getItem('session')).toBe('b');
+});
+
+test('Android can store new entries after it has lost its keychain for good', async () => {
+  await (await restarted()).setItem('servers', 'a');
+  device.lost = true;
+  const storage = await restarted();
+  await expect(storage.getItem('servers')).rejects.toThrow('decrypt');
+  await storage.setItem('session', 'b');
+  expect(await storage.getItem('servers')).toBeNull();
+  for (const lost of [true, false]) {
+    device.lost = lost;
+    expect(await (await restarted()).getItem('session')).toBe('b');
+  }
+});
+
+test('reading leaves the entries alone when Android can decrypt nothing for a while', async () => {
+  await (await restarted()).setItem('servers', 'a');
+  device.lost = true;
+  const storage = await restarted();
+  await expect(storage.getItem('servers')).rejects.toThrow('decrypt');
+  device.lost = false;
+  expect(await storage.getItem('servers')).toBe('a');
 });
