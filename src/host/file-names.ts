@@ -1,4 +1,10 @@
-/** Makes a name from outside safe to write to: keeps its last segment, without leading dots or special characters. */
+/** In letters: phones limit a name to 255 bytes, and a letter can take four. */
+const longest_name = 60;
+
+/**
+ * Makes a name from outside safe to write to: keeps its last segment, without leading dots or special characters, and
+ * shortens a long one before its extension.
+ */
 export function safe_file_name(name: unknown, fallback = 'Download'): string {
   const last = String(name ?? '')
     .split(/[\\/]/)
@@ -6,7 +12,8 @@ export function safe_file_name(name: unknown, fallback = 'Download'): string {
     .replace(/[\u0000-\u001f<>:"|?*]/g, '')
     .replace(/^\.+/, '')
     .trim();
-  return last || fallback;
+  const [, start = '', extension = ''] = /^(.*?)(\.\w{1,8})?$/s.exec(last) ?? [];
+  return [...start].slice(0, longest_name).join('') + extension || fallback;
 }
 
 /** The base64 part of a data URL; other texts stay as they are. */

@@ -11,7 +11,8 @@ const grant_reading = 1;
 
 /** Writes a file into the app's documents and opens it in a viewer. Rejects when no app can open it. */
 export async function save_and_open(name: string, data: string, type?: string): Promise<void> {
-  const file = new File(Paths.document, safe_file_name(name));
+  // Escape the name: the library leaves brackets as they are, which Android refuses in addresses.
+  const file = new File(`${Paths.document.uri}/${encodeURIComponent(safe_file_name(name))}`);
   file.create({ overwrite: true });
   file.write(without_header(data), { encoding: 'base64' });
   if (Platform.OS === 'android') {

@@ -23,6 +23,7 @@ test.each([
   ['C:\\temp\\..\\a.txt', 'a.txt'],
   ['..', 'Download'],
   ['', 'Download'],
+  [`${'🚲'.repeat(99)}.v2.pdf`, `${'🚲'.repeat(60)}.pdf`],
 ])('a file that the server names %j is saved as %j', (given, name) => {
   expect(safe_file_name(given)).toBe(name);
 });

@@ -14,9 +14,9 @@ function type_of(filename: string): string {
   return `image/${types.get(extension) ?? extension}`;
 }
 
-/** Android returns raw paths, so characters with a meaning in URLs must be escaped. */
+/** Android returns raw paths, but refuses addresses with characters such as brackets. */
 const as_address = (uri: string) =>
-  uri.startsWith('file:') ? uri.replace(/[%?#]/g, encodeURIComponent) : uri;
+  uri.startsWith('file:') ? encodeURI(uri).replace(/[?#]/g, encodeURIComponent) : uri;
 
 /** The newest photos of the device, newest first. */
 export async function latest_photos(count: number): Promise<PhotoItem[]> {

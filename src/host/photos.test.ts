@@ -42,7 +42,7 @@ vi.mock('expo-media-library/legacy', () => {
     },
     async getAssetsAsync() {
       if (!may_read()) throw new Error('Missing MEDIA_LIBRARY permissions');
-      return { assets: [{ uri: 'file:///DCIM/My photos/50%.jpg', filename: '50%.jpg' }] };
+      return { assets: [{ uri: 'file:///DCIM/My photos/50% [1].jpg', filename: '50% [1].jpg' }] };
     },
     getAssetInfoAsync: async (id: string) => ({
       localUri: `file:///var/${id.replaceAll('/', '-')}.heic#edit`,
@@ -53,7 +53,8 @@ vi.mock('expo-file-system', () => ({
   File: class {
     size = 3;
     constructor(readonly uri: string) {
-      if (new URL(uri).protocol !== 'file:') throw new Error('Not a file');
+      // Android refuses brackets in addresses.
+      if (!/^file:[^[\]]+$/.test(uri)) throw new Error('Not the address of a file');
     }
     base64 = async () => Buffer.from(decodeURIComponent(new URL(this.uri).pathname)).toString('base64');
   },
@@ -70,7 +71,7 @@ test.each([
   if (!granted) return;
   const [photo] = await latest_photos(50);
   const { data } = await read_file(photo!.node.image.uri);
-  expect(Buffer.from(data, 'base64').toString()).toBe('/DCIM/My photos/50%.jpg');
+  expect(Buffer.from(data, 'base64').toString()).toBe('/DCIM/My photos/50% [1].jpg');
 });
 
 test('reads the file of an iOS photo that is given by its library id', async () => {

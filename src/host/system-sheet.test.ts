@@ -13,7 +13,7 @@ vi.mock('expo-sharing', () => ({ isAvailableAsync: async () => true, shareAsync:
 vi.mock('expo-intent-launcher', () => ({}));
 vi.mock('expo-media-library/legacy', () => ({}));
 vi.mock('expo-file-system', () => ({
-  Paths: {},
+  Paths: { document: { uri: 'file:///data' } },
   File: class {
     create() {}
     write() {}
