@@ -6,7 +6,7 @@ import type { SelectionOption } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
 import type { Filter as FilterModel } from '../../../core/screens/filter';
 import { useTranslate } from '../../shell/translate';
-import { IconButton, spacing, to_edge } from '../../ui';
+import { IconButton, spacing, to_edge, useWholeRows } from '../../ui';
 import { Field } from '../widgets/field';
 import { Select } from '../widgets/select';
 import { PickerBox } from './picker-box';
@@ -27,6 +27,7 @@ interface FilterProps {
 export const Filter = observer(({ filter, removeFilter, record, ...focus }: FilterProps) => {
   const translate = useTranslate();
   const { field, operator, filter_group } = filter;
+  const whole_rows = useWholeRows();
   // A new filter opens the list of fields by itself. Of several ones only the last does: the lists would overlap.
   const [asks, set_asks] = useState(!field && filter_group.active_filters.at(-1) === filter);
 
@@ -66,7 +67,7 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
             />
           </PickerBox>
           {field ? (
-            <PickerBox style={styles.operator}>
+            <PickerBox style={whole_rows ? styles.whole : styles.operator}>
               <Select
                 options={filter.operator_options}
                 value={operator ? translate(operator.label) : ''}
@@ -88,8 +89,9 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
 
 const styles = StyleSheet.create({
   row: { gap: spacing.sm },
-  pickers: { flexDirection: 'row', alignItems: 'center', gap: spacing.sm },
+  pickers: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: spacing.sm },
   remove: { marginLeft: to_edge(20), marginRight: to_edge(36) },
   field: { flex: 3 },
   operator: { flex: 2 },
+  whole: { width: '100%' },
 });

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import type { FieldState } from '../../../core/fields/types';
 import { on_keys } from '../../host/keys';
-import { Icon, no_outline, typography, useLines, useTokens } from '../../ui';
+import { fills_row, Icon, no_outline, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import type { Option } from './selection-item';
 import { SelectionList } from './selection-list';
@@ -100,5 +100,5 @@ export function Select<O extends object>(props: SelectProps<O>) {
 
 const styles = StyleSheet.create({
   row: { flex: 1, flexDirection: 'row', alignItems: 'center', minHeight: 32 },
-  value: { flex: 1, fontWeight: '500' },
+  value: { ...fills_row, fontWeight: '500' },
 });
