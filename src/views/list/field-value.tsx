@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, type TextStyle, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
-import { typography, useLines, useTokens } from '../../ui';
+import { spacing, typography, useLines, useTokens } from '../../ui';
 import { FormField } from '../form/form-field';
 import { transformToNativeStyle } from '../form/native-style';
 import { text_of } from '../widgets/text-of';
@@ -40,7 +40,7 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
   if (!field.is_visible(record)) return null;
   if (!is_text(field))
     return (
-      <View style={{ height: widget_heights.get(field.type), overflow: 'hidden' }}>
+      <View style={[styles.widget, { height: widget_heights.get(field.type) }]}>
         {/* Editable only in the rows of a form, which are saved with it. In other lists nothing saves an edit. */}
         <FormField field={field} record={record} edition_mode={!!record.screen.field_instance} />
       </View>
@@ -62,6 +62,7 @@ export const FieldValue = observer(({ record, field }: FieldValueProps) => {
 });
 
 const styles = StyleSheet.create({
+  widget: { marginTop: spacing.sm, overflow: 'hidden' },
   value: typography.body,
   label: { ...typography.labelSmall, fontStyle: 'normal' },
 });
