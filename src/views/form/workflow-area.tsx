@@ -37,7 +37,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
   if (!shows_state && !visible_buttons.length) return null;
   // Estimate the width of the state's text, so that the buttons go to a second row only when necessary.
   const words = shows_state ? text_of(state_field, record) : '';
-  const state_width = Math.min(180, Math.max(80, 32 + 7.5 * words.length)) * fontScale;
+  const state_width = Math.min(180, Math.max(80, 32 + 8.5 * words.length)) * fontScale;
   return (
     <View
       style={[styles.area, { borderColor: colors.border.subtle, backgroundColor: colors.surface.default }]}
@@ -46,9 +46,8 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
         {shows_state ? (
           <View
             style={[
-              { flexBasis: state_width, maxWidth: '100%' },
-              steps.length ? undefined : styles.alone,
-              is_wide && styles.own_state,
+              { flexGrow: 1, flexBasis: state_width, maxWidth: '100%' },
+              is_wide && steps.length > 0 && styles.own_state,
             ]}
           >
             <Field
@@ -83,11 +82,11 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: spacing.sm,
   },
-  alone: { flexGrow: 1 },
-  own_state: { flexGrow: 1, maxWidth: 320, marginRight: 'auto' },
+  own_state: { maxWidth: 320, marginRight: 'auto' },
   // A button with a long title gets a row of its own.
   button: { maxWidth: '100%' },
-  stretched: { flexGrow: 1, minWidth: 100 },
+  // Takes the room beside the state, which grows only in a row without such a button.
+  stretched: { flexGrow: 1000, minWidth: 100 },
   own_width: { minWidth: 160 },
   natural: { flexShrink: 1 },
 });
