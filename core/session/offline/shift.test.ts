@@ -97,10 +97,11 @@ test('after a shift without network, the server has each record once', async () 
   const row = (id: number) => list.data.get_record_by_id(id)!;
   const remove = list.actions.find(({ type }) => type === 'delete_record')!;
   await remove.execute([row(dropped.id)]);
+  const asked = messages();
   // The form defines no title for its records, so the question calls this one by its reference.
   const remove_shown = form.actions.find(({ type }) => type === 'delete_record')!;
   await remove_shown.execute([shown(form)]);
-  expect(messages()).toEqual([
+  expect([...asked, ...messages()]).toEqual([
     expect.stringContaining('<b>DROPPED</b>'),
     expect.stringContaining('<b>MADE</b>'),
   ]);
