@@ -167,7 +167,7 @@ export abstract class ScreenState {
   /** Dialogs, and forms of rows that are shown in place of their list. */
   modal_childs!: ScreenGroup;
   sub_screens: { [id: string]: SubScreen } = {};
-  /** For dialogs: the records of `parent` that it is about, if these are not the selected ones or the active one. */
+  /** For dialogs: the records of `parent` whose button or menu has opened it. Empty if these can't be read. */
   opened_for?: readonly Record[];
   /** The field that embeds this screen. */
   @observableRef accessor field_instance: One2ManyField | MultiLinkField | false = false;
