@@ -74,6 +74,19 @@ journey('an order gets lines and a photo', async given => {
   expect(db.all('attachment').at(-1)).toMatchObject({ filename: 'label.png', record: id, data });
 });
 
+journey('the script of a field answers an edit, and the result is saved', async given => {
+  const { phone, server } = given;
+  const task = () => server.world.db.all('task').find(({ state }) => state !== 'done')!;
+  const { id, title } = task();
+  await sign_in(given);
+  await open_route(phone, 'Tasks', 'Work');
+  await phone.press(`Open ${title}`);
+  await phone.type('Progress %', '100');
+  await phone.press('Save');
+  await phone.see('Saved');
+  expect(server.world.db.get('task', id)).toMatchObject({ progress: 100, state: 'done' });
+});
+
 journey('a printed sale opens in another app', async given => {
   const { phone } = given;
   await open_sale(given);
