@@ -127,6 +127,18 @@ function publish_script(server: DevServer, js: string, served = js) {
 
 const draws = (text: string) => `export default () => globalThis.React.createElement('h1', null, '${text}');`;
 
+host_journey('messages of a script that can not be drawn leave the page as it is', async ({ page }) => {
+  await sign_in(page);
+  await page.evaluate(() => {
+    const { notifications } = (window as any).portal_bridge.connection;
+    notifications.addDialog({ message: 'No button', actions: [null] });
+    notifications.addSnack({ message: { no: 'text' }, persistant: true });
+    notifications.addDialog({ message: 'Go on?', actions: [{ name: 'OK' }] });
+  });
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await the_bell(page).waitFor();
+});
+
 host_journey('a custom view uses WebAssembly and a map of another server', async ({ page, server }) => {
   const maps = createServer((_request, answer) => {
     answer.setHeader('Content-Type', 'text/javascript');

@@ -1,9 +1,12 @@
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
+import { Boundary } from './boundary';
 import { browser_notifications } from './browser-notifications';
 import { NotificationContext } from './contexts';
 
 const target = 'notifications';
+/** In place of a message that can't be drawn, such as one of a script whose text is an object. The page must stay. */
+const nothing = () => null;
 
 /** Draws every queued snack, even those that still wait, because the host's component acts only when it is mounted. */
 export const SnackList = observer(() => {
@@ -12,10 +15,18 @@ export const SnackList = observer(() => {
   if (!manager) return null;
   if (!Snack) {
     const { SnackStack } = browser_notifications;
-    return SnackStack ? <SnackStack target={target} /> : null;
+    return (
+      SnackStack && (
+        <Boundary subject={manager.snack_queue.length} instead={nothing}>
+          <SnackStack target={target} />
+        </Boundary>
+      )
+    );
   }
   return manager.snack_queue.map((snack, position) => (
-    <Snack key={snack.id} snack={snack} position={position} target={target} />
+    <Boundary key={snack.id} subject={snack} instead={nothing}>
+      <Snack snack={snack} position={position} target={target} />
+    </Boundary>
   ));
 });
 
@@ -28,7 +39,9 @@ export const DialogList = observer(() => {
   };
   if (!Dialog) return null;
   return manager.dialog_queue.map((dialog, position) => (
-    <Dialog key={dialog.id} dialog={dialog} position={position} target={target} {...extra_props} />
+    <Boundary key={dialog.id} subject={dialog} instead={nothing}>
+      <Dialog dialog={dialog} position={position} target={target} {...extra_props} />
+    </Boundary>
   ));
 });
 
