@@ -498,7 +498,8 @@ export class Database {
     return this.pending_transaction_qty;
   }
   async countNewTransactions(): Promise<number> {
-    const { length } = await this.views.query('pending_transactions/new');
+    // A save is stored before it is counted, so it must not fail if the server's function does.
+    const { length } = await this.views.query('pending_transactions/new').catch(() => []);
     if (length) return length;
     const transactions = await documents_of(this.structure, 'pending_transactions');
     return transactions.filter(({ status }) => status === 'new').length;

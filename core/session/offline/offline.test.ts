@@ -82,6 +82,19 @@ test('offline work survives a restart and reaches the server once and in order',
   expect(ids).toEqual([named('NEW-2')[0]!.id, named('NEW-1')[0]!.id]);
 });
 
+test('a save is kept on the device also when counting the waiting saves fails', async () => {
+  await ready();
+  phone.network(false);
+  const { views } = phone.store;
+  const query = views.query.bind(views);
+  vi.spyOn(views, 'query').mockImplementation(async name => {
+    if (name.startsWith('pending_transactions')) throw new RangeError('The script has no room for this');
+    return query(name);
+  });
+  expect(await save({ id: 1, remark: 'one' })).toMatchObject({ 1: { remark: 'one' } });
+  expect([phone.store.pending_transaction_qty, snack_texts(phone.connection)]).toEqual([1, []]);
+});
+
 test('an interrupted first synchronisation does not count, and is continued once', async () => {
   server.world.faults.add({ path: '/sync/*', delay: 2000 });
   await phone.sign_in('eva@example.com');
