@@ -26,6 +26,15 @@ test('runs the on-change script before asking the server, and tells the embeddin
   ]);
 });
 
+test('asks the server what follows from a choice, but not when the same is chosen again', () => {
+  const selection_options = [{ value: 'new', label: 'New' }];
+  const { record, field } = sketch([{ name: 'it', type: 'selection', selection_options }], { it: 'old' });
+  const told: unknown[] = [];
+  field('it').custom_on_change = ({ value }) => void told.push(value);
+  for (const _time of ['first', 'second']) field('it').choose(selection_options[0], record);
+  expect(told).toEqual([expect.objectContaining({ value: 'new' })]);
+});
+
 test('a button runs its action, method, workflow or callback', async () => {
   const ran: Json[] = [];
   const run = (name: string) => async (what: Json, records?: Json) => void ran.push([name, what, records]);

@@ -1,7 +1,9 @@
+import { compareStructural } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import { compile_script } from '../../expr/scripts';
 import { own } from '../../records/by-name';
+import { BinaryValue } from '../../records/holders/binary-value';
 import { until_it_saves } from '../../records/record/before-save';
 import { last_moment } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
@@ -88,8 +90,13 @@ export function custom_on_change(
  * the field's value. Typed text is set at each key press, and followed up only when the user leaves the field.
  */
 export function choose(field: Field, value: unknown, record: Record, told?: unknown): void {
+  const former = record.get_value(field.name);
   field.set_value(value, record);
-  field.custom_on_change({ value: told || field.get_value(record), record });
+  const chosen = record.get_value(field.name);
+  // After the same choice, another answer of the server would replace what was typed since the first one.
+  if (!(chosen instanceof BinaryValue) && compareStructural(chosen ?? null, former ?? null))
+    record.ask_again();
+  else field.custom_on_change({ value: told || field.get_value(record), record });
 }
 
 /** Returns false when the on-change request has failed. */
