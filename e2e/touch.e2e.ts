@@ -179,6 +179,11 @@ journey('an arrow over a row of buttons scrolls the row, and presses no button',
   const { x, y, height } = (await button(page, 'Select all').boundingBox())!;
   await page.touchscreen.tap(x - 18, y + height / 2);
   await expect.poll(place).toBeLessThan(before);
+  // At the end of the row, further quick presses must not reach the last button.
+  for (let further = 5; further; ) {
+    await page.mouse.click(x - 18, y + height / 2);
+    if ((await place()) < x - 18) further--;
+  }
   await nothing_follows(page);
   expect(await page.getByRole('dialog').count()).toBe(0);
 });

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { Icon } from './icon';
 import { Pressable } from './pressable';
@@ -9,6 +9,10 @@ export const chip_room: ViewStyle = { minHeight: 44, justifyContent: 'center' };
 
 /** Width of an arrow, in points: narrower than a finger, because it covers a part of the row. */
 const arrow_width = 36;
+/** In ms after a press: an arrow stays this long at the end of the row, or the next press would hit the last button. */
+const stays = 1500;
+
+type Side = 'left' | 'right';
 
 /** A row of buttons that scrolls sideways. An arrow at either end shows that there are more, and scrolls to them. */
 export function Sideways({
@@ -32,14 +36,20 @@ export function Sideways({
     set_before(x > 8);
     set_more(width > 0 && content - width - x > 8);
   };
-  const scroll = (side: 'left' | 'right') => {
+  const [pressed, set_pressed] = useState<{ side: Side }>();
+  useEffect(() => {
+    const timer = setTimeout(() => set_pressed(undefined), stays);
+    return () => clearTimeout(timer);
+  }, [pressed]);
+  const scroll = (side: Side) => {
+    set_pressed({ side });
     const { width, x } = measured.current;
     // Less than the width, so that the buttons under the arrow come into view.
     const distance = width - 2 * arrow_width;
     row.current?.scrollTo({ x: Math.max(0, side === 'left' ? x - distance : x + distance) });
   };
   // No label or tab stop: the row scrolls by itself when a keyboard or screen reader moves to a button.
-  const arrow = (side: 'left' | 'right') => (
+  const arrow = (side: Side) => (
     <Pressable
       style={[styles.arrow, { [side]: 0, backgroundColor: ground }]}
       onPress={() => scroll(side)}
@@ -64,8 +74,8 @@ export function Sideways({
       >
         {children}
       </ScrollView>
-      {before ? arrow('left') : null}
-      {more ? arrow('right') : null}
+      {before || pressed?.side === 'left' ? arrow('left') : null}
+      {more || pressed?.side === 'right' ? arrow('right') : null}
     </View>
   );
 }
