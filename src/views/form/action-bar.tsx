@@ -34,7 +34,11 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const [open, set_open] = useState(false);
   const is_landscape = useIsPhoneLandscape();
-  const is_narrow = useWindowDimensions().width < 480;
+  const { width } = useWindowDimensions();
+  const is_narrow = width < 480;
+  // On the smallest phones, a longer word than "Save" needs the room of its icon.
+  const has_icon = ({ button_icon, rec_name }: Action) =>
+    button_icon && (width >= 390 || rec_name.length < 6);
   const note_deletion = useLeaveAfterDeletion(screen);
 
   // Without a loaded record there is nothing to act on.
@@ -87,7 +91,7 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
               title={action.rec_name}
               busy={action.is_running()}
               icon={
-                action.button_icon ? (
+                has_icon(action) ? (
                   <Icon name={action.button_icon} size={18} color={colors.text.inverse} />
                 ) : undefined
               }
