@@ -58,6 +58,26 @@ export function marked(value: moment.Moment, kind: TemporalKind | undefined): Te
   return copy;
 }
 
+/**
+ * Whether a day begins with this moment, in local time. Where clocks change at midnight, as in Chile and Egypt, one day
+ * of the year begins at 1:00. Faster than the library's comparisons, as a calendar can show hundreds of events.
+ */
+export function starts_day(value: moment.Moment): boolean {
+  const date = new Date(value.valueOf());
+  return date.getTime() === new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();
+}
+
+/** Changes the date of a value. The start of a day becomes the start of the other day, even if one of them is at 1:00. */
+export function change_date(value: Temporal, change: (value: Temporal) => void): Temporal {
+  const is_start = value.isLocal() && starts_day(value);
+  change(value);
+  return is_start ? (value.startOf('day') as Temporal) : value;
+}
+
+/** A copy of the value, some days later. */
+export const add_days = (value: moment.Moment, days: number): Temporal =>
+  change_date(value.clone() as Temporal, copy => copy.add(days, 'days'));
+
 const server_text = /^(?:(\d{4})-(\d\d)-(\d\d))?(?:^|[ T]|$)(?:(\d\d):(\d\d)(?::(\d\d))?)?$/;
 
 /**

@@ -61,6 +61,14 @@ test.each(['America/Lima', 'Pacific/Auckland'])(
   },
 );
 
+test('reads a typed time that the current day lacks, because clocks go forward', () => {
+  process.env.TZ = 'Europe/Madrid';
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-03-29T12:00:00Z') });
+  const { record, field } = sketch([{ name: 'it', type: 'time' }]);
+  expect(field('it').read_text('2:30', record)).toBe('02:30:00');
+  vi.useRealTimers();
+});
+
 test('keeps an unreadable time in the record, and shows an empty text', () => {
   const { record, field } = sketch([{ name: 'it', type: 'time' }], { it: '7.05' });
   expect(field<TimeField>('it').get_value(record)).toBeNull();

@@ -55,7 +55,8 @@ function read_day(text: string, format: string): Temporal | undefined {
   return value.isValid() ? value : undefined;
 }
 function read_clock(text: string): Temporal | undefined {
-  const value = moment(text.trim(), time_formats, true);
+  // Not in local time: on the day when clocks go forward, 2:30 doesn't exist there.
+  const value = moment.utc(text.trim(), time_formats, true);
   return value.isValid() ? value : (read_time(text.trim()) ?? undefined);
 }
 

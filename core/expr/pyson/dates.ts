@@ -1,12 +1,14 @@
-import { is_temporal, marked, moment, read_date, type Temporal } from '../temporal';
+import { change_date, is_temporal, marked, moment, read_date, type Temporal } from '../temporal';
 import type { Members } from './values';
 
 type Unit = 'year' | 'month' | 'date' | 'hour' | 'minute' | 'second' | 'millisecond';
 
 function set_date(value: Temporal, year: unknown, month: unknown, day: unknown) {
-  if (year) value.year(Number(year));
-  if (month) value.month(Number(month) - 1);
-  if (day) value.date(Number(day));
+  change_date(value, () => {
+    if (year) value.year(Number(year));
+    if (month) value.month(Number(month) - 1);
+    if (day) value.date(Number(day));
+  });
 }
 
 function set_time(value: Temporal, hour: unknown, minute: unknown, second: unknown, microsecond: unknown) {
@@ -22,9 +24,11 @@ function set_time(value: Temporal, hour: unknown, minute: unknown, second: unkno
 }
 
 function add_date(value: Temporal, years: unknown, months: unknown, days: unknown) {
-  if (years) value.add(Number(years), 'years');
-  if (months) value.add(Number(months), 'months');
-  if (days) value.add(Number(days), 'days');
+  change_date(value, () => {
+    if (years) value.add(Number(years), 'years');
+    if (months) value.add(Number(months), 'months');
+    if (days) value.add(Number(days), 'days');
+  });
 }
 
 function add_time(

@@ -226,3 +226,18 @@ test('today follows a change of the time zone', () => {
   process.env.TZ = before;
   vi.useRealTimers();
 });
+
+test.each([
+  ['tomorrow', { dd: 1 }, '2026-09-07'],
+  ['next month', { dM: 1 }, '2026-10-06'],
+  ['the tenth', { d: 10 }, '2026-09-10'],
+])('%s equals its date field on a day that begins at 1:00, as in Chile', (_case, members, date) => {
+  const before = process.env.TZ;
+  process.env.TZ = 'America/Santiago';
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-09-06T12:00:00Z') });
+  const day = read_stored(date, 'date');
+  const same = evaluate(node('Equal', { s1: Eval('day'), s2: node('Date', members) }), { day });
+  process.env.TZ = before;
+  vi.useRealTimers();
+  expect(same).toBe(true);
+});

@@ -24,10 +24,10 @@ afterEach(() => {
 
 const [tasks, deliveries] = [42, 44];
 
-/** Opens a calendar with the events of March, in the user's time zone. */
-async function open_calendar(view_id: number): Promise<CalendarScreen> {
+/** Opens a calendar with the events of a month, in the user's time zone. */
+async function open_calendar(view_id: number, month = moment([2026, 2])): Promise<CalendarScreen> {
   const calendar = await open_view<CalendarScreen>(connection, view_id);
-  calendar.setCalendarVisibleRange(moment([2026, 2]), moment([2026, 2]).endOf('month'));
+  calendar.setCalendarVisibleRange(month, month.clone().endOf('month'));
   await until(() => calendar._calendarRangeSearchTimeout === null && calendar.data.records.length);
   await settled(calendar);
   return calendar;
@@ -104,6 +104,58 @@ test('an event from midnight to midnight shows and moves as a whole day', async 
     start: '2026-03-27 23:00:00',
     end: '2026-03-28 23:00:00',
   });
+});
+
+// In Chile and Egypt, clocks go forward at midnight, so the day begins at 1:00. In Cuba they go back to midnight.
+const changes = [
+  ['America/Santiago', '2026-09-06'],
+  ['Africa/Cairo', '2026-04-24'],
+  ['America/Havana', '2026-03-08'],
+  ['America/Havana', '2026-11-01'],
+  ['Europe/Madrid', '2026-03-29'],
+] as const;
+test.each(
+  changes.flatMap(change => [
+    ['dates', ...change],
+    ['times', ...change],
+  ]),
+)('whole days that are stored as %s stay whole when the clocks change: %s, %s', async (kind, TZ, change) => {
+  process.env.TZ = TZ;
+  const day = (offset: number) => moment(`${change} 12:00`).add(offset, 'days').startOf('day');
+  const stored = (offset: number) =>
+    kind === 'dates' ? day(offset).format('YYYY-MM-DD') : day(offset).utc().format('YYYY-MM-DD HH:mm:ss');
+  const add = (first_day: string, last_day: string) =>
+    kind === 'dates'
+      ? server.world.db.insert('delivery', {
+          company: 1,
+          name: 'Pallets',
+          first_day,
+          last_day,
+          carrier: 'own',
+        })
+      : add_task(first_day, last_day);
+  const events = [1, 2, 3].map(days => ({ days, row: add(stored(-1), stored(days - 2)) }));
+  const calendar = await open_calendar(
+    kind === 'dates' ? deliveries : tasks,
+    moment(change).startOf('month'),
+  );
+  for (const { days, row } of events) {
+    // A time without length is no whole day.
+    if (kind === 'times' && days === 1) continue;
+    const event = () => calendar.get_record_by_id(row.id)!;
+    for (const start of [0, 1, -1, -2, 0, -1]) {
+      await calendar.move_event(event(), day(start).toDate());
+      const {
+        first_day,
+        last_day,
+        start: from,
+        end: to,
+      } = server.world.db.get(kind === 'dates' ? 'delivery' : 'task', row.id)!;
+      const end = calendar.get_end_date_value(event());
+      const found = [first_day ?? from, last_day ?? to, end?.valueOf()];
+      expect(found).toEqual([stored(start), stored(start + days - 1), day(start + days).valueOf()]);
+    }
+  }
 });
 
 test('a refused move is undone, and a move whose answer was lost shows what the server has', async () => {
@@ -489,6 +541,18 @@ test('"Next" in the form of an event saves the typed text and shows the next eve
   expect(calendar.modal_childs.screens.size).toBe(1);
   expect(calendar.get_record_by_id(first.id)!.get_value('title')).toBe('Typed');
   expect([first, second].map(({ id }) => server.world.db.get('task', id)!.title)).toEqual(['Typed', 'Event']);
+});
+
+test('a selection with Shift holds its last day, although the first one begins at 1:00', async () => {
+  process.env.TZ = 'America/Santiago';
+  const calendar = await open_calendar(tasks);
+  calendar.onSlotClick({ start: new Date(2026, 8, 6) });
+  calendar.onSlotClick({ start: new Date(2026, 8, 8) }, { shiftKey: true });
+  expect(calendar.selectedSlots.map(({ start }) => shown(start))).toEqual([
+    '06 01:00',
+    '07 00:00',
+    '08 00:00',
+  ]);
 });
 
 test('Shift and Ctrl extend the selection of days', async () => {

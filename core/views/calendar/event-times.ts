@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
-import { is_temporal, moment, read_utc, type Temporal } from '../../expr/temporal';
+import { add_days, is_temporal, moment, read_utc, starts_day, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
@@ -22,19 +22,13 @@ export function moment_of(value: Moment): Temporal {
   return (typeof value === 'string' && read_utc(value)) || (moment(value) as Temporal);
 }
 
-/** Faster than the comparisons of the date library, which copy both sides: a month can have hundreds of events. */
-const is_midnight = (value: Temporal) => {
-  const date = new Date(value.valueOf());
-  return !date.getHours() && !date.getMinutes() && !date.getSeconds() && !date.getMilliseconds();
-};
-
 /**
  * Whether the event fills the whole day that its stored end names. A date always means the whole day, and so does a
  * midnight if the event also begins at midnight. Any other midnight is a time, such as the end of an evening.
  */
 function ends_with_day(screen: CalendarScreen, start: Temporal | null, end: Temporal): boolean {
   if (screen.end_date_field?.type === 'date') return true;
-  return is_midnight(end) && (!start || is_midnight(start));
+  return starts_day(end) && (!start || starts_day(start));
 }
 
 function stored(record: Record, field: Field | undefined): Temporal | null {
@@ -60,7 +54,7 @@ export function end_of(
   if (!screen._isRecord(event)) return event.end ? moment_of(event.end) : null;
   const end = stored(event, screen.end_date_field);
   if (!end) return null;
-  if (ends_with_day(screen, start, end)) return end.clone().add(1, 'day') as Temporal;
+  if (ends_with_day(screen, start, end)) return add_days(end, 1);
   return start?.valueOf() === end.valueOf() ? (end.clone().add(30, 'minutes') as Temporal) : end;
 }
 
@@ -71,7 +65,7 @@ export function storage_end(screen: CalendarScreen, start: Moment, end: Moment):
   const from = start ? moment_of(start) : null;
   // For whole days, the shown end may be a midnight in UTC. Only the day that it shows counts.
   if (!ends_with_day(screen, from, shown)) return shown;
-  const last = shown.subtract(1, 'day') as Temporal;
+  const last = add_days(shown, -1);
   return from && last.isBefore(from) ? from : last;
 }
 
@@ -216,7 +210,7 @@ async function tell_undone(
 export function moved_end(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
   const [from, to] = [start_of(screen, event), end_of(screen, event)];
   if (!from || !to) return start;
-  const days = to.diff(from, 'days');
-  const rest = to.diff(from.clone().add(days, 'days'));
-  return moment_of(start).add(days, 'days').add(rest);
+  // A day of 23 hours counts as one.
+  const days = Math.round(to.diff(from, 'days', true));
+  return add_days(moment_of(start), days).add(to.diff(add_days(from, days)));
 }

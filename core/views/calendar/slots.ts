@@ -1,4 +1,4 @@
-import { moment, type Temporal } from '../../expr/temporal';
+import { add_days, moment, type Temporal } from '../../expr/temporal';
 import { moment_of } from './event-times';
 import type { SlotInfo } from './types';
 
@@ -33,9 +33,9 @@ export const day_key = (date: Temporal) => moment(date).local().format('YYYY-MM-
 function days_between(one: Temporal, other: Temporal): CalendarSlot[] {
   const [first, last] = one.isBefore(other) ? [one, other] : [other, one];
   const slots: CalendarSlot[] = [];
-  for (let date = first.clone(); !date.isAfter(last); date = date.clone().add(1, 'day')) {
+  for (let date = first; !date.isAfter(last); date = add_days(date, 1)) {
     const end = date.clone().endOf('day') as Temporal;
-    slots.push({ date: date as Temporal, start: date.clone() as Temporal, end });
+    slots.push({ date, start: date.clone() as Temporal, end });
   }
   return slots;
 }

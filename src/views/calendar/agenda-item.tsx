@@ -2,6 +2,7 @@ import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useMemo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
+import { starts_day } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../shell/translate';
@@ -24,9 +25,7 @@ function end_text(screen: CalendarScreen, record: Record): string {
   // An event that ends at midnight ends on the day before.
   const last = end.clone().subtract(1, 'ms');
   const day = last.isSame(start, 'day') ? '' : locale.format_date(last.toDate());
-  const clock = (value: typeof end) => value.format('HH:mm');
-  const is_whole = clock(start) === '00:00' && clock(end) === '00:00';
-  const time = is_whole ? '' : clock(end).replace('00:00', '24:00');
+  const time = !starts_day(end) ? end.format('HH:mm') : starts_day(start) ? '' : '24:00';
   return day || time ? `→ ${[day, time].filter(Boolean).join(' ')}` : '';
 }
 
