@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { Agents } from './agents/agents.ts';
 import { type App, make_apps } from './apps.ts';
 import { models } from './data/models.ts';
-import { locales, nobody, type User, users } from './data/users.ts';
+import { is_language, type Language, locales, nobody, type User, users } from './data/users.ts';
 import { Db } from './db/db.ts';
 import { Designs } from './designs.ts';
 import { Faults } from './faults.ts';
@@ -16,7 +16,7 @@ export interface Session {
   token: string;
   user: User;
   role: number;
-  lang: 'en' | 'es';
+  lang: Language;
   company: number;
 }
 
@@ -164,7 +164,7 @@ export class World {
       token,
       user,
       role: setting.role,
-      lang: declared.lang === 'en' || declared.lang === 'es' ? declared.lang : setting.lang,
+      lang: is_language(declared.lang) ? declared.lang : setting.lang,
       company: user.companies.includes(company) ? company : setting.company,
     };
   }

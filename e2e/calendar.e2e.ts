@@ -1,9 +1,9 @@
 import type { Page, Route } from 'playwright-core';
 import { button, expect, field, june_journey as journey, open_menu, open_route, sign_in } from './harness.ts';
 
-/** The cell of a day. Calendars name their days in Spanish, date pickers in the user's language. */
+/** The cell of a day. */
 const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
-  place.getByRole('gridcell', { name: new RegExp(`\\b${number}( de|,)`) }).first();
+  place.getByRole('gridcell', { name: new RegExp(`\\b${number},`) }).first();
 
 /** A time of this month on the browser's clock, in the form in which the server stores it. */
 const stored = (page: Page, number: number, hour: number, minute = 0) =>
@@ -60,7 +60,7 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
       [17, 0],
     ] as const) {
       await day(page, date).click();
-      await page.getByRole('heading', { name: new RegExp(` ${date} de `) }).waitFor();
+      await page.getByRole('heading', { name: new RegExp(` ${date},`) }).waitFor();
       await expect.poll(() => event(/^23:30 Late shift/).count()).toBe(count);
     }
 
@@ -201,7 +201,7 @@ journey('the chosen day stays while the user looks at other months', async ({ pa
   await event.waitFor();
   const [name, heading] = [
     await event.getAttribute('aria-label'),
-    page.getByRole('heading', { name: / 15 / }),
+    page.getByRole('heading', { name: /\b15,/ }),
   ];
   await heading.waitFor();
   await button(page, 'Next month').click();
@@ -210,8 +210,8 @@ journey('the chosen day stays while the user looks at other months', async ({ pa
     .toBeGreaterThan(2);
   await page.waitForTimeout(500);
   expect([await heading.count(), await event.getAttribute('aria-label')]).toEqual([1, name]);
-  // "Hoy" chooses today, also when another day of the same month was chosen.
-  await page.getByText('Hoy', { exact: true }).click();
+  // "Today" chooses today, also when another day of the same month was chosen.
+  await heading.locator('..').getByText('Today').click();
   await heading.waitFor({ state: 'detached' });
 });
 

@@ -10,7 +10,7 @@ journey('a photo is saved in a file field, and attached to a record', async ({ p
 
   await button(page, 'Remove file: File').click();
   await button(page, 'Add file: File').click();
-  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  await page.getByRole('option', { name: 'Take photo' }).click();
   await button(page, 'Take photo').click();
   await button(page, 'Discard').click();
   await button(page, 'Other camera').click();
@@ -25,7 +25,7 @@ journey('a photo is saved in a file field, and attached to a record', async ({ p
   await open_sale(page, 'S-0001');
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New Attachment', exact: true }).click();
-  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  await page.getByRole('option', { name: 'Take photo' }).click();
   await button(page, 'Take photo').click();
   await button(page, 'Use photo').click();
   await button(page, 'Attachments: Total').waitFor();
@@ -42,7 +42,7 @@ journey('an error appears when no camera of the phone can be used', async ({ pag
   });
   await button(page, 'Remove file: File').click();
   await button(page, 'Add file: File').click();
-  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  await page.getByRole('option', { name: 'Take photo' }).click();
   await page.getByRole('alert').getByText("The camera can't be used").waitFor();
   await button(page, 'Close').last().click();
   await button(page, 'Add file: File').waitFor();

@@ -15,7 +15,7 @@ import {
 } from './harness.ts';
 
 const photo = readFileSync('src/assets/favicon.png');
-const in_gallery = (page: Page) => page.getByRole('option', { name: 'Seleccionar de galería' });
+const in_gallery = (page: Page) => page.getByRole('option', { name: 'Choose from gallery' });
 
 journey('a comment and a photo are kept when sending fails', async ({ page, server }) => {
   const { db, faults } = server.world;
@@ -141,12 +141,12 @@ journey('a file can be picked when the app may not use the camera', async ({ pag
     navigator.permissions.query = async () => ({ state: 'denied' }) as PermissionStatus;
   });
   await choose_in_menu(page, 'Total', 'New Attachment');
-  await page.getByRole('option', { name: 'Tomar Foto' }).click();
-  const refusal = page.getByRole('dialog', { name: 'Acceso a la cámara.' });
-  await refusal.getByRole('button', { name: 'Cancelar' }).click();
+  await page.getByRole('option', { name: 'Take photo' }).click();
+  const refusal = page.getByRole('dialog', { name: 'Access to the camera' });
+  await refusal.getByRole('button', { name: 'Cancel' }).click();
   await refusal.waitFor({ state: 'detached' });
 
-  await choose_file(page, page.getByRole('option', { name: 'Seleccionar archivo' }), 'terms.pdf', '%PDF-');
+  await choose_file(page, page.getByRole('option', { name: 'Choose file' }), 'terms.pdf', '%PDF-');
   await button(page, 'Attachments: Total').waitFor();
   expect(server.world.db.all('attachment').at(-1)).toMatchObject({
     filename: 'terms.pdf',

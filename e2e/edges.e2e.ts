@@ -109,12 +109,7 @@ journey("no control lies under the phone's status bar or navigation buttons", as
 
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New Attachment' }).click();
-  await choose_file(
-    page,
-    page.getByRole('option', { name: 'Seleccionar de galería' }),
-    'pallet.svg',
-    '<svg/>',
-  );
+  await choose_file(page, page.getByRole('option', { name: 'Choose from gallery' }), 'pallet.svg', '<svg/>');
   await button(page, 'Use photo').waitFor();
   await all_clear('a photo');
   await button(page, 'Discard').click();
@@ -154,7 +149,7 @@ journey("in landscape, no control lies under the phone's navigation buttons", as
   await all_clear("a field's menu");
   expect(await in_sight(page.getByRole('menuitem', { name: 'New comment' }))).toBe(true);
   await page.getByRole('menuitem', { name: 'New Attachment' }).click();
-  await page.getByRole('option', { name: 'Tomar Foto' }).click();
+  await page.getByRole('option', { name: 'Take photo' }).click();
   await button(page, 'Take photo').waitFor();
   await all_clear('the camera');
 });

@@ -59,7 +59,7 @@ journey('the user fills in every kind of field, and the server stores it', async
 
   await button(page, 'Remove file: File').click();
   await button(page, 'Add file: File').click();
-  await choose_file(page, page.getByText('Seleccionar archivo'), 'plan.pdf', '%PDF-');
+  await choose_file(page, page.getByText('Choose file'), 'plan.pdf', '%PDF-');
   await page.getByText('plan.pdf').first().waitFor();
 
   await button(page, 'New item').click();

@@ -53,7 +53,7 @@ journey('the user finds sales by date and customer, and sorts them', async ({ pa
       sales(server).some(sale => sale.party === id && sale.date >= from && sale.date <= to),
     );
   await pick(page, 'Customer', first!.name, second!.name);
-  await pick(page, 'Ordenar Por', 'Largest first');
+  await pick(page, 'Sort by', 'Largest first');
   await button(page, 'Search').click();
 
   const total = (id: number) =>
@@ -100,7 +100,7 @@ journey('a list that was scrolled down shows a new search from its top', async (
   await search.fill('r');
   await expect.poll(is_in_sight).toBe(true);
   await button(page, 'OK').click();
-  await pick(page, 'Ordenar Por', 'Largest first');
+  await pick(page, 'Sort by', 'Largest first');
   await button(page, 'Search').click();
   await expect.poll(is_at_top).toBe(true);
 });
@@ -237,7 +237,7 @@ journey("the field and the operator of a predefined filter can't be changed", as
   await sign_in(page, server.url);
   await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
   await button(page, 'Filters').click();
-  const fixed = page.getByRole('combobox', { name: /^Seleccione/, disabled: true });
+  const fixed = page.getByRole('combobox', { name: /^Choose (field|operator)/, disabled: true });
   await fixed.first().waitFor();
   expect(await fixed.allInnerTexts()).toEqual(['Name', 'Contain', 'Running', '=']);
 });

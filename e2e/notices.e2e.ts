@@ -46,7 +46,7 @@ journey('the notice of a long report lasts as long as the report takes', async (
   const file = page.waitForEvent('download');
   await page.getByRole('button', { name: /^Actions S-0002/ }).click();
   await page.getByRole('dialog').getByText('Print').click();
-  const notice = page.getByRole('status', { name: /Reporte en progreso/ });
+  const notice = page.getByRole('status', { name: /Report in progress/ });
   await notice.waitFor();
   // Other notices would be gone by now.
   await page.waitForTimeout(4800);

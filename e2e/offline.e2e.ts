@@ -17,7 +17,7 @@ async function read_status(page: Page, line: string | RegExp) {
   await page.getByRole('button', { name: /(ON|OFF)LINE/ }).click();
   await page.getByText(line).waitFor();
 }
-const pending = (count: number) => `Transacciones Pendientes: ${count}`;
+const pending = (count: number) => `Changes to send: ${count}`;
 
 async function add_movement(page: Page, reference: string) {
   await open_route(page, 'Stock movements');
@@ -34,7 +34,7 @@ async function ready(page: Page, url: string) {
   });
   await page.reload();
   await sign_in(page, url, 'eva@example.com');
-  await read_status(page, /Última Sincronización: \d/);
+  await read_status(page, /Last synchronisation: \d/);
 }
 
 journey('records saved offline arrive at the server once, and in order', async ({ page, server }) => {

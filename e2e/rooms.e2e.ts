@@ -235,7 +235,7 @@ journey('unsent messages survive a restart, and signing out asks about them', as
   await page.reload();
   await the_bell(page).waitFor();
   await open_menu(page);
-  await button(page, 'Cerrar sesión').click();
+  await button(page, 'Sign out').click();
   const question = page.getByRole('dialog').filter({ hasText: 'Some of your messages have not been sent.' });
   await question.getByRole('button', { name: 'Cancel' }).click();
 

@@ -1,9 +1,15 @@
+import type { Page } from 'playwright-core';
+import { english } from '../core/session/catalogue.en.ts';
+import { spanish } from '../core/session/catalogue.es.ts';
+import { terms } from '../devserver/data/terms.ts';
 import { users } from '../devserver/data/users.ts';
+import { spanish as app_spanish } from '../src/shell/texts.es.ts';
 import {
   button,
   connect,
   enter,
   expect,
+  field,
   journey,
   open_menu,
   open_route,
@@ -51,7 +57,7 @@ journey('the user signs in, opens the menu and signs out again', async ({ page, 
   await page.getByText(first).first().waitFor();
   await open_menu(page);
 
-  await page.getByRole('button', { name: 'Cerrar sesión' }).click();
+  await page.getByRole('button', { name: 'Sign out' }).click();
   const email = page.getByLabel('E-mail', { exact: true });
   await email.waitFor();
   expect(await email.inputValue()).toBe(ana.email);
@@ -82,6 +88,69 @@ journey('the app follows the language of the user', async ({ page, server }) => 
   await the_bell(page).click();
   await page.getByText('Notificaciones').first().waitFor();
 });
+
+/** All texts of the page that users read or hear. */
+const texts_of = (page: Page) =>
+  page.evaluate(() => {
+    const texts = new Set<string>();
+    for (const element of document.querySelectorAll<HTMLElement>('body, body *')) {
+      for (const name of ['aria-label', 'placeholder']) texts.add(element.getAttribute(name) ?? '');
+      for (const { nodeType, textContent } of element.childNodes)
+        if (nodeType === Node.TEXT_NODE) texts.add(textContent!.trim());
+    }
+    return [...texts];
+  });
+
+journey.for(['en', 'es', 'pt_BR'] as const)(
+  'all texts are in one language: %s',
+  async (lang, { page, server }) => {
+    const say = (text: string) => (lang === 'es' ? (terms[text] ?? text) : text);
+    const seen = new Set<string>();
+    const look = async () => {
+      for (const text of await texts_of(page)) seen.add(text);
+    };
+    server.world.setting(ana).lang = lang;
+    server.world.db.get('specimen', 1)!.file = null;
+    await sign_in(page, server.url);
+    await open_menu(page);
+    await look();
+
+    await open_route(page, say('Sales'), say('Sales and customers'));
+    await page.getByText('S-0001 -').waitFor();
+    await page.getByRole('button', { name: /^(Filters|Filtros)$/ }).click();
+    await page.getByRole('button', { name: /^\+ / }).click();
+    await page.getByRole('dialog').last().getByText(say('Total'), { exact: true }).click();
+    await look();
+    await page.getByRole('combobox', { name: /oper/i }).last().click();
+    await look();
+    await page.keyboard.press('Escape');
+    await page.keyboard.press('Escape');
+
+    await open_route(page, say('Calendar'), say('Work'));
+    await page.getByRole('button', { name: /^(Next month|Mes siguiente)$/ }).click();
+    await look();
+
+    await open_route(page, say('Every kind of field'), say('Samples'));
+    await page.getByText('Specimen 1').first().click();
+    await page
+      .getByRole('button', { name: /^(Add file|Añadir archivo)/ })
+      .first()
+      .click();
+    await page.getByRole('option').first().waitFor();
+    await look();
+    await page.getByRole('button', { name: /^(Close|Cerrar)$/ }).click();
+    await field(page, say('Day')).click();
+    await page.getByRole('dialog').getByRole('grid').waitFor();
+    await look();
+
+    const translated = Object.entries({ ...spanish, ...app_spanish }).filter(([key, text]) => key !== text);
+    const foreign =
+      lang === 'es' ? [...Object.values(english), ...translated.map(([key]) => key)] : Object.keys(english);
+    const own = lang === 'es' ? Object.keys(english) : Object.values(english);
+    expect(foreign.filter(text => seen.has(text))).toEqual([]);
+    expect(own.filter(text => seen.has(text)).length).toBeGreaterThan(8);
+  },
+);
 
 journey('a user without a menu can sign out, and a failed menu appears later', async ({ page, server }) => {
   await connect(page, server.url);

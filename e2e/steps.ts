@@ -53,7 +53,7 @@ export async function open_menu(page: Page) {
   // On wide screens the menu is always open.
   const menu = page.getByRole('button', { name: /^(Open menu|Abrir menú)$/ }).first();
   if (await menu.count()) await menu.click();
-  await page.getByRole('button', { name: 'Cerrar sesión' }).waitFor();
+  await page.getByRole('button', { name: /^(Sign out|Cerrar sesión)$/ }).waitFor();
 }
 
 /** Opens a view through the menu. Its categories are given from the outermost to the innermost. */

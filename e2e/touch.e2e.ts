@@ -74,7 +74,7 @@ journey('the return key starts a search, and its filter shows the operator', asy
   await button(page, '+ Add filter').tap();
   await page.getByRole('dialog').last().getByText('Total', { exact: true }).tap();
   const sheet = page.getByRole('dialog', { name: 'Search' });
-  await sheet.getByRole('combobox', { name: 'Seleccione Operador' }).last().tap();
+  await sheet.getByRole('combobox', { name: 'Choose operator' }).last().tap();
   await page.getByRole('dialog').last().getByText('>', { exact: true }).tap();
   await sheet.getByLabel('Total', { exact: true }).last().tap();
   await page.keyboard.type('4000');
@@ -128,12 +128,7 @@ journey.for([400, 600])(
     await button(page, 'More: Total').click();
     await page.getByRole('menuitem', { name: 'New Attachment' }).click();
     const photo = readFileSync('src/assets/favicon.png');
-    await choose_file(
-      page,
-      page.getByRole('option', { name: 'Seleccionar de galería' }),
-      'pallet.png',
-      photo,
-    );
+    await choose_file(page, page.getByRole('option', { name: 'Choose from gallery' }), 'pallet.png', photo);
     await press_twice(page, button(page, 'Use photo'), button(page, 'Confirm'), { after });
     await nothing_follows(page);
     expect(sale.state).toBe('draft');

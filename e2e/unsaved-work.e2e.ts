@@ -36,7 +36,7 @@ journey('signing out asks about edits, and the next user sees none of them', asy
   await open_sale(page, 'S-0002');
   const comment = page.getByRole('textbox', { name: 'Comment' });
   await comment.fill('Call back on Monday');
-  const sign_out = page.getByRole('button', { name: 'Cerrar sesión' });
+  const sign_out = page.getByRole('button', { name: 'Sign out' });
   await open_menu(page);
   await sign_out.click();
   await button(page, 'Cancel').click();

@@ -126,7 +126,7 @@ journey('a file is saved in a field, and can be opened on another device', async
   await button(page, 'Remove file: File').click();
   await button(page, 'Add file: File').click();
   const photo = readFileSync('src/assets/favicon.png');
-  await choose_file(page, page.getByRole('option', { name: 'Seleccionar de galería' }), 'door.png', photo);
+  await choose_file(page, page.getByRole('option', { name: 'Choose from gallery' }), 'door.png', photo);
   await button(page, 'Use photo').click();
   await page.getByText('door.png').first().waitFor();
   await button(page, 'Save').click();

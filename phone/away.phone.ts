@@ -6,7 +6,7 @@ journey('a movement entered without a network is sent when it is back, also afte
   const count = server.world.db.all('movement').length;
   await phone.press(/^(Open|Abrir) men/);
   await phone.press(/ONLINE/);
-  await phone.see(/Última Sincronización: \d/);
+  await phone.see(/Last synchronisation: \d/);
 
   phone.set_network(false);
   await open_route(phone, 'Stock movements');

@@ -64,7 +64,7 @@ journey('an order gets lines and a photo', async given => {
   await phone.see('Lines (2)');
   await phone.press('More: Documents');
   await phone.press('New Attachment');
-  await phone.press('Seleccionar archivo');
+  await phone.press('Choose file');
   await phone.choose('files', 'file:///photos/label.png');
   await phone.press('Save');
   await phone.see('Saved');

@@ -28,8 +28,9 @@ for (const language of moment.locales().map(moment.localeData)) {
   Object.values(language).forEach(frozen);
 }
 
-/** The language, if its month and day names are loaded. Otherwise English. */
-export const known_language = (lang: string) => (moment.locales().includes(lang) ? lang : 'en');
+/** The language without its country, if its month and day names are loaded. Otherwise English. */
+export const known_language = (lang: string) =>
+  moment.locales().find(name => name === lang.split(/[-_]/)[0]) ?? 'en';
 
 // The library tries every beginning of a language's name. A script of a view could block the app with a very long name.
 const { locale } = moment.fn;

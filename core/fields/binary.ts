@@ -1,6 +1,11 @@
 import { readFile } from '../expr/common/files';
 import { with_progress } from '../records/action/files';
-import type { BinaryValue, ChosenFile, FileData } from '../records/holders/binary-value';
+import {
+  type BinaryValue,
+  type ChosenFile,
+  type FileData,
+  unnamed_file,
+} from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { is_object } from '../session/answers';
@@ -107,7 +112,8 @@ export class BinaryField extends Field {
     return name || (this.has_value(record) ? this.get_value(record).name : '');
   }
   override get_string_value(record: Record): string {
-    return this.get_filename(record);
+    const name = this.get_filename(record);
+    return name === unnamed_file ? translated(this.locale, name) : name;
   }
   async download_content(record: Record): Promise<void> {
     const screen = this.screen!;

@@ -64,7 +64,7 @@ export const SnackCard = observer(({ snack }: { snack: SnackNotification }) => {
       }}
     >
       <Sign path={path} />
-      <span style={{ flex: 1, color: '#111827', overflowWrap: 'anywhere' }}>{snack.message}</span>
+      <span style={{ flex: 1, color: '#111827', overflowWrap: 'anywhere' }}>{snack.text}</span>
       {snack.count > 1 ? <span>×{snack.count}</span> : null}
       {snack.action ? (
         <button type="button" style={plain_button} onClick={() => snack.runAction()}>

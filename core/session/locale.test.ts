@@ -81,8 +81,10 @@ test('names months and days in the language of the user', () => {
   const es = locale({ ...spanish, date_format: '%A %d %B %Y' });
   expect(es.format_date('2026-01-12')).toBe('lunes 12 enero 2026');
   expect(es.format_date_value('lunes 12 enero 2026')).toBe('2026-01-12');
-  const others = ['en', 'xx'].map(lang => locale({ lang, date_format: '%d %b' }).format_date('2026-01-12'));
-  expect(others).toEqual(['12 Jan', '12 Jan']);
+  const others = ['en', 'xx', 'es_MX'].map(lang =>
+    locale({ lang, date_format: '%d %b' }).format_date('2026-01-12'),
+  );
+  expect(others).toEqual(['12 Jan', '12 Jan', '12 ene.']);
 });
 
 test('translates a text by the server first, then by the built-in Spanish, then by the host', () => {
@@ -100,6 +102,20 @@ test('translates a text by the server first, then by the built-in Spanish, then 
   expect(es.translate('Save')).toBe('Save');
   es.set_values({ lang: 'ca' });
   expect(es.translate('Save')).toBe('Save');
+});
+
+test.each([
+  ['en', 'Sign out'],
+  ['', 'Sign out'],
+  ['pt_BR', 'Sair'],
+  ['fr', 'Sign out'],
+  ['es', 'Cerrar sesión'],
+  ['es_MX', 'Cerrar sesión'],
+])('in language "%s", the Spanish text "Cerrar sesión" shows as "%s"', (lang, shown) => {
+  const user = locale({ ...spanish, lang });
+  if (lang === 'pt_BR') user.local_translations = { 'Sign out': 'Sair' };
+  expect(user.translate('Cerrar sesión')).toBe(shown);
+  if (shown === 'Cerrar sesión') expect(user.translate('Save')).toBe('Guardar');
 });
 
 test('starts in English on the phone, in the language of the browser on the web', async () => {

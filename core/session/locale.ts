@@ -12,6 +12,7 @@ import {
   type TemporalKind,
 } from '../expr/temporal';
 import { is_object } from './answers';
+import { english as english_texts } from './catalogue.en';
 import { spanish } from './catalogue.es';
 import type { Connection } from './connection/connection';
 import { latest_only } from './latest';
@@ -40,6 +41,7 @@ const english: LocaleValues = {
   thousands_sep: ',',
 };
 const catalogues = new Map([['es', new Map(Object.entries(spanish))]]);
+const in_english = new Map(Object.entries(english_texts));
 const host_catalogues = new Map<string, Map<string, string>>();
 
 /** Adds a host's translations for a language. Those of the server and of the core come first. */
@@ -135,11 +137,15 @@ export class Locale {
     this.loadLocalTranslations(answer.lang).catch(() => undefined);
   }
 
-  translate(text: string): string {
-    if (this.lang === 'en') return text;
+  /** Takes an English text, or one of the few that the system has in Spanish. */
+  translate(given: string): string {
+    // Such as "es_MX", which has no catalogue of its own.
+    const lang = /^es[-_]/.test(this.lang) ? 'es' : this.lang;
+    const text = (lang !== 'es' && in_english.get(given)) || given;
+    if (lang === 'en') return text;
     const terms = this.local_translations;
     const term = terms && Object.hasOwn(terms, text) && terms[text];
-    const built_in = catalogues.get(this.lang)?.get(text) || host_catalogues.get(this.lang)?.get(text);
+    const built_in = catalogues.get(lang)?.get(text) || host_catalogues.get(lang)?.get(text);
     return (is_text(term) && term) || built_in || text;
   }
 
@@ -208,7 +214,7 @@ export class Locale {
   private take(values: LocaleValues) {
     this.lang = values.lang ?? '';
     // Screen readers in a browser pronounce the page in this language.
-    if (this.lang) globalThis.document?.documentElement?.setAttribute('lang', this.lang);
+    if (this.lang) globalThis.document?.documentElement?.setAttribute('lang', this.lang.replaceAll('_', '-'));
     this.date_format = values.date_format ?? '';
     this.time_format = values.time_format ?? '';
     this.decimal_point = values.decimal_point ?? '';

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Connection } from './connection/connection';
+import { Locale } from './locale';
 import { NotificationManager, normalizeSnackLevel } from './snacks';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -13,6 +15,13 @@ test.each([
   ['constructor', 'info'],
 ])('reads the level %s as %s', (given, level) => {
   expect(normalizeSnackLevel(given)).toBe(level);
+});
+
+test("shows a message in the user's language, and keeps the name by which scripts know it", () => {
+  const manager = new NotificationManager();
+  manager.locale = new Locale({} as Connection, { lang: 'fr' });
+  const snack = manager.addSnack({ message: 'Descarga Completa' });
+  expect([snack.text, manager.current_snack_messages]).toEqual(['Download complete', ['Descarga Completa']]);
 });
 
 test('an equal message counts up and starts its time again', () => {

@@ -103,6 +103,11 @@ export class SnackNotification {
     this.action = options.action?.label ? options.action : null;
   }
 
+  /** The message in the user's language, as hosts show it. */
+  get text(): string {
+    return translated(this.manager.locale, this.message);
+  }
+
   start() {
     if (this.persistant || this.timer !== null || this.leaving) return;
     this.started_at = uptime();

@@ -38,7 +38,7 @@ function context_view({ session }: Call) {
           selection_options: roles.map(each => option(each.id, each.name)),
         }),
         field('lang', spanish ? 'Idioma' : 'Language', 'selection', {
-          selection_options: [option('en', 'English'), option('es', 'Español')],
+          selection_options: [option('en', 'English'), option('es', 'Español'), option('pt_BR', 'Português')],
         }),
         field('current_app', 'App', 'char', { visible: false }),
         field('active_workspace', 'Workspace', 'integer', { visible: false }),

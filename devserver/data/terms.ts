@@ -98,6 +98,7 @@ Confirmed|Confirmado
 Cancelled|Cancelado
 Blocked|Bloqueado
 Total|Total
+Pages|Páginas
 Priority|Prioridad
 Low|Baja
 Normal|Normal

@@ -6,7 +6,7 @@ export interface User {
   email: string;
   password: string;
   name: string;
-  lang: 'en' | 'es';
+  lang: Language;
   role: number;
   /** Ids of the companies that the user works for. The user starts in the first. */
   companies: number[];
@@ -134,6 +134,9 @@ export const roles = [
   { id: 4, name: 'Development' },
 ];
 
+export type Language = 'en' | 'es' | 'pt_BR';
+export const is_language = (lang: unknown): lang is Language => Object.hasOwn(locales, String(lang));
+
 export const locales: { [name: string]: Values } = {
   en: {
     lang: 'en',
@@ -144,6 +147,14 @@ export const locales: { [name: string]: Values } = {
   },
   es: {
     lang: 'es',
+    date_format: '%d/%m/%Y',
+    time_format: '%H:%M:%S',
+    decimal_point: ',',
+    thousands_sep: '.',
+  },
+  // The server has no terms of this language, so its users read English.
+  pt_BR: {
+    lang: 'pt_BR',
     date_format: '%d/%m/%Y',
     time_format: '%H:%M:%S',
     decimal_point: ',',

@@ -94,6 +94,7 @@ export const spanish: { [name: string]: string } = {
   'Previous record': 'Registro anterior',
   'Pull down to refresh': 'Deslice hacia abajo para actualizar',
   Read: 'Leídas',
+  'Report in progress...': 'Reporte en progreso...',
   contains: 'contiene',
   'Remove file': 'Quitar archivo',
   'Remove filter': 'Quitar filtro',

@@ -34,11 +34,14 @@ interface CalendarProps {
 /** Monday, as in all calendars of the app. */
 const week_start = 1;
 
+/** Servers write languages as "pt_BR", which `Intl` refuses. */
+const tag_of = (lang: string) => lang.replaceAll('_', '-');
+
 /** Kept between redraws: creating these formats takes longer than drawing a month with them. */
-const formats_of = (lang: string) => ({
-  month_format: new Intl.DateTimeFormat(lang, { month: 'long', year: 'numeric' }),
-  weekday: new Intl.DateTimeFormat(lang, { weekday: 'short' }),
-  full_date: new Intl.DateTimeFormat(lang, { dateStyle: 'full' }),
+export const formats_of = (lang: string) => ({
+  month_format: new Intl.DateTimeFormat(tag_of(lang), { month: 'long', year: 'numeric' }),
+  weekday: new Intl.DateTimeFormat(tag_of(lang), { weekday: 'short' }),
+  full_date: new Intl.DateTimeFormat(tag_of(lang), { dateStyle: 'full' }),
 });
 
 /** Shows a month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
@@ -88,7 +91,7 @@ export function Calendar(props: CalendarProps) {
   const { month_format, weekday, full_date } = useMemo(() => formats_of(lang), [lang]);
   const month = month_format.format(cursor);
   // Months start with a capital here, as in a heading, although many languages write them small: "Diciembre de 2026".
-  const month_name = month.charAt(0).toLocaleUpperCase(lang) + month.slice(1);
+  const month_name = month.charAt(0).toLocaleUpperCase(tag_of(lang)) + month.slice(1);
   const weeks = month_weeks(cursor, week_start);
   const today = new Date();
   const latest_pick = useRef(onPick);
@@ -244,7 +247,7 @@ function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {
 /** All months of a year, for a quick way to a distant day. */
 function Months({ cursor, lang, onPick }: { cursor: Date; lang: string; onPick(month: number): void }) {
   const { colors } = useTokens();
-  const name = new Intl.DateTimeFormat(lang, { month: 'short' });
+  const name = new Intl.DateTimeFormat(tag_of(lang), { month: 'short' });
   return (
     <View style={styles.months}>
       {Array.from({ length: 12 }, (_, month) => {

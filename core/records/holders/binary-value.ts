@@ -36,6 +36,9 @@ export function condition_value(value: unknown): unknown {
   return value instanceof BinaryValue ? value.available_value : value;
 }
 
+/** The name of a stored file until its own is known. */
+export const unnamed_file = '1 Archivo Disponible';
+
 /** The file in one field of one record. Its content is only downloaded when it is needed. */
 export class BinaryValue extends watched_members {
   loading = false;
@@ -51,7 +54,7 @@ export class BinaryValue extends watched_members {
     super();
     this.available_value = available_value ?? null;
     this.id = id || -1;
-    if (available_value) this.name = '1 Archivo Disponible';
+    if (available_value) this.name = unnamed_file;
   }
 
   /** Takes what the server has sent, or the plain values of a row that was copied from another form. */

@@ -7,7 +7,7 @@ import { read_file } from '../../host/files';
 import { pick_document } from '../../host/pick-file';
 import { show_toast, Window } from '../../ui';
 import { ImageGallery } from '../../views/widgets/image-gallery';
-import { file_ways, name_of_photo } from '../../views/widgets/picked-file';
+import { type FileWay, file_ways, name_of_photo } from '../../views/widgets/picked-file';
 import { SelectionList } from '../../views/widgets/selection-list';
 import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
@@ -83,9 +83,9 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
     await send(picked);
   }
 
-  async function choose({ value }: (typeof file_ways)[number]) {
+  async function choose({ value }: FileWay) {
     if (value === 'select_photo') return set_mode('gallery');
-    if (value === 'take_photo') return (await may_use_camera()) && set_mode('camera');
+    if (value === 'take_photo') return (await may_use_camera(translate)) && set_mode('camera');
     set_mode('file');
     const picked = await pick_document().catch(() => undefined);
     if (picked) await uploadFile(picked.uri, picked.type, picked.name);
@@ -123,8 +123,8 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
   return (
     <SelectionList
       open={mode === 'chooser'}
-      title="Añadir"
-      options={file_ways}
+      title={translate('Añadir')}
+      options={file_ways(translate)}
       rec_name="text"
       itemCallback={way => void choose(way)}
       onClose={close}

@@ -9,6 +9,7 @@ import { focus_within, remember_focus } from '../../host/keys';
 import { palette, SafeArea, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
+import { useTranslate } from '../translate';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
 
@@ -17,6 +18,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
   const { colors } = useTokens();
+  const translate = useTranslate();
   const [expanded, set_expanded] = useState<readonly MenuCategory['id'][]>([]);
 
   const { routes, index } = props.state;
@@ -69,7 +71,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
         ) : null}
       </View>
       <ScrollView contentContainerStyle={styles.content}>
-        <View ref={entries} role="navigation" aria-label="Menu">
+        <View ref={entries} role="navigation" aria-label={translate('Menu')}>
           {(connection.menu_tree as MenuNode[]).map((node, i) => draw(node, 0, i))}
         </View>
         <View style={[styles.foot, { borderColor: colors.border.subtle }]}>
@@ -83,7 +85,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
             </Text>
           </Pressable>
           <Pressable role="button" style={styles.row} onPress={() => sign_out(connection)}>
-            <Text style={[styles.strong, { color: colors.text.muted }]}>Cerrar sesión</Text>
+            <Text style={[styles.strong, { color: colors.text.muted }]}>{translate('Cerrar sesión')}</Text>
           </Pressable>
         </View>
       </ScrollView>

@@ -23,9 +23,9 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   const { restart_key } = snack;
   useEffect(() => (snack.persistant ? show_progress(snack) : undefined), [snack]);
   useEffect(() => {
-    if (snack.persistant || (restart_key && is_toast_shown(snack.message))) return;
+    if (snack.persistant || (restart_key && is_toast_shown(snack.text))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
-    return show_toast({ type, text: prefix + snack.message }).hide;
+    return show_toast({ type, text: prefix + snack.text }).hide;
   }, [snack, restart_key]);
   return null;
 });
@@ -33,7 +33,7 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
 /** Shows a notice while work is running, and removes it when the work ends. */
 function show_progress(snack: SnackProps['snack']) {
   let toast: ReturnType<typeof show_toast> | undefined;
-  const text = () => looks.info[1] + snack.message;
+  const text = () => looks.info[1] + snack.text;
   const timer = setTimeout(() => {
     toast = show_toast({ type: 'info', text: text(), duration: Number.POSITIVE_INFINITY });
   }, soon);

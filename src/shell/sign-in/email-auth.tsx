@@ -6,6 +6,7 @@ import { Button, fills_row, LoadingIndicator, no_outline, palette, spacing } fro
 import { FieldWrapper } from '../../views/widgets/field-wrapper';
 import { SelectionList } from '../../views/widgets/selection-list';
 import { built_in_theme } from '../theme-tokens';
+import { useTranslate } from '../translate';
 import { ImageHeader } from './image-header';
 import { SignInPage } from './page';
 
@@ -15,6 +16,7 @@ const email_field = { name: 'email', description: 'E-Mail', type: 'char' };
 export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name: string): void } }) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
+  const translate = useTranslate();
   const [model] = useState(() => new PreLogin(connection));
   const [busy, set_busy] = useState(false);
 
@@ -47,11 +49,15 @@ export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name
             style={[styles.input, no_outline]}
           />
         </FieldWrapper>
-        <Button size="lg" title="Ingresar" onPress={() => void find_server(() => model.submit())} />
+        <Button
+          size="lg"
+          title={translate('Ingresar')}
+          onPress={() => void find_server(() => model.submit())}
+        />
       </View>
       <SelectionList
         open={model.select_host}
-        title="Seleccione...."
+        title={translate('Seleccione....')}
         options={model.hosts}
         rec_name="name"
         onClose={() => model.setSelectHost(false)}

@@ -95,9 +95,12 @@ export const SyncStatusView = observer(() => {
   return (
     <ScrollView style={styles.fill}>
       {line(offline_mode ? 'OFFLINE' : 'ONLINE', offline_mode ? palette.red700 : palette.green700, true)}
-      {line(status.sync_status, colors.text.primary)}
-      {line(`Última Sincronización: ${status.last_sync_text}`, colors.text.muted)}
-      {line(`Transacciones Pendientes: ${status.pending_transactions_qty}`, colors.text.muted)}
+      {line(translate(status.sync_status), colors.text.primary)}
+      {line(`${translate('Última Sincronización')}: ${status.last_sync_text}`, colors.text.muted)}
+      {line(
+        `${translate('Transacciones Pendientes')}: ${status.pending_transactions_qty}`,
+        colors.text.muted,
+      )}
       <Pressable
         role="button"
         disabled={offline_mode}
@@ -112,7 +115,7 @@ export const SyncStatusView = observer(() => {
         ]}
       >
         <Text style={[styles.strong, { color: offline_mode ? colors.text.muted : colors.primary }]}>
-          {'  SINCRONIZAR'}
+          {`  ${translate('SINCRONIZAR')}`}
         </Text>
       </Pressable>
       {db_handler?.is_shut_out ? line(translate(shut_out), colors.state.error.fg) : null}

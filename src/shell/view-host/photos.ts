@@ -4,11 +4,12 @@ import { requestCameraPermission } from '../../host/permissions';
 import { tell_refused_access } from '../../host/refused-access';
 import { read_picked_file } from '../../views/widgets/picked-file';
 import type { CameraTarget } from '../../views/widgets/types';
+import type { Translate } from '../translate';
 
 /** Asks for permission to use the camera. After a refusal it tells the user where to change that. */
-export async function may_use_camera(): Promise<boolean> {
+export async function may_use_camera(translate: Translate): Promise<boolean> {
   if (await requestCameraPermission()) return true;
-  tell_refused_access('Acceso a la cámara.', 'No ha otorgado permisos para el uso de la cámara.');
+  tell_refused_access(translate, 'Acceso a la cámara.', 'No ha otorgado permisos para el uso de la cámara.');
   return false;
 }
 

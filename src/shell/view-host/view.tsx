@@ -27,7 +27,7 @@ import type { CameraTarget, OpenCamera } from '../../views/widgets/types';
 import { CameraView } from '../camera/camera-view';
 import { useTranslate } from '../translate';
 import { FailedView } from './failed-view';
-import { fileHandler } from './file-handler';
+import { file_handler } from './file-handler';
 import { may_use_camera, store_photo } from './photos';
 
 interface ViewProps {
@@ -136,10 +136,10 @@ export const ViewWrapper = observer(({ screen, Component, open, ...props }: View
   const translate = useTranslate();
   const [target, set_target] = useState<CameraTarget | false>(false);
 
-  useLayoutEffect(() => screen.set_file_handler(fileHandler), [screen]);
+  useLayoutEffect(() => screen.set_file_handler(file_handler(translate)), [screen]);
 
   const openCamera = useCallback<OpenCamera>(async wanted => {
-    if (!wanted || (await may_use_camera())) set_target(wanted);
+    if (!wanted || (await may_use_camera(translate))) set_target(wanted);
   }, []);
   const close = useCallback(() => set_target(false), []);
 

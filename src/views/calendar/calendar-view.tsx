@@ -19,6 +19,7 @@ import {
   useTokens,
   VirtualList,
 } from '../../ui';
+import { formats_of } from '../../ui/calendar';
 import { day_of, same_day, same_month } from '../../ui/month';
 import { Pressable } from '../../ui/pressable';
 import { ListHeader } from '../list/list-header';
@@ -33,14 +34,6 @@ const wide = 700;
 
 /** Room at the lower edge for the button "New event", which would otherwise cover events. */
 const add_height = 56 + spacing.sm;
-
-/** The calendar is always in Spanish, whatever the user's language. */
-const lang = 'es';
-
-const heading_of = (day: Date) => {
-  const text = moment(day).locale(lang).format('dddd, LL');
-  return text.charAt(0).toUpperCase() + text.slice(1);
-};
 
 const Gap = () => <View style={styles.gap} />;
 
@@ -103,6 +96,9 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const start = moving && screen.get_start_date_value(moving);
 
   const today = new Date();
+  const lang = screen.locale?.lang || 'en';
+  const { full_date } = useMemo(() => formats_of(lang), [lang]);
+  const date = full_date.format(day);
   const clear = useNoToastsOver(useIsFocused() && !side_by_side && !screen.is_childed);
   const month = (
     <View {...clear}>
@@ -123,11 +119,11 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const heading = (
     <View style={styles.heading}>
       <Text role="heading" style={[typography.titleSmall, styles.date, { color: colors.text.primary }]}>
-        {heading_of(day)}
+        {date.charAt(0).toUpperCase() + date.slice(1)}
       </Text>
       {same_day(day, today) && same_month(shown, today) ? null : (
         <Pressable role="button" hitSlop={12} onPress={() => choose(day_of(today))}>
-          <Text style={[typography.label, { color: colors.primary }]}>Hoy</Text>
+          <Text style={[typography.label, { color: colors.primary }]}>{translate('Hoy')}</Text>
         </Pressable>
       )}
     </View>

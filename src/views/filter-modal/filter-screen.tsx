@@ -47,7 +47,7 @@ const Content = observer(({ screen, search }: { screen: Screen; search(): void }
 /** The sheet to filter a dashboard, or to filter, sort and group a list or calendar. */
 export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
   const translate = useTranslate();
-  const title = screen.locale ? translate('Search') : 'Buscar';
+  const title = translate('Search');
   // `search` reports missing or invalid values. Then the sheet stays open.
   const search = () => {
     if (!screen.filters || screen.filters.search(false)) toogleFilters();
@@ -63,7 +63,7 @@ export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScr
         <View style={styles.foot}>
           <Button
             variant="transparent"
-            title={`+ ${screen.locale ? translate('Add filter') : 'Añadir Filtro'}`}
+            title={`+ ${translate('Add filter')}`}
             onPress={() => screen.filters && screen.filters.addFilter()}
           />
           <Button title={title} style={styles.search} onPress={search} />

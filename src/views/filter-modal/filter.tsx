@@ -2,6 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
+import { getOperator } from '../../../core/fields/filter-operators';
 import type { SelectionOption } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
 import type { Filter as FilterModel } from '../../../core/screens/filter';
@@ -57,8 +58,8 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
               options={filter.field_options}
               value={field ? field.description : ''}
               rec_name="description"
-              dialog_title="Seleccione Campo"
-              placeholder="Seleccione Campo"
+              dialog_title={translate('Seleccione Campo')}
+              placeholder={translate('Seleccione Campo')}
               isDisabled={!!field && filter.is_field_readonly}
               state_attrs={{}}
               default_open={asks}
@@ -69,14 +70,14 @@ export const Filter = observer(({ filter, removeFilter, record, ...focus }: Filt
           {field ? (
             <PickerBox style={whole_rows ? styles.whole : styles.operator}>
               <Select
-                options={filter.operator_options}
+                options={filter.operator_options.map(each => ({ ...each, label: translate(each.label) }))}
                 value={operator ? translate(operator.label) : ''}
                 rec_name="label"
-                dialog_title="Seleccione Operador"
-                placeholder="Seleccione operador"
+                dialog_title={translate('Seleccione Operador')}
+                placeholder={translate('Seleccione operador')}
                 isDisabled={filter.is_operator_readonly}
                 state_attrs={{}}
-                onChange={(chosen: SelectionOption) => filter.setOperator(chosen)}
+                onChange={({ value }: SelectionOption) => filter.setOperator(getOperator(String(value)))}
               />
             </PickerBox>
           ) : null}

@@ -8,17 +8,19 @@ import { PickerBox } from './picker-box';
 
 /** Lets the user choose the order of the records. It applies to the next search. */
 export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) => {
+  const translate = useTranslate();
+  const title = translate('Ordenar Por');
   const { smart_sort_options: options, ordered_column } = screen;
   const fitting = options.filter(({ field }) => field.rec_name === ordered_column.name);
   const chosen = fitting.find(({ value }) => value === ordered_column.order) ?? fitting[0];
   return (
-    <PickerBox label={chosen && 'Ordenar Por'}>
+    <PickerBox label={chosen && title}>
       <Select
         options={options}
         value={chosen?.name ?? ''}
         rec_name="name"
-        dialog_title="Ordenar Por"
-        placeholder="Ordenar Por"
+        dialog_title={title}
+        placeholder={title}
         state_attrs={{}}
         onChange={({ field, value }: SmartSortOption) =>
           void screen.set_order(field.rec_name, value, false, false)

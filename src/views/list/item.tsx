@@ -133,7 +133,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
       {menu_open ? (
         <SelectionList
           open
-          title={screen.locale ? translate('Actions') : 'Acciones'}
+          title={translate('Actions')}
           options={actions}
           rec_name="description"
           onClose={() => set_menu_open(false)}

@@ -8,7 +8,7 @@ import { pick_document } from '../../host/pick-file';
 import { useTranslate } from '../../shell/translate';
 import { IconButton, show_toast, spacing, typography, useTokens } from '../../ui';
 import { ImageGallery } from './image-gallery';
-import { file_ways, name_of_photo, read_picked_file } from './picked-file';
+import { type FileWay, file_ways, name_of_photo, read_picked_file } from './picked-file';
 import { SelectionList } from './selection-list';
 import { Thumbnail } from './thumbnail';
 import type { OpenCamera, WidgetProps } from './types';
@@ -34,7 +34,7 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
     if (value) onChange(value);
     else show_toast({ type: 'error', text: translate('The file could not be read') });
   }
-  async function choose({ value }: (typeof file_ways)[number]) {
+  async function choose({ value }: FileWay) {
     if (value === 'select_file') {
       const picked = await pick_document().catch(() => undefined);
       if (!picked) return;
@@ -98,8 +98,8 @@ export const BinaryField = observer(({ field: given, record, state_attrs, onChan
       ) : null}
       <SelectionList
         open={choosing}
-        title="Añadir"
-        options={file_ways}
+        title={translate('Añadir')}
+        options={file_ways(translate)}
         rec_name="text"
         itemCallback={way => void choose(way)}
         onClose={() => set_choosing(false)}

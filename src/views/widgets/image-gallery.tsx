@@ -3,7 +3,7 @@ import { Image, StyleSheet, View } from 'react-native';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { tell_refused_access } from '../../host/refused-access';
-import { useTranslate } from '../../shell/translate';
+import { type Translate, useTranslate } from '../../shell/translate';
 import {
   EmptyState,
   IconButton,
@@ -33,9 +33,9 @@ function in_rows(photos: readonly PhotoItem[]): PhotoItem[][] {
   );
 }
 
-async function load_photos(): Promise<PhotoItem[]> {
+async function load_photos(translate: Translate): Promise<PhotoItem[]> {
   if (await requestReadWritePermission()) return latest_photos(50);
-  tell_refused_access('Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.');
+  tell_refused_access(translate, 'Acceso a la galería.', 'No ha otorgado acceso a la galería de imágenes.');
   return [];
 }
 
@@ -49,7 +49,7 @@ export function ImageGallery({ open, onRequestClose, setValue }: ImageGalleryPro
   const [shown, set_shown] = useState<PhotoItem>();
 
   useEffect(() => {
-    load_photos().then(set_photos, error => {
+    load_photos(translate).then(set_photos, error => {
       console.warn('The photo library could not be read', error);
       set_failed(true);
     });

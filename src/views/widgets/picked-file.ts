@@ -1,9 +1,10 @@
 import { getFileName } from '../../host/file-names';
 import { read_file } from '../../host/files';
 import type { PhotoItem } from '../../host/photo-library';
+import type { Translate } from '../../shell/translate';
 
 /** The ways to add a file on a phone. */
-export const file_ways = [
+const ways = [
   { value: 'take_photo', text: 'Tomar Foto', icon: { name: 'camera-alt', size: 25 } },
   {
     value: 'select_photo',
@@ -12,6 +13,8 @@ export const file_ways = [
   },
   { value: 'select_file', text: 'Seleccionar archivo', icon: { name: 'picture-as-pdf', size: 25 } },
 ] as const;
+export type FileWay = Omit<(typeof ways)[number], 'text'>;
+export const file_ways = (translate: Translate) => ways.map(way => ({ ...way, text: translate(way.text) }));
 
 /** A file whose content is already loaded. `readed` tells the core to take it as it is. */
 export interface NativeFileValue {
