@@ -6,8 +6,8 @@ export interface Fault {
   /** A path below `/app/v1`, "*" standing for anything: "/data/save", "/data/*", "*". */
   path: string;
   method?: string;
-  /** Milliseconds to wait before the request is handled, or a promise to wait for. Most tests need `hold` instead. */
-  delay?: number | Promise<unknown>;
+  /** Milliseconds to wait before the request is handled. Tests that do something meanwhile need `hold` instead. */
+  delay?: number;
   /** Answers with this status instead of doing the work. */
   status?: number;
   /** The text of the response's `error`. Without a `status`, the response has status 400. */
@@ -25,35 +25,35 @@ export interface Fault {
   times?: number;
 }
 
-/** A response that is held back until the test releases it. */
+/** A request or its response, held back until the test releases it. */
 export interface Held {
-  /** Resolves when the server has handled the request, so the app waits for nothing but the response. */
+  /** Resolves when nothing but the release is missing. */
   ready: Promise<void>;
   release(): void;
 }
 
 export interface ActiveFault {
   fault: Fault;
-  /** Waits until the test releases the response. */
-  hold?: () => Promise<void>;
+  /** Waits until the test releases the request or the response. */
+  hold?: { part: 'request' | 'response'; wait(): Promise<void> };
 }
 
 export class Faults {
   private active: (ActiveFault & { left: number; pattern: RegExp })[] = [];
 
   /**
-   * Holds back the response to the next request that fits. The server handles the request at once, unless it
-   * belongs to a synchronisation: that is handled when the test releases it.
+   * Holds back the response to the next request that fits: the server handles the request at once, but the app
+   * doesn't know yet. If the `part` is "request", the server handles it only after the release.
    */
-  hold(fault: string | Fault): Held {
+  hold(fault: string | Fault, part: 'request' | 'response' = 'response'): Held {
     let release = () => {};
     const released = new Promise<void>(resolve => (release = resolve));
     const ready = new Promise<void>(resolve => {
-      const hold = () => {
+      const wait = () => {
         resolve();
         return released;
       };
-      this.add({ times: 1, ...(typeof fault === 'string' ? { path: fault } : fault) }, hold);
+      this.add({ times: 1, ...(typeof fault === 'string' ? { path: fault } : fault) }, { part, wait });
     });
     return { ready, release };
   }
@@ -90,7 +90,7 @@ export class Faults {
 
 /** Applies a fault before a request is handled. "drop" cuts the connection, undefined lets it go on. */
 export async function play(fault: Fault): Promise<Answer | 'drop' | undefined> {
-  await (typeof fault.delay === 'number' ? wait(fault.delay) : fault.delay);
+  if (fault.delay) await wait(fault.delay);
   if (fault.drop === true || fault.drop === 'before') return 'drop';
   if (fault.html !== undefined)
     return new Answer(fault.status ?? 200, fault.html, { 'content-type': 'text/html; charset=utf-8' });

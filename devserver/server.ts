@@ -147,19 +147,22 @@ export async function start_server(options: ServerOptions = {}): Promise<DevServ
       if (world.requests.length > 5000) world.requests.splice(0, 1000);
       active = world.faults.take(method, path);
     }
-    const played = active && (await play(active.fault));
+    const { fault, hold } = active ?? {};
+    // A synchronisation writes its response itself, so only its request can be held back.
+    const held = is_sync ? 'request' : hold?.part;
+    if (held === 'request') await hold?.wait();
+    const played = fault && (await play(fault));
     const answer = played ?? (is_sync ? undefined : await work(request, url));
-    await active?.hold?.();
+    if (held === 'response') await hold?.wait();
     if (is_late()) return;
-    const drop = active?.fault.drop;
     if (answer === 'drop') return void request.socket.destroy();
     if (!answer) {
       for (const [name, value] of Object.entries(cors)) response.setHeader(name, value);
-      if (drop === 'after') lose_answer(request, response);
+      if (fault?.drop === 'after') lose_answer(request, response);
       return sync.serve(request, response);
     }
-    if (drop === 'after') return void request.socket.destroy();
-    if (drop === 'within') return break_off(response, answer);
+    if (fault?.drop === 'after') return void request.socket.destroy();
+    if (fault?.drop === 'within') return break_off(response, answer);
     send(response, answer);
   }
 

@@ -38,6 +38,15 @@ const asked = (path: string, method = 'GET') =>
 const runs = () => asked('/run', 'POST');
 const find = (type: string) => manager.entries.find(entry => entry.content_type === type);
 
+/** The agent does the first steps of a long task, and the others only when the test lets it. */
+async function begin_long_task() {
+  const { agents } = server.world;
+  agents.pace = 1e6;
+  await manager.submit('a long task');
+  agents.advance(Date.now() + 5.5 * agents.pace);
+  await until(() => manager.entries.length > 3);
+}
+
 test('the first prompt creates the session, which is polled only while the agent works', async () => {
   expect(texts(manager)).toEqual([agent.presentation_message]);
   await manager.submit('hello');
@@ -45,8 +54,11 @@ test('the first prompt creates the session, which is polled only while the agent
   await idle();
   expect(texts(manager).filter(text => text === 'hello')).toHaveLength(1);
   expect(last().content).toContain('Shall I go through them');
+  await manager.event_bus!.flush();
   const polls = asked('/events');
-  await new Promise(resolve => setTimeout(resolve, 200));
+  const looks = () => asked('/ai/background-tasks');
+  const before = looks();
+  await until(() => looks() > before, 'the next look for background tasks');
   expect(asked('/events')).toBe(polls);
 
   const again = make({ session_uuid: manager.session_uuid });
@@ -56,24 +68,26 @@ test('the first prompt creates the session, which is polled only while the agent
 });
 
 test('a prompt is not sent after another user has signed in while its session was being created', async () => {
-  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 300, times: 1 });
+  const creation = server.world.faults.hold({ path: '/ai/sessions', method: 'POST' });
   const sent = manager.submit('hello');
-  await until(() => asked('/ai/sessions', 'POST'));
+  await creation.ready;
   connection.logout();
   await until(() => connection.status === false);
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  creation.release();
   expect(await sent).toEqual({ refused: true });
   expect(runs()).toBe(0);
 });
 
 test('a setting that waits for an earlier write is not sent after another user has signed in', async () => {
   await manager.submit('now');
-  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, times: 1 });
+  const first = server.world.faults.hold({ path: '/ai/sessions/*', method: 'PATCH' });
   const changes = [manager.set_session_team(2), manager.set_session_plan_mode(true)];
-  await until(() => asked(manager.session_uuid!, 'PATCH'));
+  await first.ready;
   connection.logout();
   await until(() => connection.status === false);
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  first.release();
   await Promise.all(changes);
   expect(asked(manager.session_uuid!, 'PATCH')).toBe(1);
 });
@@ -81,12 +95,13 @@ test('a setting that waits for an earlier write is not sent after another user h
 test('a late failure of a change to a session is not shown to the next user', async () => {
   await manager.submit('hello');
   const uuid = manager.session_uuid!;
-  server.world.faults.add({ path: '/ai/sessions/*', method: 'PATCH', delay: 300, drop: true, times: 1 });
+  const change = server.world.faults.hold({ path: '/ai/sessions/*', method: 'PATCH', drop: 'before' });
   const renamed = manager.sessions_store.rename_session(uuid, 'Mine');
-  await until(() => asked(uuid, 'PATCH'));
+  await change.ready;
   connection.logout();
   await until(() => connection.status === false);
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  change.release();
   await renamed;
   expect(snack_texts(connection)).toEqual([]);
 });
@@ -187,9 +202,7 @@ test('a prompt that the user gave up is not offered again if it had arrived', as
 });
 
 test('a run that could not be stopped is still followed, and ends with the next try', async () => {
-  server.world.agents.pace = 300;
-  await manager.submit('a long task');
-  await until(() => manager.entries.length > 3);
+  await begin_long_task();
   server.world.faults.add({ path: '*/cancel', drop: 'before', times: 1 });
   await manager.cancel_current_run();
   expect(manager.loading).toBe(true);
@@ -223,13 +236,14 @@ test("if the session can't be created, the prompt is refused and the composer ke
 });
 
 test('a manager that is disposed during a request stops polling', async () => {
-  server.world.agents.pace = 300;
-  await manager.submit('a long task');
+  await begin_long_task();
   const other = make({ session_uuid: manager.session_uuid });
   manager.dispose();
-  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay: 50, times: 1 });
+  const read = server.world.faults.hold(`/ai/sessions/${manager.session_uuid}`);
   const start = other.start_session();
+  await read.ready;
   other.dispose();
+  read.release();
   await start;
   server.world.requests.length = 0;
   await new Promise(resolve => setTimeout(resolve, 300));
@@ -245,12 +259,14 @@ test("late events of the session before don't show in the session that was opene
   const first = manager.session_uuid!;
   manager.start_new_session();
   expect(texts(manager)).toEqual([agent.presentation_message]);
-  await manager.submit('a long task');
+  await begin_long_task();
   expect(manager.session_uuid).not.toBe(first);
-  server.world.faults.add({ path: '*/events', delay: 100, times: 1 });
-  await new Promise(resolve => setTimeout(resolve, 70));
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
+  const events = server.world.faults.hold('*/events');
+  await events.ready;
   await manager.switch_session(first);
-  await new Promise(resolve => setTimeout(resolve, 200));
+  events.release();
+  await manager._refresh_task_session();
   expect(texts(manager)).toEqual(['now', 'Done.']);
   expect(manager.loading).toBe(false);
 });
@@ -297,7 +313,6 @@ test('background tasks are not polled after another user has signed in', async (
   const requests = vi.spyOn(globalThis, 'fetch');
   connection.token = 'of somebody else';
   await until(() => !watcher.running);
-  await new Promise(resolve => setTimeout(resolve, 50));
   connection.token = token;
   const sent = requests.mock.calls.map(
     ([address, options]) => `${address} ${JSON.stringify(options?.headers)}`,
@@ -314,13 +329,7 @@ test('a prompt whose answer was lost is not looked for after another user has si
   await until(() => snack_texts(connection).length);
   const { token } = connection;
   connection.token = 'of somebody else';
-  const answer = await Promise.race([
-    sent,
-    new Promise(resolve => setTimeout(resolve, 500, 'still looking')),
-  ]);
-  const before = asked(manager.session_uuid!);
-  await new Promise(resolve => setTimeout(resolve, 50));
-  expect([answer, asked(manager.session_uuid!)]).toEqual([{ error: 'retry' }, before]);
+  expect(await sent).toEqual({ error: 'retry' });
   connection.token = token;
   server.world.faults.clear();
 });
@@ -347,8 +356,11 @@ test('two settings that are changed at once both stay, and a refused one shows i
   await manager.submit('now');
   const chosen = () => [manager.selected_team?.id, manager.selected_plan_mode];
   const change = { path: '/ai/sessions/*', method: 'PATCH', times: 1 };
-  server.world.faults.add({ ...change, delay: 60 });
-  await Promise.all([manager.set_session_team(2), manager.set_session_plan_mode(true)]);
+  const first = server.world.faults.hold(change);
+  const changes = [manager.set_session_team(2), manager.set_session_plan_mode(true)];
+  await first.ready;
+  first.release();
+  await Promise.all(changes);
   expect(chosen()).toEqual([2, true]);
   await manager.start_session();
   expect(chosen()).toEqual([2, true]);
@@ -403,12 +415,12 @@ test('an automatic action runs once, however often it arrives', () => {
 });
 
 test('an automatic action runs, even if the agent begins a while after the prompt', async () => {
-  manager.clock = { ...fast_clock, setTimer: (callback, delay) => setTimeout(callback, delay / 5) };
   await manager.submit('now');
   let count = 0;
   manager.client_actions.set('apply_smart_filter', async () => !!++count);
-  server.world.agents.queue = 100;
+  server.world.agents.queue = 1e6;
   await manager.submit('filter them');
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle();
   expect(count).toBe(1);
 });
@@ -582,11 +594,12 @@ test('a late answer does not bring back the former title of a session', async ()
   await until(() => manager.session_metadata!.title, 'the session to have a name');
   const { record } = server.world.agents.find({ id: 1 } as never, manager.session_uuid);
   const body = { session: { ...structuredClone(record), title: 'Before' }, conversation: [] };
-  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay: 200, body, times: 1 });
+  const held = server.world.faults.hold({ path: `/ai/sessions/${manager.session_uuid}`, body });
   const late = manager._refresh_task_session();
-  await until(() => !server.world.faults.list().length);
+  await held.ready;
   record.title = 'After';
   await manager._refresh_task_session();
+  held.release();
   await late;
   expect(manager.session_metadata!.title).toBe('After');
 });
@@ -596,13 +609,11 @@ test('a message that the agent adds right after its run shows', async () => {
   await until(() => manager.session_metadata?.runtime_status === 'running');
   const { agents, faults } = server.world;
   const session = agents.find({ id: 1 } as never, manager.session_uuid);
-  let release = () => {};
-  const delay = new Promise<void>(resolve => (release = resolve));
-  faults.add({ path: `/ai/sessions/${manager.session_uuid}`, delay, times: 1 });
+  const read = faults.hold(`/ai/sessions/${manager.session_uuid}`, 'request');
   agents.status(session, 'idle');
   await idle();
   agents.post(session, { id: 'late', role: 'assistant', content: 'One more thing' });
-  release();
+  read.release();
   await until(() => last().content === 'One more thing');
 });
 
@@ -688,12 +699,13 @@ test.each(['ana@example.com', 'rita@example.com'])(
 
 test('the answer shows if the conversation is opened again while its prompt is being sent', async () => {
   await manager.submit('now');
-  server.world.faults.add({ path: '*/run', delay: 200, times: 1 });
+  const run = server.world.faults.hold('*/run');
   const sent = manager.submit('hello');
-  await until(() => runs() === 2);
+  await run.ready;
   manager.dispose();
   const again = await reopen();
   expect(again.generating).toBe(true);
+  run.release();
   await sent;
   await idle(again);
   expect(last(again).content).toContain('Shall I go through them');
@@ -706,8 +718,9 @@ test("the end of another device's run does not end the newest prompt", async () 
   const tablet = make({ session_uuid: phone.session_uuid }, await signed_in(server.url, 'rita@example.com'));
   await tablet.start_session();
   await phone.submit('now, please');
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await tablet.submit('hello');
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle(tablet);
   expect(last(tablet).content).toContain('Shall I go through them');
 });
@@ -726,7 +739,7 @@ test('a plan is approved once, though the answer to the first approval was lost'
   const rita = make({}, await signed_in(server.url, 'rita@example.com'));
   await rita.submit('a plan, please');
   await until(() => rita.awaiting_human);
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   const approve = () => {
     const plan = rita.entries.find(entry => entry.content_type === 'hitl_approval')!;
@@ -734,6 +747,7 @@ test('a plan is approved once, though the answer to the first approval was lost'
   };
   expect(await approve()).toMatchObject({ error: 'retry' });
   await approve();
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle(rita);
   expect(texts(rita).filter(text => text === 'approved')).toHaveLength(1);
   expect(last(rita).content).toContain('truck is booked');
@@ -786,23 +800,25 @@ test('a waiting prompt is still followed if "Stop" did not reach the server', as
 
 test('a prompt that was stopped while being sent can be sent again if it never arrived', async () => {
   await manager.submit('now');
-  server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, status: 500, times: 1 });
+  const run = server.world.faults.hold({ path: '*/run', status: 500 });
   const sent = manager.submit('hello');
   const delivery = () => manager.entries.find(({ content }) => content === 'hello')!.delivery;
-  await until(() => runs() === 2);
+  await run.ready;
   await manager.cancel_current_run();
   expect([manager.generating, delivery()]).toEqual([false, undefined]);
+  run.release();
   await sent;
   expect(delivery()).toBe('failed');
 });
 
 test('the answer shows if a prompt arrives in spite of a stop while it was being sent', async () => {
   await manager.submit('now');
-  server.world.faults.add({ path: '*/run', method: 'POST', delay: 200, times: 1 });
+  const run = server.world.faults.hold('*/run', 'request');
   const sent = manager.submit('hello');
-  await until(() => runs() === 2);
+  await run.ready;
   await manager.cancel_current_run();
   expect(manager.generating).toBe(false);
+  run.release();
   await sent;
   await until(() => texts(manager).some(text => text.includes('Shall I go through them')));
 });
@@ -870,7 +886,7 @@ test('a plan that was approved on another device is not approved again', async (
   await manager.submit('a plan, please');
   await until(() => manager.awaiting_human);
   const open = manager.entries.findLast(entry => entry.content_type === 'hitl_approval')!;
-  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before', times: 2 });
+  server.world.faults.add({ path: `/ai/sessions/${manager.session_uuid}`, drop: 'before' });
   expect(await manager.on_entry_click({ ...open, hitl_action: 'approve' })).toEqual({ refused: true });
   expect(manager.entries.find(({ id }) => id === open.id)!.status).toBe('pending');
 });

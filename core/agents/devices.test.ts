@@ -90,11 +90,12 @@ test('a prompt that was stopped before it arrived is answered when it is sent ag
   await first.cancel_current_run();
   server.world.faults.clear();
   await sent;
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await first.resend_entry(first.entries.at(-1)!);
   first.dispose();
   const again = await open(first.session_uuid, undefined, first);
   expect(again.generating).toBe(true);
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await idle(again);
   expect(texts(again).at(-1)).toContain(answer);
 });
@@ -143,7 +144,8 @@ test('a conversation at rest shows what was said on another device as soon as th
   vi.stubGlobal('document', page);
   const desk = await open();
   await desk.submit('now');
-  await idle(desk);
+  // The last read after the run tells the session's name.
+  await until(() => desk.session_metadata!.title, 'the conversation to rest');
   vi.unstubAllGlobals();
   const phone = await open(desk.session_uuid);
   await phone.submit('hello');
@@ -216,10 +218,11 @@ test.each([
 
 test('a prompt that is stopped while its session is being created returns to the composer', async () => {
   const phone = await open();
-  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
+  const creation = server.world.faults.hold({ path: '/ai/sessions', method: 'POST' });
   const sent = phone.submit('hello');
-  await until(() => phone.generating);
+  await creation.ready;
   await phone.cancel_current_run();
+  creation.release();
   expect([phone.generating, await sent]).toEqual([false, { refused: true }]);
   expect(texts(phone)).not.toContain('hello');
 });
@@ -230,9 +233,10 @@ test("an automatic action runs, though the prompt's answer was lost and its run 
   await idle(phone);
   let count = 0;
   phone.client_actions.set('apply_smart_filter', async () => !!++count);
-  server.world.agents.queue = 30;
+  server.world.agents.queue = 1e6;
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   await phone.submit('filter them');
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await until(() => texts(phone).includes('I have filtered the list.'));
   expect(count).toBe(1);
 });
@@ -257,11 +261,11 @@ test('a lost prompt that another device has stopped is sent again as a new one',
   server.world.faults.add({ path: '*/run', drop: 'after', times: 1 });
   await phone.submit('hello');
   await tablet.cancel_current_run();
+  await until(() => texts(phone).includes('Stopped by the user'));
   server.world.agents.queue = 0;
-  await phone.resend_entry(phone.entries.at(-1)!);
-  await idle(phone);
+  await phone.resend_entry(phone.entries.find(({ content }) => content === 'hello')!);
+  await until(() => texts(phone).at(-1)!.includes(answer), 'the answer');
   expect(texts(phone).filter(text => text === 'hello')).toHaveLength(1);
-  expect(texts(phone).at(-1)).toContain(answer);
 });
 
 test('a prompt that was never answered can be sent again after days', async () => {

@@ -313,10 +313,11 @@ test('a late list of rooms does not close a room that was found meanwhile', asyn
   const anchor = { kind: 'record', view_id: 21, record_id: 8 };
   await manager_of(ben.connection, anchor).send('one');
   const about = manager_of(connection, anchor);
-  server.world.faults.add({ path: '/chat/rooms', method: 'GET', delay: 300, body: [], times: 1 });
+  const list = server.world.faults.hold({ path: '/chat/rooms', method: 'GET', body: [] });
   const earlier = about.load_sessions();
-  await until(() => !server.world.faults.list().length);
+  await list.ready;
   await about.send('two');
+  list.release();
   await earlier;
   expect([about.sessions.length, snack_texts(connection)]).toEqual([1, []]);
 });
@@ -341,9 +342,11 @@ test("after a record's only room was deleted, draft and unsent message go to the
 
 test('a manager that is disposed while it reads the inbox stops polling', async () => {
   ben.dispose();
-  server.world.faults.add({ path: '/chat/inbox', delay: 60, times: 1 });
+  const inbox = server.world.faults.hold('/chat/inbox');
   const load = ana.load_inbox();
+  await inbox.ready;
   ana.dispose();
+  inbox.release();
   await load;
   await new Promise(resolve => setTimeout(resolve, 50));
   server.world.requests.length = 0;

@@ -117,13 +117,13 @@ test('five thousand entries are grouped within a frame or two', () => {
     say(`answer ${n}`),
   ];
   const entries = Array.from({ length: 1000 }, (_, n) => turn(n)).flat();
-  // Takes the fastest of ten rounds: a busy machine slows single ones.
+  // Counts the processor's time, and takes the fastest of ten rounds: a busy machine slows single ones.
   const took = Array.from({ length: 10 }, () => {
-    const start = performance.now();
+    const start = process.cpuUsage();
     const items = groupTurnActivity(groupChatEntries(entries));
-    const end = performance.now();
+    const { user } = process.cpuUsage(start);
     expect(items.length).toBe(4000);
-    return end - start;
+    return user / 1000;
   });
   expect(Math.min(...took)).toBeLessThan(100);
 });

@@ -157,5 +157,4 @@ test.each([1, 2, 3])(
       phone.agent.dispose();
     }
   },
-  60_000,
 );

@@ -139,7 +139,7 @@ test('after a restart of the app, the answer to a queued prompt still shows', as
   const rita = await signed_in(server.url, 'rita@example.com', device);
   const agent = await agent_of(rita);
   await agent.submit('now');
-  server.world.agents.queue = 400;
+  server.world.agents.queue = 1e6;
   await agent.submit('hello');
   await stored(rita);
   end_app(rita);
@@ -149,6 +149,7 @@ test('after a restart of the app, the answer to a queued prompt still shows', as
   await unsent_of(later).loaded;
   const again = await agent_of(later, agent.session_uuid);
   expect([texts(again).at(-1), again.generating]).toEqual(['hello', true]);
+  server.world.agents.advance(Number.POSITIVE_INFINITY);
   await until(() => !again.loading);
   expect(texts(again).at(-1)).toContain('Shall I go through them');
   expect(texts(again).filter(text => text === 'hello')).toHaveLength(1);
@@ -193,12 +194,13 @@ test('after an expired login, the message goes out by itself and the prompt can 
 test('a message that was refused for the former login goes out with the new one', async () => {
   const room = rooms_of(connection);
   await room.create_session('Two of us', { participant_ids: [4] });
-  server.world.faults.add({ path: '*/messages', method: 'POST', delay: 300, status: 401, times: 1 });
+  const refused = server.world.faults.hold({ path: '*/messages', method: 'POST', status: 401 });
   const sent = room.send('one');
-  await until(() => posts(/messages$/));
+  await refused.ready;
   connection.logout();
   await until(() => connection.status === false);
   await connection.login({ email: 'ana@example.com', password: 'demo' });
+  refused.release();
   expect(await sent).toMatchObject({ content: 'one' });
   expect(posts(/messages$/)).toBe(2);
 });
@@ -253,14 +255,15 @@ test('settings of a new conversation are kept, and later changes reach its sessi
   const agent = await agent_of(connection);
   expect([agent.selected_plan_mode, agent.unsent.text]).toEqual([true, 'Half a th']);
 
-  server.world.faults.add({ path: '/ai/sessions', method: 'POST', delay: 100, times: 1 });
+  const creation = server.world.faults.hold({ path: '/ai/sessions', method: 'POST' });
   const run = agent.submit('now');
-  await until(() => posts(/sessions$/));
+  await creation.ready;
   // A conversation that is opened meanwhile is a new one.
   const other = await agent_of(connection);
   expect(texts(other)).toHaveLength(1);
-  await Promise.all([agent.set_session_plan_mode(false), agent.set_session_team(2)]);
-  await run;
+  const changes = [agent.set_session_plan_mode(false), agent.set_session_team(2)];
+  creation.release();
+  await Promise.all([run, ...changes]);
   expect(agent.session_metadata).toMatchObject({ plan_mode: false, team_config: { id: 2 } });
   expect(texts(other)).toHaveLength(1);
 });
