@@ -56,13 +56,17 @@ export function html_document(html: string, css: string | undefined, key: string
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <style>html{background:transparent}body{margin:0;display:flow-root;font:15px/1.45 ${page_font};overflow-wrap:anywhere}img,table{max-width:100%}body>:first-child{margin-top:0}body>:last-child{margin-bottom:0}${css ?? ''}</style>
 <script nonce="${nonce}">(function(){${page_script(key)}
-var last,width,chases=0;
+var last,seen,width,tall,chases=0;
 function body(){return root.querySelector('body')}
 function height(){return body()?Math.ceil(body().getBoundingClientRect().height):0}
-// Content that is always higher than its frame would make the frame grow forever, so stop after three tries.
-addEventListener('resize',function(){if(innerWidth!==width){width=innerWidth;chases=0}else if(height()>last)chases++});
-function measure(){var h=height();if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
-addEventListener('load',function(){measure();if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
+// Content that is always higher than its frame would make the frame grow forever, so stop after three tries. Content
+// that grows by itself, such as a picture that has loaded, does so while the frame keeps its height.
+function measure(){var h=height();
+if(innerWidth!==width||innerHeight===tall&&h!==seen||h<=last)chases=0;else if(innerHeight!==tall)chases++;
+width=innerWidth;tall=innerHeight;seen=h;
+if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
+addEventListener('load',function(){measure();addEventListener('resize',measure);
+if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
 })()</script></head><body>${harmless(html)}</body></html>`;
 }
 
