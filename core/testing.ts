@@ -4,6 +4,13 @@ import type { DevServer } from '../devserver/server';
 
 const { fetch, setImmediate, setTimeout } = globalThis;
 
+/** Changes the delay of every timer that is set from now on, until the returned spy is restored. */
+export function change_delays(change: (delay: number) => number) {
+  const changed = (work: () => void, delay = 0, ...values: unknown[]) =>
+    setTimeout(work, change(delay), ...values);
+  return vi.spyOn(globalThis, 'setTimeout').mockImplementation(changed as typeof setTimeout);
+}
+
 export const deaths = ['no answer', 'half an answer'] as const;
 export type Death = (typeof deaths)[number];
 

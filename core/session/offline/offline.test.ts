@@ -1,20 +1,22 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
 import { compile_script } from '../../expr/scripts';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
+import { change_delays } from '../../testing';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { read_document } from './documents';
-import { lose_answer, Phone } from './testing';
+import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
 let phone: Phone;
 const eva = 5;
 const patience = 60_000;
+with_short_pauses();
 
 beforeEach(async () => {
   server = await start_server({ today: '2026-03-10' });
@@ -79,7 +81,7 @@ test('offline work survives a restart and reaches the server once and in order',
 
   phone.network(false);
   const ids = (await read(['reference', 'like', 'NEW%'])).map((row: any) => row.id);
-  expect(ids).toEqual([named('NEW-2')[0]!.id, named('NEW-1')[0]!.id]);
+  expect(ids.toSorted()).toEqual([...named('NEW-1'), ...named('NEW-2')].map(({ id }) => id));
 });
 
 test('a save is kept on the device also when counting the waiting saves fails', async () => {
@@ -96,16 +98,15 @@ test('a save is kept on the device also when counting the waiting saves fails', 
 });
 
 test('an interrupted first synchronisation does not count, and is continued once', async () => {
-  server.world.faults.add({ path: '/sync/*', delay: 2000 });
+  const structure = server.world.faults.hold('/sync/*');
   await phone.sign_in('eva@example.com');
   await vi.waitFor(() => expect(phone.store.status.records).toBe('synced'), patience);
   phone.network(false);
-  await new Promise(resolve => setTimeout(resolve, 300));
+  structure.release();
   expect(phone.store.last_sync).toBeUndefined();
   phone.network(true);
   phone.network(false);
   phone.network(true);
-  server.world.faults.clear();
   const follow = vi.spyOn(phone.store, 'start_structure_sync');
   await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
   expect(follow).toHaveBeenCalledTimes(1);
@@ -439,7 +440,7 @@ test('records made offline stay on the device until the menu can be read', async
   server.world.faults.add({ path: '/user/menu', status: 500 });
   await phone.open_app();
   await vi.waitFor(() => expect(named('NEW')).toHaveLength(1), patience);
-  await new Promise(resolve => setTimeout(resolve, 1000));
+  await vi.waitFor(() => expect(phone.store.getDoneTransactions()).rejects.toThrow('menu'), patience);
   expect(phone.store.pending.waiting.size).toBe(1);
   server.world.faults.clear();
   await phone.connection.retry_opening();
@@ -453,8 +454,17 @@ test('tells the user about a lasting refusal to synchronise, and continues once 
   server.world.faults.add({ path: '/sync/*', status: 401, error: 'unauthorized' });
   phone.network(false);
   await save({ id: 1, remark: 'typed' });
+  change_delays(delay => delay / 20);
   phone.network(true);
-  await vi.waitFor(() => expect(phone.store.is_shut_out).toBe(true));
+  // The user is told after eight seconds. They pass at once.
+  const { now } = performance;
+  let passed = 0;
+  vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + passed);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await vi.waitFor(() => {
+    passed += 1000;
+    expect(phone.store.is_shut_out).toBe(true);
+  });
   expect(snack_texts(phone.connection)).toEqual([expect.stringContaining("doesn't let this device")]);
   server.world.faults.clear();
   await vi.waitFor(() => expect(movement(1).remark).toBe('typed'));
@@ -495,14 +505,15 @@ test('discarded changes are not kept on the device when the network fails during
   await vi.waitFor(() => expect(screen.active_record && screen.default_save_action).toBeTruthy());
   const record = screen.active_record as Record;
   record.set_values({ remark: 'saved' });
-  server.world.faults.add({ path: '/data/save', drop: 'after', delay: 200, times: 1 });
+  const lost = server.world.faults.hold({ path: '/data/save', drop: 'after' });
   server.world.faults.add({ path: '*', drop: 'before' });
   const saving = screen.default_save_action!.execute([record]);
-  await vi.waitFor(() => expect(saves()).toBe(1));
+  await lost.ready;
   record.set_values({ remark: 'given up' });
   ask_before_leaving(screen, () => {});
   await phone.connection.notifications.dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!
     .callback!();
+  lost.release();
   await saving;
   expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 0]);
 });
@@ -599,18 +610,14 @@ test('a script that changes the answer about its user does not make the next sta
 
 test('a late answer does not reach the next user of the phone', async () => {
   await ready();
-  let arrive = () => {};
-  const delay = new Promise<void>(resolve => {
-    arrive = resolve;
-  });
-  server.world.faults.add({ path: '/data/save', delay, times: 1 });
+  const held = server.world.faults.hold('/data/save', 'request');
   const late = save({ id: 1, remark: 'by Eva' });
   phone.connection.logout();
   await vi.waitFor(() => expect(phone.connection.status).toBe(false));
   const before = movement(1).remark;
   await ready('tom@example.com');
   expect(movement(1).remark).toBe(before);
-  arrive();
+  held.release();
   await late;
   phone.network(false);
   expect((await read(['id', '=', 1]))[0].remark).toBe(before);

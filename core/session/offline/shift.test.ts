@@ -12,12 +12,13 @@ import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
 import { unsent_files } from '../unsent-files';
 import { throttled } from './remote';
-import { lose_answer, Phone } from './testing';
+import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
 let phone: Phone;
 const phones: Phone[] = [];
 const patience = 60_000;
+with_short_pauses();
 
 beforeEach(async () => {
   server = await start_server({ today: '2026-03-10' });
@@ -185,12 +186,12 @@ test('finds a created record that the server does not name, even if it was loade
   shown(form).set_values({ title: 'OPEN', state: 'open', start: '2026-03-10 08:00:00' });
   await form.default_save_action!.execute([shown(form)]);
   const made = () => server.world.db.all('task').filter(({ title }) => title === 'OPEN');
-  server.world.faults.add({ path: '*/_bulk_get', delay: 1500 });
+  const done = server.world.faults.hold('*/_bulk_get');
   phone.network(true);
   await vi.waitFor(() => expect(made()).toHaveLength(1), patience);
   await phone.store.pool.get('task').loadRecords();
   expect(phone.store.pending.own).toHaveLength(1);
-  server.world.faults.clear();
+  done.release();
   await vi.waitFor(() => expect(shown(form).id).toBe(made()[0]!.id), patience);
 });
 

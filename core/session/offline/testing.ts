@@ -2,9 +2,10 @@ import http_adapter from 'pouchdb-adapter-http';
 import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
+import { afterEach, beforeEach } from 'vitest';
 import type { DevServer } from '../../../devserver/server';
 import { declare_environment } from '../../expr/environment';
-import { until } from '../../screens/testing';
+import { change_delays } from '../../testing';
 import { Connection } from '../connection/connection';
 import { NotificationManager } from '../snacks';
 import { register_native_store } from '../storage';
@@ -84,17 +85,21 @@ export class Phone {
   }
 }
 
+/** Lets the app try again after a twentieth of its pauses. All timeouts are longer, and stay as they are. */
+export function with_short_pauses() {
+  let clock: ReturnType<typeof change_delays>;
+  beforeEach(() => {
+    clock = change_delays(delay => (delay > 500 && delay <= 3000 ? delay / 20 : delay));
+  });
+  afterEach(() => clock.mockRestore());
+}
+
 /** Saves, and breaks the connection before the answer. If it broke earlier, the device would keep the save. */
 export async function lose_answer({ world }: DevServer, save: () => Promise<unknown>) {
-  let line_breaks = () => {};
-  const delay = new Promise<void>(resolve => {
-    line_breaks = resolve;
-  });
-  world.requests.length = 0;
-  world.faults.add({ path: '/data/save', drop: 'after', delay, times: 1 });
+  const lost = world.faults.hold({ path: '/data/save', drop: 'after' });
   const saving = save();
-  await until(() => world.requests.some(({ path }) => path === '/data/save'));
+  await lost.ready;
   world.faults.add({ path: '*', drop: 'before' });
-  line_breaks();
+  lost.release();
   await saving;
 }
