@@ -501,11 +501,12 @@ test.each([
 
 /** Does `work` while a save is still on its way to the server. */
 async function during_save(save: () => Promise<unknown>, work: () => Promise<unknown>) {
-  const { faults } = server.world;
-  faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const held = server.world.faults.hold('/data/save');
   const saving = save();
-  await until(() => !faults.list().some(({ path }) => path === '/data/save'), 'the save');
-  await work();
+  await held.ready;
+  const working = work();
+  held.release();
+  await working;
   expect(await saving).toBeTruthy();
 }
 

@@ -342,11 +342,12 @@ test('an edit that is discarded during a save is undone by the next save', async
   const quantity = line.get_value('quantity');
   const { member, type } = await open_line(field, line);
   type('quantity', '77');
-  server.world.faults.add({ path: '/data/save', delay: 300, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = form.save_active_record({ with_childs: true });
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'), 'the request');
+  await save.ready;
   member._on_modal_close!();
   field.return_to_list();
+  save.release();
   await saving;
   expect(stored(sale.id)[0]!.quantity).toBe(77);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
@@ -358,7 +359,7 @@ test('a save that is already waiting leaves out a line that is opened and edited
   const [line] = field.getRecords() as [Record];
   const { quantity } = stored(sale.id)[0]!;
   const count = stored(sale.id).length;
-  server.world.faults.add({ path: '/data/on_change', delay: 300, times: 1 });
+  const on_change = server.world.faults.hold('/data/on_change');
   const record = form.active_record as Record;
   form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, record);
   form.get_field_by_name('party')!.custom_on_change({ value: 2, record });
@@ -366,6 +367,7 @@ test('a save that is already waiting leaves out a line that is opened and edited
   const { member, type } = await open_line(field, line);
   type('quantity', '77');
   expect(form.is_dirty).toBe(true);
+  on_change.release();
   expect(await saving).toBeTruthy();
   expect(stored(sale.id)[0]!.quantity).toBe(quantity);
   // The edit of the line is still open: the user can save or discard it.
@@ -385,13 +387,14 @@ test('a button that waits for a save leaves out a line that is opened and edited
   const record = form.active_record as Record;
   const comment = form.get_field_by_name('comment')!;
   await add_line(field, 1, '2');
-  server.world.faults.add({ path: '/data/save', drop: 'before', delay: 300, times: 1 });
+  const lost = server.world.faults.hold({ path: '/data/save', drop: 'before' });
   const saves = [1, 2].map(() => form.default_save_action!.execute([record]));
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'), 'the request');
+  await lost.ready;
   comment.set_value('typed since', record);
   const marking = form.run_method('mark_urgent', record);
   const { type } = await open_line(field, field.getRecords()[0]);
   type('quantity', '77');
+  lost.release();
   expect(await Promise.all(saves)).toEqual([false, false]);
   expect(await marking).toBeTruthy();
   expect([stored(sale.id)[0]!.quantity, server.world.db.get('sale', sale.id)!.comment]).toEqual([
@@ -404,11 +407,13 @@ test('discarding the edits of a line also works after the list was reloaded', as
   const { form, field } = await open_draft();
   const record = form.active_record as Record;
   const quantity = field.getRecords()[0]!.get_value('quantity');
-  server.world.faults.add({ path: '/data/get', delay: 300 });
+  const read = server.world.faults.hold('/data/get');
   void field.reload(record);
+  await read.ready;
   const { member, type } = await open_line(field, field.getRecords()[0]);
   type('quantity', '77');
   expect(form.is_dirty).toBe(true);
+  read.release();
   await settled(field.list_screen!);
   member._on_modal_close!();
   field.return_to_list();
@@ -818,10 +823,11 @@ test('a line confirmed while the list is loading again stays in the list', async
   choose(2);
   await row.answered();
   server.world.faults.clear();
-  server.world.faults.add({ path: '/data/get', delay: 150, times: 1 });
+  const read = server.world.faults.hold('/data/get');
   connection.recovery.read_now();
-  await until(() => field.list_screen!.data.loading, 'the list to read itself');
+  await read.ready;
   expect(await save()).toBeTruthy();
+  read.release();
   await until(() => field.getRecords().length > 1, 'the other lines');
   expect(field.getRecords()).toHaveLength(count + 1);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();

@@ -10,6 +10,7 @@ import { open_view, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
 import { signed_in, snack_texts } from '../session/testing';
 import { has_edits } from '../session/unsaved-work';
+import { change_delays } from '../testing';
 import type { Record } from './record/record';
 
 type Json = any;
@@ -20,20 +21,17 @@ type Json = any;
  */
 
 let server: DevServer;
-const timer = globalThis.setTimeout;
 beforeAll(async () => {
   server = await start_server({ today: '2026-03-10' });
   // The app asks about background steps every five seconds. This makes it ask almost at once.
-  const quick = (work: () => void, time?: number, ...given: []) =>
-    timer(work, time === 5000 ? 10 : time, ...given);
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  change_delays(delay => (delay === 5000 ? 10 : delay));
 });
 afterAll(async () => {
   vi.restoreAllMocks();
   await server.close();
 });
 
-const pause = (time: number) => new Promise(resolve => timer(resolve, time));
+const pause = (time: number) => new Promise(resolve => setTimeout(resolve, time));
 
 interface Line {
   product: number;

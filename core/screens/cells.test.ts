@@ -139,10 +139,11 @@ test("sorting a list while cells are being pasted or filled doesn't mix up the r
     await list.running_search;
     await settled(list);
   };
-  server.world.faults.add({ path: '/field/field_options', delay: 150, times: 1 });
+  const options = server.world.faults.hold('/field/field_options');
   const pasting = list.pasteValues(0, column(list, 'party'), [[party.name], [party.name]]);
   await sort('DESC');
   expect(list.data.records[0]!.id).not.toBe(first!.id);
+  options.release();
   await pasting;
   expect(
     stored()
@@ -176,7 +177,7 @@ test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
   const list = await open();
   const party = server.world.db.all('party')[5]!;
   const row = () => list.data.records[lines.length - 1]!;
-  server.world.faults.add({ path, delay: 300, times: 1 });
+  const held = server.world.faults.hold(path);
   const texts = lines.map(line => line.map(text => (text === 'party' ? party.name : text)));
   const pasting = list.pasteValues(0, column(list, 'name'), texts);
   await until(() => row().get_value('name') === 'old', 'the pasted name');
@@ -184,8 +185,9 @@ test.each<[string, string, string[][], (list: SpreadsheetScreen) => unknown]>([
   await settled(list);
   const record = row();
   record.set_value('name', 'new');
-  await list.default_save_action!.execute([record]);
-  await pasting;
+  const saving = list.default_save_action!.execute([record]);
+  held.release();
+  await Promise.all([saving, pasting]);
   expect(server.world.db.get('specimen', record.id)!.name).toBe('new');
 });
 
@@ -224,19 +226,19 @@ test.each([true, false])(
   },
 );
 
-/** Pastes names into the first rows, where each save is slow. Returns while the first one is being saved. */
-async function paste_slowly(names: string[], pages = {}) {
+/** Pastes names into the first rows. Returns while the first one is being saved. */
+async function begin_paste(names: string[], pages = {}) {
   const list = await open_view<SpreadsheetScreen>(connection, specimens, [], pages);
   const ids = list.data.records.slice(0, names.length).map(({ id }) => id);
-  server.world.faults.add({ path: '/data/save', delay: 100 });
+  const save = server.world.faults.hold('/data/save');
   const pasting = list.pasteValues(
     0,
     column(list, 'name'),
     names.map(name => [name]),
   );
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  await save.ready;
   const stored_names = () => ids.map(id => server.world.db.get('specimen', id)!.name);
-  return { list, pasting, stored_names, last: () => list.get_record_by_id(ids.at(-1)!)! };
+  return { list, pasting, save, stored_names, last: () => list.get_record_by_id(ids.at(-1)!)! };
 }
 
 test.each<[string, (list: SpreadsheetScreen) => unknown]>([
@@ -245,21 +247,24 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
   ['moved to the next page and back', ({ data }) => data.nextPage().then(() => data.prevPage())],
 ])('stores all pasted rows even if the list is %s meanwhile', async (_case, go) => {
   const pages = { pagination_enabled: true, default_page_size: 2, page_size_options: [] };
-  const { list, pasting, stored_names } = await paste_slowly(['one', 'two'], pages);
-  await go(list);
-  await pasting;
+  const { list, pasting, save, stored_names } = await begin_paste(['one', 'two'], pages);
+  const going = go(list);
+  save.release();
+  await Promise.all([going, pasting]);
   expect(stored_names()).toEqual(['one', 'two']);
 });
 
 test('"Discard" drops pasted rows that are not saved yet, but nothing that is typed afterwards', async () => {
-  const { list, pasting, stored_names, last } = await paste_slowly(['one', 'two', 'three']);
+  const { list, pasting, save, stored_names, last } = await begin_paste(['one', 'two', 'three']);
   const [, second] = stored_names();
-  server.world.faults.add({ path: '/data/get', delay: 30, times: 1 });
+  const read = server.world.faults.hold('/data/get');
   await list.request_reload();
   const question = connection.notifications.dialog_queue.at(-1)!;
   const reading = question.actions.find(({ name }) => name === 'Discard & refresh')!.callback!();
-  await until(() => list.data.loading, 'the list to be read');
+  await read.ready;
   last().set_value('name', 'typed');
+  read.release();
+  save.release();
   await reading;
   await settled(list);
   await list.default_save_action!.execute([last()]);

@@ -214,9 +214,11 @@ test('typing while the next record is loading keeps the current one open', async
     connection.notifications.dialog_queue.at(-1)!.actions.find(each => each.name === name)!.callback!();
   const shows = () => form.active_record && [form.active_record.id, form.active_record.get_value('phone')];
 
-  server.world.faults.add({ path: '/data/get', delay: 60, times: 1 });
+  const read = server.world.faults.hold('/data/get');
   const step = form._do_flip(form.flip_session as Json, 'next');
+  await read.ready;
   type('555');
+  read.release();
   await step;
   expect(shows()).toEqual([first, '555']);
   await form.reload_data();
@@ -241,10 +243,11 @@ test.each([
   await shown<FormScreen>().back_to_list();
   await until(() => shown() === list && !list.data.loading);
   const second = list.data.records[1]!;
-  server.world.faults.add({ path: '/data/get', delay: 60, times: 1 });
+  const read = server.world.faults.hold('/data/get');
   await list.open_record(second);
   await until(() => shown() !== list);
   expect(shown().active_record).toBe(false);
+  read.release();
   await until(() => shown().active_record);
   expect((shown().active_record as Json).id).toBe(second.id);
 });
@@ -467,10 +470,11 @@ test("names an empty required filter, and still searches with an operator that i
 });
 
 test('a record can be opened while the actions of its list are still loading', async () => {
-  server.world.faults.add({ path: '/view/actions', delay: 600 });
+  const actions = server.world.faults.hold('/view/actions');
   await go('Parties');
   const list = shown();
   await until(() => list.data.records.length, 'the rows');
   await list.open_record(list.data.records[0]);
+  actions.release();
   await until(() => shown() !== list && shown().active_record, 'the form');
 });

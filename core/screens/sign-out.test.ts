@@ -13,7 +13,7 @@ test('work that a user started stops when another user signs in', async () => {
   const record = form.active_record as Record;
   const { party } = sale;
 
-  server.world.faults.add({ path: '/data/on_change', delay: 300 });
+  const on_change = server.world.faults.hold('/data/on_change');
   const customer = form.get_field_by_name('party')!;
   customer.set_value({ id: party + 1, rec_name: 'Other' }, record);
   customer.custom_on_change({ value: party + 1, record });
@@ -31,6 +31,7 @@ test('work that a user started stops when another user signs in', async () => {
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   const asked = server.world.requests.length;
   await question!.actions.at(-1)!.callback!();
+  on_change.release();
   expect(await save).toBe(false);
   const writes = server.world.requests.slice(asked).filter(({ method }) => method !== 'GET');
   expect(writes).toEqual([]);

@@ -188,10 +188,11 @@ test('saves what is typed while the form is being saved before leaving', async (
   let has_left = false;
   ask_before_leaving(form, () => (has_left = true));
   const [question] = connection.notifications.dialog_queue;
-  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = question!.actions.find(({ name }) => name === 'Save')!.callback!();
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  await save.ready;
   type(form, '5556');
+  save.release();
   await saving;
   expect([has_left, party().phone]).toEqual([true, '5556']);
 });
@@ -202,11 +203,12 @@ test('does not save what is typed after "Cancel", although "Save" was pressed be
   ask_before_leaving(form, () => {});
   const question = connection.notifications.dialog_queue[0]!;
   const [save, , cancel] = question.actions;
-  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const held = server.world.faults.hold('/data/save');
   const saving = question.callbackWrapper(save!.callback);
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+  await held.ready;
   await question.callbackWrapper(cancel!.callback);
   type(form, '5556');
+  held.release();
   await saving;
   expect([party().phone, form.is_dirty]).toEqual(['555', true]);
 });
@@ -257,7 +259,7 @@ test('discarded edits do not overwrite newer ones when the former "Save" ends la
   const search = { current_search: [['id', '=', id]] as Domain };
   const form = await open_view(connection, 21, search);
   const comment = form.get_field_by_name('comment')!;
-  server.world.faults.add({ path: '/data/on_change', delay: 300, times: 1 });
+  const on_change = server.world.faults.hold('/data/on_change');
   comment.set_value('Given up', shown(form));
   form.get_field_by_name('party')!.set_value({ id: 2, rec_name: 'Customer' }, shown(form));
   form.get_field_by_name('party')!.custom_on_change({ value: 2, record: shown(form) });
@@ -269,6 +271,7 @@ test('discarded edits do not overwrite newer ones when the former "Save" ends la
   add_screen(form.group, form.view, { search });
   await until(() => shown(form) !== left, 'the stored record');
   comment.set_value('Typed anew', shown(form));
+  on_change.release();
   expect(await form.default_save_action!.execute()).toBeTruthy();
   await saving;
   expect(server.world.db.get('sale', id)!.comment).toBe('Typed anew');

@@ -111,12 +111,13 @@ test('a write tells what a lost answer means, and is not sent after its session 
 
 test('a failure after the end of its session is not shown to the next user', async () => {
   const begun = this_session(connection);
-  server.world.faults.add({ path, delay: 200, drop: true });
+  const held = ['GET', 'POST'].map(method => server.world.faults.hold({ path, method, drop: 'before' }));
   const read = ask(connection, path, {}, is_label, { tell: true });
   const written = write(begun, 'POST', path, {}, is_label, { if_lost: 'caller' });
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await Promise.all(held.map(({ ready }) => ready));
   connection.logout();
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  for (const { release } of held) release();
   expect(await read).toMatchObject({ kind: 'ended' });
   // The caller asked to handle a lost answer itself, so it learns that the write may have been done.
   expect(await written).toMatchObject({ kind: 'unreachable' });

@@ -128,14 +128,15 @@ test('a change that still waits at the sign-out is not made for the next user', 
   const { connection, context, form } = await sign_in();
   const own_form = form();
   const before = posts();
-  server.world.faults.add({ path: '/user/context/update', delay: 400, times: 1 });
+  const update = server.world.faults.hold('/user/context/update');
   const changes = [{ company: 2 }, { company: 1 }].map(values => context.updateUserContext(values));
-  await vi.waitFor(() => expect(posts()).toBe(before + 1));
+  await update.ready;
   connection.logout();
   await vi.waitFor(() => expect(connection.status).toBe(false));
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   // The same for a change that arrives late, such as the answer of a picker.
   own_form.set_value('portal_company', 2);
+  update.release();
   await Promise.all(changes);
   await settled(connection);
   expect(posts()).toBe(before + 1);

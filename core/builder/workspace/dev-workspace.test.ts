@@ -207,12 +207,14 @@ test('a revert changes the root whose commits are shown, and updates its tabs', 
   const first = workspace.commitHistory[1].sha;
 
   // The commits of the other root are still loading.
-  server.world.faults.add({ path: '/portal-models/2/history', delay: 100, times: 1 });
+  const history = server.world.faults.hold('/portal-models/2/history');
   workspace.setActiveTab('m:2/helpers.py');
-  await until(() => workspace.historyLoading);
+  await history.ready;
   await workspace.loadCommitDetail(workspace.commitHistory[0].sha);
   expect(workspace.commitDetail?.diff).toContain('+RATE = 10');
-  expect(await workspace.revertToCommit(first)).toBe(true);
+  const reverting = workspace.revertToCommit(first);
+  history.release();
+  expect(await reverting).toBe(true);
   expect([sale().text('helpers.py'), party().commits.length]).toEqual(['RATE = 21\n', 1]);
   expect([workspace.historyRootKey, [...workspace.dirtyFiles]]).toEqual(['m:2', ['m:2/helpers.py']]);
   expect(workspace.openTabs).toEqual(['m:2/helpers.py', 'm:1/methods.py', 'm:1/helpers.py']);

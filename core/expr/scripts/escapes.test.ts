@@ -8,9 +8,7 @@ import { signed_in } from '../../session/testing';
 import { declare_environment } from '../environment';
 import { moment } from '../temporal';
 import { compile_script } from './index';
-import { limits } from './realm';
 
-limits.time = 60_000;
 let server: DevServer;
 let connection: Connection;
 let screen: Screen;

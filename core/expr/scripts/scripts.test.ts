@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { observable, runInAction } from 'mobx';
-import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { moment } from '../temporal';
 import type { Json } from '../types';
 import { compile_script } from './index';
@@ -197,12 +197,13 @@ describe('what a script can not reach', () => {
 
 describe('ends a script that would run for ever', () => {
   const { time } = limits;
-  beforeAll(() => {
+  /** The next script may take as long as usual. */
+  async function expect_failure(text: string, message?: string) {
     limits.time = 300;
-  });
-  afterAll(() => {
+    await expect(run(text)).rejects.toThrow(message);
     limits.time = time;
-  });
+    expect(await run('return 1')).toBe(1);
+  }
 
   test.each([
     ['a loop', 'while (true) {}'],
@@ -214,10 +215,7 @@ describe('ends a script that would run for ever', () => {
     ['a long search in a text', "return 'a'.repeat(1e6).indexOf('a'.repeat(5e5) + 'b')"],
     ['a number without end', 'return String(3n ** 100000000n)'],
     ['a loop inside a function of the app', 'record.each_line(() => { while (true) {} })'],
-  ])('%s', async (_case, text) => {
-    await expect(run(text)).rejects.toThrow('The script took too long');
-    expect(await run('return 1')).toBe(1);
-  });
+  ])('%s', (_case, text) => expect_failure(text, 'The script took too long'));
 
   test.each([
     ['calls without end', '(function again() { again() })()'],
@@ -226,23 +224,14 @@ describe('ends a script that would run for ever', () => {
     ['nesting without end', 'let a = {}; for (let i = 0; i < 1e5; i++) a = { a }; return JSON.stringify(a)'],
     ['texts without end', "let text = 'x'; while (true) text += text"],
     ['lists without end', 'const list = []; while (true) list.push(new Array(1000).fill(1))'],
-  ])('%s', async (_case, text) => {
-    await expect(run(text)).rejects.toThrow();
-    expect(await run('return 1')).toBe(1);
-  });
+  ])('%s', (_case, text) => expect_failure(text));
 });
 
 test('limits the buffers of a script to its memory', async () => {
   const before = process.memoryUsage().arrayBuffers;
   const text =
     'const all = []; try { while (true) all.push(new ArrayBuffer(4e6)) } catch {} return all.length';
-  const { time } = limits;
-  limits.time = 15_000; // the memory is to end it, not the clock
-  try {
-    expect(await run(text)).toBeLessThan(60);
-  } finally {
-    limits.time = time;
-  }
+  expect(await run(text)).toBeLessThan(60);
   expect(process.memoryUsage().arrayBuffers - before).toBeLessThan(1e9);
 });
 

@@ -9,10 +9,8 @@ import { sign_out } from '../../session/unsaved-work';
 import { declare_environment } from '../environment';
 import { moment } from '../temporal';
 import { compile_script } from './index';
-import { limits } from './realm';
 import { for_scripts, has_member } from './visible';
 
-limits.time = 60_000;
 with_server();
 
 /** Signs Ana out and Luis in, as on a phone that they share. */

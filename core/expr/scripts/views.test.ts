@@ -6,7 +6,6 @@ import type { Connection } from '../../session/connection/connection';
 import { signed_in, snack_texts } from '../../session/testing';
 import type { Json } from '../types';
 import { compile_script } from './index';
-import { limits } from './realm';
 
 let server: DevServer;
 let connection: Connection;
@@ -82,12 +81,5 @@ test('no path from a record leads to the token', async () => {
   const { token } = connection;
   expect(token.length).toBeGreaterThan(5);
   const script = compile_script(text, ['action', 'records', 'token']);
-  // This search does far more work than the script of a view, so it gets more time.
-  const { time } = limits;
-  limits.time = 60_000;
-  try {
-    expect(await script.run(screen.actions[0], screen.data.records, token)).toEqual([true, []]);
-  } finally {
-    limits.time = time;
-  }
+  expect(await script.run(screen.actions[0], screen.data.records, token)).toEqual([true, []]);
 });

@@ -79,11 +79,13 @@ test('a row leaves the list when it was deleted although the answer got lost', a
 test('a reload during a deletion does not bring the row back', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const draft = list.data.records.find(record => record.get_value('state') === 'draft')!;
-  server.world.faults.add({ path: '/data/delete', delay: 60, times: 1 });
+  const deletion = server.world.faults.hold('/data/delete', 'request');
   const removing = (list.delete_action as Action).executeDeleteRecord([draft]);
+  await deletion.ready;
   await list.do_search(list.search_state);
   await settled(list);
   expect(list.data.get_record_by_id(draft.id)).toBeDefined();
+  deletion.release();
   await removing;
   expect(list.data.get_record_by_id(draft.id)).toBeUndefined();
 });
@@ -93,10 +95,11 @@ test.each<[string, string, (form: Screen) => Promise<Json>]>([
   ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
 ])('keeps what was typed while %s was running, still unsaved', async (_case, path, run) => {
   const form = await open_sale(a_draft().id);
-  server.world.faults.add({ path, delay: 80, times: 1 });
+  const call = server.world.faults.hold(path);
   const running = run(form);
-  await until(() => server.world.requests.some(request => request.path.startsWith(path.replace('*', ''))));
+  await call.ready;
   form.get_field_by_name('comment')!.set_value('typed meanwhile', active(form));
+  call.release();
   expect(await running).toBeTruthy();
   expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
     'typed meanwhile',
@@ -147,16 +150,11 @@ test.each<[string, string, Partial<Fault>, (form: Screen) => Promise<unknown>]>(
   async (_case, path, answer, run) => {
     const { id } = a_draft();
     const form = await open_sale(id);
-    let finish = () => {};
-    const delay = new Promise<void>(resolve => {
-      finish = resolve;
-    });
-    server.world.faults.add({ path, delay, times: 1, ...answer });
+    const call = server.world.faults.hold({ path, ...answer });
     const running = run(form);
-    const called = path.replace(/\*.*/, '');
-    await until(() => server.world.requests.some(request => request.path.startsWith(called)), 'the call');
+    await call.ready;
     stored(id).comment = 'by the server';
-    finish();
+    call.release();
     expect(await running).toBeFalsy();
     await until(() => active(form).get_value('comment') === 'by the server', 'the new comment');
     expect(messages()).toEqual([]);
@@ -208,11 +206,16 @@ test('a form shows a new record after its record was deleted', async () => {
 test('a late reload of a deleted record does not replace the new record in the form', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);
-  server.world.faults.add({ path: '/data/get', delay: 100, times: 1 });
-  server.world.faults.add({ path: '/view/default_values', delay: 300, times: 1 });
+  const read = server.world.faults.hold('/data/get');
+  const defaults = server.world.faults.hold('/view/default_values');
   const reading = gone.reload_values();
-  await (form.delete_action as Action).executeDeleteRecord([gone]);
+  await read.ready;
+  const deleting = (form.delete_action as Action).executeDeleteRecord([gone]);
+  await defaults.ready;
+  read.release();
   await reading;
+  defaults.release();
+  await deleting;
   expect(active(form).id).toBe(-1);
 });
 
@@ -227,10 +230,12 @@ test('a new record that is deleted during its save does not stay on the server',
   const form = await new_sale();
   const sale = active(form);
   const before = sales().length;
-  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = form.default_save_action!.execute([sale]);
-  await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
-  expect(await (form.delete_action as Action).executeDeleteRecord([sale])).toBeTruthy();
+  await save.ready;
+  const deleting = (form.delete_action as Action).executeDeleteRecord([sale]);
+  save.release();
+  expect(await deleting).toBeTruthy();
   await saving;
   expect([sales().length, active(form).id]).toEqual([before, -1]);
 });

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { with_server } from '../../screens/testing';
+import { change_delays } from '../../testing';
 import { a_draft, active, messages, open_sale, stored } from '../record/testing';
 import { Action } from './action';
 
@@ -17,10 +18,7 @@ test('an action whose scripts can not be loaded does not run, and works once the
   await import('../../expr/scripts/quickjs.bundle.js');
   const form = await open_sale(a_draft().id);
   const { id } = active(form);
-  const timer = globalThis.setTimeout;
-  const quick = (work: () => void, time = 0, ...given: []) =>
-    timer(work, time >= 50_000 ? 100 : time, ...given);
-  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  const clock = change_delays(delay => (delay >= 50_000 ? 100 : delay));
   try {
     const validation_function = "return records[0].get_value('comment') === 'valid'";
     const save = new Action({ id: 901, name: 'save', type: 'create_update', validation_function }, form);

@@ -5,6 +5,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { change_delays } from '../../testing';
 import { Action } from '../action/action';
 import { a_draft, active, messages, open_sale, sale_list, stored, type } from './testing';
 
@@ -56,19 +57,15 @@ test.each<[string, string, (form: Screen) => { run(): Json; busy(): boolean }]>(
     const form = await open_sale(a_draft().id);
     const { run, busy } = make(form);
     server.world.requests.length = 0;
-    let answer = () => {};
-    const delay = new Promise<void>(resolve => {
-      answer = resolve;
-    });
-    server.world.faults.add({ path: `${path}*`, delay, times: 1 });
+    const call = server.world.faults.hold(`${path}*`);
     const presses = [run(), run()];
     expect(busy()).toBe(true);
-    await until(() => asked(path));
+    await call.ready;
     // This makes a new object of the same record.
     await form.do_search(form.search_state);
     await settled(form);
     presses.push(run());
-    answer();
+    call.release();
     await Promise.all(presses);
     await until(() => !busy(), 'the end of the run');
     expect(asked(path)).toBe(1);
@@ -80,12 +77,14 @@ test('an action on several records runs once until it has ended, and then can ru
   list.set_selected_record(list.data.records.slice(0, 3));
   const mark = named(list, 'mark_urgent');
   const press = () => mark.execute(undefined, false, true);
-  server.world.faults.add({ path: '/actions/classmethod', delay: 60, times: 1 });
-  const first = press();
-  await until(() => asked('/actions/classmethod'));
+  const call = server.world.faults.hold('/actions/classmethod');
+  const presses = [press()];
+  await call.ready;
   expect(mark.is_running()).toBe(true);
   // The second press doesn't ask for a confirmation again.
-  await Promise.all([first, press(), mark.execute()]);
+  presses.push(press(), mark.execute());
+  call.release();
+  await Promise.all(presses);
   expect([asked('/actions/classmethod'), connection.notifications.dialog_queue, mark.is_running()]).toEqual([
     1,
     [],
@@ -100,9 +99,9 @@ test('an export with another filter or order runs beside the first one', async (
   const action = named(list, 'export');
   const exported = () =>
     server.world.requests.filter(({ path }) => path === '/data/export').map(({ query }: Json) => query);
-  server.world.faults.add({ path: '/data/export', delay: 300 });
+  const exports = [1, 2, 3].map(() => server.world.faults.hold('/data/export'));
   const presses = [action.execute(), action.execute()];
-  await until(() => exported().length);
+  await exports[0]!.ready;
   const search = [['state', '=', 'draft']];
   await list.do_search({ ...list.search_state, current_search: search } as Json);
   expect(action.is_running()).toBe(false);
@@ -110,6 +109,7 @@ test('an export with another filter or order runs beside the first one', async (
   expect(action.is_running()).toBe(true);
   await list.do_search({ ...list.search_state, order: [['number', 'ASC']] } as Json);
   presses.push(action.execute());
+  for (const each of exports) each.release();
   await Promise.all(presses);
   expect(exported()).toHaveLength(3);
 });
@@ -227,9 +227,7 @@ test.each<[string, string, Json]>([
   }
   for (const name of Object.keys(values)) compile_change_script(form.get_field_by_name(name)!, script);
   // Take the time limit for scripts away, or it would free two scripts that wait for each other.
-  const timer = globalThis.setTimeout;
-  const patient = (work: () => void, time = 0) => timer(work, time >= 1000 ? 600_000 : time);
-  const clock = vi.spyOn(globalThis, 'setTimeout').mockImplementation(patient as typeof setTimeout);
+  const clock = change_delays(delay => (delay >= 1000 ? 600_000 : delay));
   try {
     for (const [name, value] of Object.entries(values)) type(form, name, value);
     // Leaving a field a second time runs its script again.

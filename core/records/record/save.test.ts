@@ -67,13 +67,14 @@ test.each(['comment', 'lines'])(
       name === 'lines'
         ? lines.getRecords()[0].set_value('quantity', value)
         : form.get_field_by_name(name)!.set_value(`text ${value}`, active(form));
-    server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+    const held = server.world.faults.hold('/data/save');
     type(71);
     const first = form.save_active_record({ with_childs: true });
-    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    await held.ready;
     type(72);
     // Two more presses cause only one more save.
     const again = [1, 2].map(() => form.save_active_record({ with_childs: true }));
+    held.release();
     expect(await first).toBeTruthy();
     for (const saved of await Promise.all(again)) expect(saved).toBeTruthy();
     const at_server = server.world.db.children('sale', stored(id), 'lines')[0].quantity;
@@ -106,12 +107,13 @@ test.each(['form, list', 'form, form, list', 'list, form, form, list'])(
 
 test('keeps what was typed during a save, still unsaved', async () => {
   const form = await new_sale();
-  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const comment = form.get_field_by_name('comment')!;
   comment.set_value('sent', active(form));
   const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
-  await new Promise(resolve => setTimeout(resolve, 30));
+  await save.ready;
   comment.set_value('typed later', active(form));
+  save.release();
   await saving;
   expect(active(form).id).toBeGreaterThan(0);
   expect([active(form).get_value('comment'), Object.keys(active(form)._changed)]).toEqual([
@@ -125,10 +127,11 @@ test('keeps what was typed during the save of a new record when the form opens o
   const form = await new_sale();
   connection.setRouter({ routes: connection.routes, navigate: false });
   form.navigate = (_name: string, search: Json) => void form.do_search(search);
-  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = form.default_save_action!.execute([active(form)]);
-  await new Promise(resolve => setTimeout(resolve, 30));
+  await save.ready;
   form.get_field_by_name('comment')!.set_value('typed later', active(form));
+  save.release();
   await saving;
   await settled(form);
   expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
@@ -148,10 +151,11 @@ test('a slow save shows that it is running, and does not leave the record that w
   const navigate = vi.fn();
   form.navigate = navigate as Json;
   form.get_field_by_name('comment')!.set_value('slow', active(form));
-  server.world.faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = form.default_save_action!.execute([active(form)]);
   await until(() => form.processing);
   await form.do_search({ current_search: [['id', '=', second]] });
+  save.release();
   await saving;
   expect(active(form).id).toBe(second);
   expect(navigate).not.toHaveBeenCalled();
@@ -162,10 +166,12 @@ test('a reload during a save keeps both the saved values and what was typed sinc
   const form = await open_sale(a_draft().id);
   const comment = form.get_field_by_name('comment')!;
   comment.set_value('saved', active(form));
-  server.world.faults.add({ path: '/data/save', delay: 100, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
+  await save.ready;
   await form.do_search(form.search_state);
   form.get_field_by_name('priority')!.set_value('low', active(form));
+  save.release();
   await saving;
   expect(form.data.records).toEqual([active(form)]);
   expect([active(form).get_value('comment'), active(form).get_value('priority')]).toEqual(['saved', 'low']);
@@ -339,12 +345,13 @@ test.each([false, true])(
     const form = await open_sale(a_draft().id);
     const type = (text: string) => form.get_field_by_name('comment')!.set_value(text, active(form));
     const method = hold_answer('/actions/method');
-    server.world.faults.add({ path: '/data/save', delay: 50, times: 1 });
     const running = form.run_method('mark_urgent', [active(form)]);
     if (is_twice) {
+      const save = server.world.faults.hold('/data/save');
       const other = form.run_method('mark_urgent', [active(form)]);
-      await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+      await save.ready;
       type('typed first');
+      save.release();
       await other;
     }
     await method.done();
@@ -491,12 +498,16 @@ test.each(['refused', 'answered late and refused', 'lost'])(
     const body = { error: 'Closed', invalid_fields: { [id]: { comment: 'closed' } } };
     const fault = how === 'lost' ? { drop: 'before' as const } : { status: 400, body };
     const is_late = how === 'answered late and refused';
-    server.world.faults.add({ path: '/data/save', ...fault, delay: is_late ? 100 : 0, times: 1 });
+    const save = server.world.faults.hold({ path: '/data/save', ...fault });
     const saving = form.save_active_record();
-    if (is_late) await new Promise(resolve => setTimeout(resolve, 30));
-    else expect(await saving).toBeFalsy();
+    await save.ready;
+    if (!is_late) {
+      save.release();
+      expect(await saving).toBeFalsy();
+    }
     answer.arrive();
     await marking;
+    save.release();
     await saving;
     const { priority } = active(form)._values;
     expect([priority, active(form).get_value('comment'), form.is_dirty]).toEqual(['urgent', 'typed', true]);
@@ -518,12 +529,16 @@ test.each(['before', 'after'])(
     const marking = form.run_method('mark_urgent', active(form));
     await button.done();
     lines.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
-    server.world.faults.add({ path: '/data/save', drop: 'after', delay: 50, times: 1 });
+    const save = server.world.faults.hold({ path: '/data/save', drop: 'after' });
     const saving = form.save_active_record({ with_childs: true });
-    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
-    if (when === 'after') expect(await saving).toBeFalsy();
+    await save.ready;
+    if (when === 'after') {
+      save.release();
+      expect(await saving).toBeFalsy();
+    }
     button.arrive();
     await marking;
+    save.release();
     expect(await saving).toBeFalsy();
     expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
     const added = server.world.db.children('sale', stored(id), 'lines').filter(line => line.quantity === 71);
@@ -551,8 +566,8 @@ test.each(['the same', 'another'])(
 );
 
 test.each([
-  ['answered', { delay: 60 }],
-  ['done without an answer', { delay: 60, drop: 'after' as const }],
+  ['answered', {}],
+  ['done without an answer', { drop: 'after' as const }],
 ])(
   'a new record is stored once if its save is %s after the server has ended the session',
   async (_case, fault) => {
@@ -560,10 +575,11 @@ test.each([
     const before = sales().length;
     const is_answered = !('drop' in fault);
     form.get_field_by_name('comment')!.set_value('sent', active(form));
-    server.world.faults.add({ path: '/data/save', ...fault, times: 1 });
+    const save = server.world.faults.hold({ path: '/data/save', ...fault });
     const saving = form.default_save_action!.execute([active(form)]);
-    await until(() => server.world.requests.some(({ path }) => path === '/data/save'));
+    await save.ready;
     connection.logout(true);
+    save.release();
     await saving;
     expect([active(form).id > 0, form.is_dirty]).toEqual([is_answered, !is_answered]);
 

@@ -10,6 +10,7 @@ import { remove_screen, ScreenGroup } from '../../session/screen-group';
 import { session_services } from '../../session/services';
 import { signed_in, snack_texts } from '../../session/testing';
 import { NoteCaptureHandler } from '../../session/ui-handlers';
+import { change_delays } from '../../testing';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
@@ -19,12 +20,10 @@ type Json = any;
 
 let server: DevServer;
 let connection: Connection;
-const timer = globalThis.setTimeout;
 beforeAll(async () => {
   server = await start_server({ today: '2026-03-10' });
   // The app asks about steps every five seconds. This makes it ask sooner.
-  const quick = (work: () => void, time?: number) => timer(work, time === 5000 ? 30 : time);
-  vi.spyOn(globalThis, 'setTimeout').mockImplementation(quick as typeof setTimeout);
+  change_delays(delay => (delay === 5000 ? 30 : delay));
 });
 const connections: Connection[] = [];
 async function sign_in() {
@@ -33,6 +32,8 @@ async function sign_in() {
 }
 beforeEach(async () => {
   server.world.reset();
+  // Steps in the background end only when the test calls `settle`.
+  server.world.workflows.pace = { check: 1e9, reserve: 1e9 };
   connection = await sign_in();
 });
 // Screens of a signed-in connection would go on asking about their steps.
@@ -83,8 +84,6 @@ async function approval() {
 }
 
 test('confirms a sale: a background check, then an approval in a form', async () => {
-  // The check ends only when the test calls `settle`.
-  server.world.workflows.pace.check = 60_000;
   const id = draft();
   const screen = await open_sale(id);
   const offered = () => screen.workflow && screen.workflow.visible_buttons.map(({ name }) => name);
@@ -105,7 +104,9 @@ test('confirms a sale: a background check, then an approval in a form', async ()
   // The value changes once more, and the submit must wait for that.
   shown(form).note_coming(
     'late',
-    new Promise(resolve => timer(resolve, 50)).then(() => shown(form).set_value('reason', 'A good customer')),
+    new Promise(resolve => setTimeout(resolve, 50)).then(() =>
+      shown(form).set_value('reason', 'A good customer'),
+    ),
   );
 
   // The connection fails during the submit, so the form stays as it was.
@@ -148,7 +149,7 @@ test('when a list and a form follow the same step, only the form asks the user',
   // The form reads its record before it asks. Meanwhile, the list learns that the step has ended.
   const reload = form_screen.reload_workflow_result.bind(form_screen);
   vi.spyOn(form_screen, 'reload_workflow_result').mockImplementation(async () => {
-    await new Promise(resolve => timer(resolve, 200));
+    await new Promise(resolve => setTimeout(resolve, 200));
     await reload();
   });
   server.world.workflows.settle();
@@ -169,7 +170,6 @@ test('follows a transition that was done although its answer got lost', async ()
 });
 
 test('does not show a step as running that ends while its outcome is being read', async () => {
-  server.world.workflows.pace.check = 60_000;
   const id = draft(false);
   const screen = await open_sale(id);
   server.world.faults.add({ path: '*run_transition*', drop: 'after', times: 1 });
@@ -208,7 +208,7 @@ test('a step opens its form only after the user has closed the dialog on the scr
   server.world.workflows.settle();
   const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
   await until(() => screen.asks_for(step as Json), 'the step to wait');
-  await new Promise(resolve => timer(resolve, 150));
+  await new Promise(resolve => setTimeout(resolve, 150));
   expect(screen.current_modals).toEqual([dialog]);
   remove_screen(dialog);
   expect((await step_form(screen)).title).toMatch(/^Approv/);
@@ -234,7 +234,7 @@ test('a waiting step opens no form after the user has signed out', async () => {
   });
   runInAction(() => is_covered.set(false));
   await until(() => !connection.status, 'the end of the session');
-  await new Promise(resolve => timer(resolve, 50));
+  await new Promise(resolve => setTimeout(resolve, 50));
   expect(looked.mock.calls.map(([, path]) => path)).not.toContain('/view/definition');
 });
 
@@ -317,7 +317,6 @@ test('the form of a step moves from the list to the record that the user opens, 
 });
 
 test('shows the outcome of a step that ended while the user was opening its record', async () => {
-  server.world.workflows.pace.check = 60_000;
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const row = list.data.records.find(record => record.get_value('state') === 'draft')!;
   server.world.db.get('party', row.get_value('party') as number)!.credit_limit = 1;
@@ -467,10 +466,11 @@ test('the failure of a step is not told to the next user', async () => {
   const [listed, other] = sales() as [Json, Json];
   const search = { current_search: [['id', '=', listed.id]] };
   const list = await open_view<SpreadsheetScreen>(connection, 20, search as Json);
-  server.world.faults.add({ path: '/data/sale/search_read', delay: 100 });
+  const search_read = server.world.faults.hold('/data/sale/search_read');
   const telling = on_settled(list, { id: 1, failed: true, record: { model: 'sale', id: other.id } } as Json);
-  await until(() => asked('/sale/search_read'), 'the question for the name');
+  await search_read.ready;
   connection.logout();
+  search_read.release();
   await telling;
   expect(snack_texts(connection)).toEqual([]);
 });
@@ -523,7 +523,6 @@ test.each([
 });
 
 test('shows the outcome of a step that ended while the server was out of order', async () => {
-  server.world.workflows.pace.check = 60_000;
   const id = draft(false);
   await press(await open_sale(id), 'confirm');
   connection.logout();
@@ -550,7 +549,7 @@ test('a list keeps its page and its selection when it asks again about running s
   const before = asked('/waits/status');
   await connection.dispatch('GET', '/notifications');
   await until(() => asked('/waits/status') > before, 'the question again');
-  await new Promise(resolve => timer(resolve, 50));
+  await new Promise(resolve => setTimeout(resolve, 50));
   await settled(list);
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });
@@ -560,9 +559,9 @@ test('stops asking about steps when the user signs out', async () => {
   await press(screen, 'confirm');
   await until(() => asked('/waits/status'));
   connection.logout();
-  await new Promise(resolve => timer(resolve, 50));
+  await new Promise(resolve => setTimeout(resolve, 50));
   const before = asked('/waits/status');
-  await new Promise(resolve => timer(resolve, 120));
+  await new Promise(resolve => setTimeout(resolve, 120));
   expect(asked('/waits/status')).toBe(before);
 });
 
@@ -575,12 +574,11 @@ test.each([
   async (_case, stage) => {
     const note = new NoteCaptureHandler();
     const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
-    const some_time = () => new Promise(resolve => timer(resolve, 150));
+    const some_time = () => new Promise(resolve => setTimeout(resolve, 150));
     session_services.is_window_open = () => note.active;
     onTestFinished(() => {
       session_services.is_window_open = undefined;
     });
-    server.world.workflows.pace.check = 60_000;
     host();
     const id = draft();
     const screen = await open_sale(id);

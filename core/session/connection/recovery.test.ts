@@ -23,7 +23,8 @@ test('reads only the shown record again, not those opened before it', async () =
   for (let times = 0; times < 2; times++) {
     server.world.requests.length = 0;
     connection.recovery.read_now();
-    await new Promise(resolve => setTimeout(resolve, 300));
+    await until(() => counted().length, 'the count');
+    await new Promise(resolve => setTimeout(resolve, 50));
     expect(counted()).toEqual(['4']);
   }
 });
