@@ -177,13 +177,14 @@ journey('an answer appears when the user left before the agent began', async ({ 
   await say(page, 'Hello');
   await page.getByText('Shall I go through them').waitFor();
   await button(page, 'Send').waitFor();
-  agents.queue = 2000;
+  agents.queue = 1e6;
   await say(page, 'Once more');
   await button(page, 'Back').first().click();
   await page.getByRole('button', { name: /^Hello/ }).click();
   await page.getByText('Generating…').waitFor();
   await button(page, 'Stop').waitFor();
-  await expect.poll(() => page.getByText('Shall I go through them').count(), { timeout: 15_000 }).toBe(2);
+  agents.advance(Number.POSITIVE_INFINITY);
+  await expect.poll(() => page.getByText('Shall I go through them').count()).toBe(2);
   await button(page, 'Send').waitFor();
 
   agents.queue = 0;

@@ -131,16 +131,18 @@ journey('a form on a dashboard saves each of several tasks once', async ({ page,
   await sign_in(page, server.url);
   await open_route(page, 'Work overview', 'Work');
   await press_as_on_a_phone(page);
-  faults.add({ path: '/data/save', delay: 800 });
   const before = db.all('task').length;
   const titles = ['First of two', 'Second of two'];
   for (const title of titles) {
     await field(page, 'Title').tap();
     await page.keyboard.type(title);
+    const save = faults.hold('/data/save');
     await button(page, 'Save').tap();
+    await save.ready;
     // The save is slow, so the user presses again. That must not save the task twice.
     await page.waitForTimeout(400);
     await button(page, 'Save').tap();
+    save.release();
     await page.getByText('Saved', { exact: true }).waitFor();
     await expect.poll(() => field(page, 'Title').inputValue()).toBe('');
     await cards(page, new RegExp(`^\\d\\d:\\d\\d ${title}`)).waitFor();

@@ -78,7 +78,7 @@ journey('a photo that is put off is sent later by itself, and once', async ({ pa
   await open_route(page, 'Sales', 'Sales and customers');
   faults.clear();
   const arrived = () => db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
-  await expect.poll(arrived, { timeout: 15_000 }).toBe(1);
+  await expect.poll(arrived).toBe(1);
   expect(await page.getByText('may have reached the server').count()).toBe(0);
 });
 

@@ -113,10 +113,10 @@ journey('a refused line opens its folded list, and the notice names the line', a
 
 journey('a view that loads slowly says so', async ({ page, server }) => {
   await sign_in(page, server.url);
-  server.world.faults.add({ path: '/view/fields', delay: 3000 });
+  const fields = server.world.faults.hold({ path: '/view/fields', times: 99 });
   await open_route(page, 'Sales', 'Sales and customers');
-  await expect.poll(() => server.world.requests.some(({ path }) => path === '/view/fields')).toBe(true);
-  await page.getByText('Loading...').filter({ visible: true }).waitFor({ timeout: 2000 });
+  await fields.ready;
+  await page.getByText('Loading...').filter({ visible: true }).waitFor();
 });
 
 journey('a list can turn its pages when its records could not be counted', async ({ page, server }) => {

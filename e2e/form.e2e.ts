@@ -245,16 +245,12 @@ journey('a form closes after its record was deleted, not after a refusal', async
 journey('a slow deletion does not take the user away from another form', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_specimen(page);
-  let finish = () => {};
-  const delay = new Promise<void>(resolve => {
-    finish = resolve;
-  });
-  server.world.faults.add({ path: '/data/delete', delay, times: 1 });
+  const deletion = server.world.faults.hold('/data/delete', 'request');
   await button(page, 'Delete').click();
   await button(page, 'OK').click();
   await open_sale(page, 'S-0001');
   await field(page, 'Comment').fill('Typed meanwhile');
-  finish();
+  deletion.release();
   await expect.poll(() => server.world.db.get('specimen', 1)).toBeUndefined();
   // Time enough for the app to go elsewhere.
   await page.waitForTimeout(1000);

@@ -44,6 +44,8 @@ export const journey = base.extend<Journey>({
   today: undefined,
   server: async ({ today }, use) => {
     const server = await start_server({ dist, today });
+    // Steps in the background end when the journey calls `settle`.
+    server.world.workflows.pace = { check: 1e9, reserve: 1e9 };
     await use(server);
     await server.close();
   },

@@ -42,7 +42,7 @@ journey('the same error shows again after its notice was dismissed', async ({ pa
 journey('the notice of a long report lasts as long as the report takes', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
-  server.world.faults.add({ path: '*report*', delay: 6000 });
+  const report = server.world.faults.hold('/actions/report');
   const file = page.waitForEvent('download');
   await page.getByRole('button', { name: /^Actions S-0002/ }).click();
   await page.getByRole('dialog').getByText('Print').click();
@@ -51,8 +51,9 @@ journey('the notice of a long report lasts as long as the report takes', async (
   // Other notices would be gone by now.
   await page.waitForTimeout(4800);
   expect(await notice.count()).toBe(1);
+  report.release();
   await file;
-  await expect.poll(() => notice.count(), { timeout: 1000 }).toBe(0);
+  await expect.poll(() => notice.count()).toBe(0);
 });
 
 journey('a slow save shows its message, and its error disappears with the form', async ({ page, server }) => {
@@ -64,9 +65,10 @@ journey('a slow save shows its message, and its error disappears with the form',
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('Now');
-  server.world.faults.add({ path: '/data/save', delay: 1000, error: 'The warehouse is closed', times: 1 });
+  const save = server.world.faults.hold({ path: '/data/save', error: 'The warehouse is closed' });
   await button(page, 'Save').click();
   await page.getByRole('progressbar', { name: 'Telling the warehouse' }).waitFor();
+  save.release();
   const refusal = page.getByRole('alert', { name: /The warehouse is closed/ });
   await refusal.waitFor();
   // The error stays for a minimum time, so that it can be read.

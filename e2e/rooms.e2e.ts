@@ -81,7 +81,7 @@ journey('a record shows that its chat has unread messages', async ({ page, serve
   await say(page, 'Signed');
   await page.context().setOffline(false);
   await expect
-    .poll(() => rooms.messages(ben, room.uuid).messages.at(-1), { timeout: 15_000 })
+    .poll(() => rooms.messages(ben, room.uuid).messages.at(-1))
     .toMatchObject({ content: 'Signed', author_name: 'Ana Weller' });
 });
 
@@ -160,7 +160,7 @@ journey('a new message counts as read only after it was visible', async ({ page,
   await page.waitForTimeout(1000);
   expect([is_unread(), mentions().length]).toEqual([true, 1]);
   await button(page, 'Newest messages, unread').click();
-  await expect.poll(() => [is_unread(), mentions().length], { timeout: 10_000 }).toEqual([false, 0]);
+  await expect.poll(() => [is_unread(), mentions().length]).toEqual([false, 0]);
 });
 
 journey('a file that failed to upload can be sent at a second attempt', async ({ page, server }) => {
@@ -215,9 +215,10 @@ journey('a double press on "New chat" creates one chat', async ({ page, server }
   await button(page, 'Chat, unread').click();
   const chat = page.getByRole('dialog', { name: 'Chat' });
   await chat.getByText('Who signs for this one?').waitFor();
-  server.world.faults.add({ path: '/chat/rooms', method: 'POST', delay: 600 });
+  const creation = server.world.faults.hold({ path: '/chat/rooms', method: 'POST' });
   await button(page, 'New chat').dblclick();
   await chat.locator('[aria-busy=true]').waitFor();
+  creation.release();
   await page.getByText('No messages yet').waitFor();
   expect(await chat.getByRole('tab').count()).toBe(2);
 });
@@ -244,7 +245,7 @@ journey('unsent messages survive a restart, and signing out asks about them', as
   const desk = server.world.rooms.inbox(ben, false).find(({ name }) => name === 'Warehouse desk')!;
   // The message is sent although the room isn't open.
   await expect
-    .poll(() => server.world.rooms.messages(ben, desk.uuid).messages.at(-1), { timeout: 40_000 })
+    .poll(() => server.world.rooms.messages(ben, desk.uuid).messages.at(-1))
     .toMatchObject({ content: 'On its way' });
   await page.keyboard.press('Escape');
   await open_room(page, 'Warehouse desk');
@@ -269,6 +270,6 @@ journey('the lists of conversations appear on a slow connection, too', async ({ 
       await page.clock.fastForward(15_000);
       return page.getByText(row).filter({ visible: true }).count();
     };
-    await expect.poll(is_there, { timeout: 10_000, interval: 500 }).toBeGreaterThan(0);
+    await expect.poll(is_there, { interval: 500 }).toBeGreaterThan(0);
   }
 });

@@ -71,7 +71,7 @@ journey("a new notification raises the bell's count, and reading lowers it", asy
   const bell = the_bell(page);
   await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (1)');
   server.world.notify(ana.id, { title: 'Stock is low', body: 'Tea\\nCoffee' });
-  await expect.poll(() => bell.getAttribute('aria-label'), { timeout: 10_000 }).toBe('Notifications (2)');
+  await expect.poll(() => bell.getAttribute('aria-label')).toBe('Notifications (2)');
 
   await bell.click();
   await page.getByRole('button', { name: 'Stock is low' }).click();
@@ -188,6 +188,6 @@ journey('edits stay when the colours of the server arrive late', async ({ page, 
       .evaluate(node => getComputedStyle(node).backgroundColor);
   const before = await colour();
   server.world.faults.clear();
-  await expect.poll(colour, { timeout: 40_000 }).not.toBe(before);
+  await expect.poll(colour).not.toBe(before);
   expect(await text.inputValue()).toBe('Half typed');
 });

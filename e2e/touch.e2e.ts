@@ -318,8 +318,7 @@ journey.for([
 
 journey("a slow action shows that it runs, and further presses don't repeat it", async ({ page, server }) => {
   const { db, faults, requests } = server.world;
-  const ended = (control: Locator) =>
-    expect.poll(() => control.getAttribute('aria-busy'), { timeout: 10_000 }).toBe('false');
+  const ended = (control: Locator) => expect.poll(() => control.getAttribute('aria-busy')).toBe('false');
   await sign_in(page, server.url);
   await open_route(page, 'Products', 'Warehouse');
   const [one, other] = db.all('product');
@@ -328,10 +327,11 @@ journey("a slow action shows that it runs, and further presses don't repeat it",
   for (const { name } of [one!, other!])
     await page.getByRole('checkbox', { name: new RegExp(`^Select ${name}`) }).click();
   const order = button(page, 'Order 100 more');
-  faults.add({ path: '/actions/classmethod', delay: 1500, times: 1 });
+  const ordering = faults.hold('/actions/classmethod');
   await order.click();
   await expect.poll(() => order.getAttribute('aria-busy')).toBe('true');
   await order.click();
+  ordering.release();
   await ended(order);
   expect(stocks()).toEqual(before.map(stock => stock + 100));
   await order.click();
@@ -339,12 +339,13 @@ journey("a slow action shows that it runs, and further presses don't repeat it",
 
   await open_sale(page, 'S-0001');
   const menu = button(page, 'Actions');
-  faults.add({ path: '/actions/send_mail', delay: 2500, times: 1 });
+  const sending = faults.hold('/actions/send_mail');
   for (const _press of [1, 2]) {
     await menu.click();
     await page.getByRole('option', { name: 'Send by e-mail' }).click();
     await expect.poll(() => menu.getAttribute('aria-busy')).toBe('true');
   }
+  sending.release();
   await page.getByText('Sent to the customer').first().waitFor();
   await ended(menu);
   expect(requests.filter(({ path }) => path === '/actions/send_mail').length).toBe(1);
@@ -356,26 +357,30 @@ journey("a text can't be changed while it is being sent", async ({ page, server 
   await press_as_on_a_phone(page);
   await open_route(page, 'Sales', 'Sales and customers');
   await page.getByText('S-0001 -').tap();
-  faults.add({ path: '/record/comments', delay: 1500 });
-  faults.add({ path: '/workflow/human_input/*', method: 'POST', delay: 1500 });
-
-  const write_on = async (sheet: Locator, label: string, send: string) => {
+  const write_on = async (sheet: Locator, label: string, send: string, path: string) => {
+    const sending = faults.hold({ path, method: 'POST' });
     const text = sheet.getByRole('textbox', { name: label, exact: true });
     await text.tap();
     await page.keyboard.type('Known');
     await sheet.getByRole('button', { name: send, exact: true }).tap();
-    await page.waitForTimeout(300);
+    await sending.ready;
     await page.keyboard.type(' for years');
     expect(await text.inputValue()).toBe('Known');
+    sending.release();
     await sheet.waitFor({ state: 'detached' });
   };
   await choose_in_menu(page, 'Total', 'New comment');
-  await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment');
+  await write_on(page.getByRole('dialog', { name: 'New comment' }), 'Comment', 'Comment', '/record/comments');
   expect(requests.filter(({ path }) => path === '/record/comments')).toHaveLength(1);
 
-  await button(page, 'Confirm').tap();
+  await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
   workflows.settle();
-  await write_on(page.getByRole('dialog', { name: 'Approval' }), 'Reason', 'Approve');
+  await write_on(
+    page.getByRole('dialog', { name: 'Approval' }),
+    'Reason',
+    'Approve',
+    '/workflow/human_input/*',
+  );
   expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
 });

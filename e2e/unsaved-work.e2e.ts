@@ -66,7 +66,7 @@ journey('leaving a record during a slow save asks no question', async ({ page, s
   server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
   await button(page, 'Save').click();
   await button(page, 'Next record').click();
-  await expect.poll(() => field(page, 'Number').inputValue(), { timeout: 10_000 }).toBe('S-0003');
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
 });
@@ -244,7 +244,7 @@ journey("a workflow's question waits until the open comment is sent", async ({ p
   await form.getByLabel('Reason', { exact: true }).fill('Good customer');
   await form.getByRole('button', { name: 'Approve', exact: true }).click();
   await expect.poll(() => world.db.get('sale', 1)!.state).toBe('confirmed');
-  await expect.poll(() => field(page, 'Comment').isEditable(), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => field(page, 'Comment').isEditable()).toBe(true);
 });
 
 journey('the back key leaves a form just as its arrow does', async ({ page, server }) => {

@@ -9,7 +9,7 @@ export default defineConfig({
     // A journey takes seconds, but much longer on a machine that builds at the same time.
     testTimeout: 300_000,
     hookTimeout: 300_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 60_000 } },
     maxWorkers: 3,
   },
 });

@@ -181,17 +181,21 @@ journey("late options of the former party don't replace those of the new one", a
   const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
   await radios.first().waitFor();
 
-  faults.add({ path: '/field/field_options', delay: 2500, times: 1 });
+  const late = faults.hold('/field/field_options');
   await pick(page, 'Linked record', first!.name);
+  await late.ready;
   await pick(page, 'Linked record', second!.name);
-  await page.waitForTimeout(3000);
   const shown = () => radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
-  // Both responses have arrived by now, or arrive while this waits.
-  await expect.poll(shown).toEqual(
-    contacts(second!.id)
-      .map(({ name }) => name)
-      .sort(),
-  );
+  const wanted = contacts(second!.id)
+    .map(({ name }) => name)
+    .sort();
+  await expect.poll(shown).toEqual(wanted);
+  const arrived = page.waitForResponse(/field_options/);
+  late.release();
+  await arrived;
+  // Time enough to draw the late options.
+  await page.waitForTimeout(300);
+  expect(await shown()).toEqual(wanted);
 });
 
 journey('a save does not wait until all photos of the record are loaded', async ({ page, server }) => {

@@ -38,7 +38,7 @@ function the_app(folder: string): vm.Script {
 }
 
 /** In ms: how long the user waits for something on the screen. High enough for a busy machine. */
-const patience = Number(process.env.PATIENCE ?? 30_000);
+const patience = Number(process.env.PATIENCE ?? 60_000);
 const pause = (time: number) => new Promise<void>(done => setTimeout(done, time));
 
 type Name = string | RegExp;
@@ -357,9 +357,9 @@ export class Phone {
     return this.views.all;
   }
 
-  /** Waits until no request is on its way, and the screen shows the answers. Polls may go on longer. */
+  /** Waits until no request is on its way, and the screen shows the answers. */
   async settle() {
-    const end = Date.now() + 2000;
+    const end = Date.now() + patience;
     for (let quiet = 0; quiet < 5 && Date.now() < end; quiet = this.network.is_busy ? 0 : quiet + 1)
       await pause(20);
   }
