@@ -83,7 +83,10 @@ async function export_app(platform, folder, ...options) {
   if (is_build && readFileSync(mark_file, 'utf8') === mark) return target;
   // The export deletes all files of its folder first.
   if (!is_build && existsSync(target) && readdirSync(target).length)
-    throw new Error(`The app must be built into a new or empty folder, but ${target} holds other files.`);
+    throw new Error(
+      `The app must be built into a new or empty folder, but ${target} holds other files. ` +
+        'If they are left from an interrupted build, delete them.',
+    );
   if (platform === 'web') console.log('Building the app (half a minute the first time)...');
   const expo = at('node_modules', 'expo', 'bin', 'cli');
   await run(process.execPath, [expo, 'export', '--platform', platform, '--output-dir', target, ...options], {
