@@ -69,6 +69,13 @@ test.each([
   expect([left, name === 'file' && file_name]).toEqual([null, name === 'file' && null]);
 });
 
+test('a save does not wait for a file that was removed while it was being read', async () => {
+  const field = form.get_field_by_name('file') as BinaryField;
+  (field.get_value(record) as BinaryValue).take(() => new Promise(() => {}));
+  field.choose(false, record);
+  expect(await form.save_active_record()).toBeTruthy();
+});
+
 test.each(['batch_update', 'classmethod', 'custom_method', 'send_email'])(
   'an action that sends the whole form waits for a file that is still being read: %s',
   async type => {

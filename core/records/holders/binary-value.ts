@@ -106,8 +106,6 @@ export class BinaryValue extends watched_members {
       if (is_wanted()) this.reading = undefined;
     });
     this.reading = reading;
-    // The server is asked what follows from the file once it was read.
-    this.record.note_coming('late', reading);
   }
   private async keep(
     read: () => Promise<FileToKeep>,

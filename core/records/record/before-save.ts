@@ -128,12 +128,16 @@ export const answers_due = ({ on_change, scripts, late }: Coming): Pending => [
   ...(late ?? []),
 ];
 
-/** All that a save of these records must wait for, including chosen files that are still being read. */
+/** Chosen files that are still being read. */
+export const files_due = ({ _values }: Record): Pending =>
+  Object.values(_values).flatMap(value => (value instanceof BinaryValue && value.reading) || []);
+
+/** All that a save of these records must wait for. */
 const unfinished = (records: readonly Record[]): Pending =>
-  records.flatMap(({ _values, work }) => [
-    ...Object.values(_values).flatMap(value => (value instanceof BinaryValue && value.reading) || []),
-    ...(work.uploads ?? []),
-    ...answers_due(work),
+  records.flatMap(record => [
+    ...files_due(record),
+    ...(record.work.uploads ?? []),
+    ...answers_due(record.work),
   ]);
 
 /** Waits until nothing is due any more, also of what the user types meanwhile. False if something failed. */

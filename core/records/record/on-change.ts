@@ -7,6 +7,7 @@ import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
+import { files_due } from './before-save';
 import { last_moment } from './edits';
 import { is_one2many } from './field-index';
 import type { Record } from './record';
@@ -68,7 +69,8 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
   const { screen, work } = record;
   let { asked } = request;
   // Other values may still be arriving, such as the price of a product that was chosen in another form of this row.
-  if (work.late?.size) await Promise.all(work.late);
+  const coming = [...(work.late ?? []), ...files_due(record)];
+  if (coming.length) await Promise.all(coming);
   while (asked.size && work.on_change === request) {
     const unread = unread_lists(record).filter(name => asked.has(name));
     if (unread.length) {
