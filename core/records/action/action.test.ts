@@ -326,6 +326,17 @@ test.each([
   expect(form.is_dirty).toBe(false);
 });
 
+test('a method fills in a read-only value that the server has worked out before', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const [name, summary] = ['name', 'summary'].map(each => form.get_field_by_name(each)!);
+  name!.choose('Typed', active(form));
+  await until(() => summary!.get_string_value(active(form))?.startsWith('Typed'), 'the summary');
+  const body = { 1: { id: 1, summary: 'From the method' } };
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
+  await new Action(own_method, form).execute([active(form)]);
+  expect(summary!.get_string_value(active(form))).toBe('From the method');
+});
+
 test('the server works out what follows from the values that a script of an action has set', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   await named(form, 'shout').execute([active(form)]);

@@ -61,11 +61,11 @@ function fill_in(sent: Record, answer: RecordValues, sent_at: number): Record | 
   const row = { ...row_in_list(record, answer), id: record.id };
   const given = record.work.edits.without_later(differing_values(record, row), sent_at);
   take_row(record, { ...record._values, ...row }, true);
-  const is_entered = ([name]: [string, unknown]) => {
-    const field = record.get_field(field_of(name));
-    return !!field && !field.readonly && field.type !== 'one2many';
-  };
-  record.set_values(Object.fromEntries(Object.entries(given).filter(is_entered)));
+  const field_for = ([name]: [string, unknown]) => record.get_field(field_of(name));
+  const filled = Object.entries(given).filter(each => field_for(each)?.type !== 'one2many');
+  // `take_row` leaves out values that are to be saved. Some of them are read-only: the server has worked them out.
+  record.store(Object.fromEntries(filled));
+  record.set_values(Object.fromEntries(filled.filter(each => !field_for(each)?.readonly)));
   return record;
 }
 
