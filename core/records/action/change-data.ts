@@ -138,13 +138,19 @@ export function subject_of({ screen, type }: Action, records: readonly Record[])
 
 export async function delete_records(action: Action, given: readonly Record[]): Promise<unknown> {
   const { screen } = action;
-  const holder = list_around(screen)?.current_record;
+  const list = list_around(screen);
+  const holder = list?.current_record;
   // A save that is still running could create the records again.
   await Promise.all(given.map(saves_ended));
-  const records = latest_records(given);
+  const asked = latest_records(given);
   // A new row may be on the server already, if the answer to its save got lost. Find its id, or it would come back.
-  const is_new = records.some(({ id }) => !saved_somewhere(id));
-  if (holder && is_new && !(await find_lost_rows(holder, records))) return false;
+  const former = asked.map(({ id }) => id);
+  const listed = new Set(list?.getRecords().map(({ id }) => id));
+  if (holder && !former.every(saved_somewhere) && !(await find_lost_rows(holder, asked))) return false;
+  // Until then, the list may show both the new row and the stored one. They are one row now, which the user keeps.
+  const was_twin = (id: RecordId) =>
+    id !== id_of_row(screen, id) && listed.has(id) && listed.has(id_of_row(screen, id));
+  const records = asked.filter((_, at) => !was_twin(former[at]));
   const ids = records.map(({ id }) => id_of_row(screen, id)).filter(saved_somewhere);
   for (const record of records) {
     const row = identity_of(record);

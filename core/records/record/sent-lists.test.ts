@@ -1,8 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { connection, server, settled, until, with_server } from '../../screens/testing';
+import { connection, hold_answer, server, settled, until, with_server } from '../../screens/testing';
 import type { Record } from './record';
+import { find_sent_rows } from './sent-lists';
 import { a_draft, active, new_sale, open_sale, type } from './testing';
 
 with_server();
@@ -60,8 +61,48 @@ test.each(['a new sale', 'a stored sale'])(
     expect(await save(form)).toBeFalsy();
     await save_again(form);
     expect(notes_since(count)).toEqual(['First', 'Second']);
+    // What the server has made of them stays.
+    expect(stored_lines()[count]).toMatchObject({ price: 3, discount: 3 });
   },
 );
+
+test('keeps what is typed into a line that was sent while the list still looked for others', async () => {
+  const { form, lines, count } = await with_new_lines('a stored sale');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await save(form)).toBeFalsy();
+  const search = hold_answer('/data/get');
+  const searching = find_sent_rows(lines.getRecords());
+  await search.done();
+  const third = lines.addRecord({ values: { product: 1, quantity: 2, price: 3.4, note: 'Third' } }) as Record;
+  const held = server.world.faults.hold('/data/save');
+  const saving = save(form);
+  await held.ready;
+  third.set_value('note', 'Typed');
+  const reload = hold_answer('/data/get');
+  held.release();
+  await reload.done();
+  search.arrive();
+  await searching;
+  reload.arrive();
+  expect(await saving).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(notes_since(count)).toEqual(['First', 'Second', 'Typed']);
+});
+
+test('while the list shows a line both as stored and as new, edits count once and a deletion removes one', async () => {
+  const { form, lines, second, count } = await with_new_lines('a stored sale');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await save(form)).toBeFalsy();
+  // The list is read again, but the search for its new lines fails.
+  await lines.list_screen!.do_search({ ...lines.get_domain(active(form)) }, false, { unasked: true });
+  await settled(lines.list_screen!);
+  const stored = lines.getRecords().find(({ id }) => id === stored_lines()[count]!.id)!;
+  stored.set_value('quantity', 9);
+  expect(await lines.deleteRecords([second], true)).toBeTruthy();
+  expect(await save(form)).toBeTruthy();
+  expect(notes_since(count)).toEqual(['First', 'Second']);
+  expect(stored_lines()[count]).toMatchObject({ quantity: 9 });
+});
 
 test.each(['a new sale', 'a stored sale'])(
   'stores what is typed into a new line of %s during its save, although the server has changed the line',

@@ -14,7 +14,7 @@ import { comparison } from './lost-creation';
 import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
-import { latest_record, name_record, note_saved } from './replacing';
+import { latest_record, name_record, note_saved, typed_since } from './replacing';
 import { embedded_list } from './values';
 import { local_rows } from './waiting-rows';
 
@@ -143,6 +143,10 @@ async function find_row(row: Identity): Promise<boolean> {
   if (holder.id !== id) name_record(holder, id);
   const search = (field.get_domain(holder).current_search ?? []) as Clause[];
   const server_only = !keeps_on_device(list);
+  // Rows that are sent during this read may be missing from its answer.
+  const sent_before = new Set(
+    [...identities(list).values()].map(({ sent }) => !sent?.saving && sent?.values),
+  );
   const stored = await read_rows_apart(list.data, search, { group_by: [], server_only, behind: true });
   if (stored instanceof Failure) return false;
   // Each form of a row has a list object of its own.
@@ -154,7 +158,7 @@ async function find_row(row: Identity): Promise<boolean> {
   const named = new Set(beside.map(each => each.id));
   const free = stored.filter(each => !named.has(each.id));
   const rows = beside
-    .filter(({ sent }) => sent && !sent.saving)
+    .filter(({ sent }) => sent && sent_before.has(sent.values))
     .sort((one, other) => one.sent!.place - other.sent!.place);
   runInAction(() => name_alike(rows, free, list));
   return true;
@@ -201,6 +205,9 @@ function name_row(row: Identity, id: RecordId) {
     const twin = data.get_record_by_id(id);
     if (twin) data.records = data.records.filter(each => each !== twin);
     name_record(record, id);
+    // The server may have changed what was sent, so only later edits are unsaved.
+    record._changed = Object.fromEntries(typed_since(record).map(name => [name, true as const]));
+    if (twin) record.adopt_edits(twin);
   }
   row.delete_stored?.();
 }
