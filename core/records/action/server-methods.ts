@@ -8,6 +8,7 @@ import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import { map_new_records, note_unsaved, replace_named } from '../record/replacing';
+import { note_sent_rows } from '../record/sent-lists';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
 import { reload_around, run_on_records, run_on_server, save_first } from './run';
@@ -103,10 +104,12 @@ const is_method = (name: string): name is WriteMethod | 'GET' => methods.include
 
 /** Sends values without saving them. What is typed during the request is newer than its answer. */
 async function send_values(...request: Parameters<typeof run_on_server>): Promise<unknown> {
-  const records = request[5] ?? [];
+  const [screen, , , , body, records = []] = request;
   // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
   for (const record of records) if (!record.work.is_saving) record.note_sent();
-  const answer = await run_on_server(...request);
+  // The method may store the values, so the next save first looks for new rows of lists.
+  const rows_sent = note_sent_rows(screen, body);
+  const answer = await run_on_server(...request).finally(() => rows_sent());
   if (answer instanceof Failure) records.forEach(note_unsaved);
   return answer;
 }

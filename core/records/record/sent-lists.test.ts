@@ -1,7 +1,8 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, hold_answer, server, settled, until, with_server } from '../../screens/testing';
+import { Action } from '../action/action';
 import type { Record } from './record';
 import { find_sent_rows } from './sent-lists';
 import { a_draft, active, new_sale, open_sale, type } from './testing';
@@ -103,6 +104,25 @@ test('while the list shows a line both as stored and as new, edits count once an
   expect(notes_since(count)).toEqual(['First', 'Second']);
   expect(stored_lines()[count]).toMatchObject({ quantity: 9 });
 });
+
+test.each(['a new sale', 'a stored sale'])(
+  'stores the lines of %s once if a method has stored them',
+  async kind => {
+    const { form, count } = await with_new_lines(kind);
+    const { id } = active(form);
+    const dispatch = connection.dispatch.bind(connection);
+    vi.spyOn(connection, 'dispatch').mockImplementation((method, path, args, ...others) => {
+      if (path !== '/actions/custom_action') return dispatch(method, path, args, ...others);
+      const [values] = (args as { data: object[] }).data;
+      return dispatch(method, '/data/save', { model: 'sale', values: { [id]: values } }, ...others);
+    });
+    const definition = { id: 980, name: 'approve', type: 'custom_method', custom_method_op: 'POST' };
+    await new Action({ ...definition, post_action: 'update_record' }, form).execute([active(form)]);
+    expect(active(form).id).toBeGreaterThan(0);
+    expect(await save(form)).toBeTruthy();
+    expect(notes_since(count)).toEqual(['First', 'Second']);
+  },
+);
 
 test.each(['a new sale', 'a stored sale'])(
   'stores what is typed into a new line of %s during its save, although the server has changed the line',
