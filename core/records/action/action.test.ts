@@ -17,6 +17,7 @@ import {
 import { remove_screen } from '../../session/screen-group';
 import { signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
+import type { Record } from '../record/record';
 import {
   a_draft,
   active,
@@ -335,6 +336,18 @@ test('a method fills in a read-only value that the server has worked out before'
   server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
   await new Action(own_method, form).execute([active(form)]);
   expect(summary!.get_string_value(active(form))).toBe('From the method');
+});
+
+test('a sale has nothing to save after a method has stored one of its lines', async () => {
+  const form = await open_sale(a_draft().id);
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(active(form));
+  await until(() => lines.getRecords().length, 'the lines');
+  const [{ id }] = lines.getRecords() as [Record];
+  server.world.db.get('sale.line', id)!.price = 77;
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body: { [id]: { id, price: 77 } } });
+  await new Action(own_method, lines.list_screen!).execute(lines.getRecords().slice(0, 1));
+  expect([lines.getRecords()[0]!.get_value('price'), form.is_dirty]).toEqual([77, false]);
 });
 
 test('the server works out what follows from the values that a script of an action has set', async () => {

@@ -5,7 +5,7 @@ import { in_background } from '../../session/background';
 import { own } from '../by-name';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
-import { field_of } from './edits';
+import { field_of, has_changes } from './edits';
 import type { Record } from './record';
 import { reload_rows, take_row } from './reload';
 import {
@@ -32,6 +32,8 @@ export async function take_filled_in(
   sent_at: number,
 ): Promise<Record[]> {
   const rows = is_object(answer) ? answer : {};
+  const { data } = screen;
+  const was_changed = data._changed;
   const filled = runInAction(() =>
     records.flatMap(record => {
       const row = own(rows, String(server_id(screen, record)));
@@ -39,7 +41,8 @@ export async function take_filled_in(
     }),
   );
   const stored = filled.filter(({ id }) => known_to_server(id));
-  if (stored.length) await reload_rows(screen.data, stored, forget_stored);
+  if (stored.length) await reload_rows(data, stored, forget_stored);
+  if (!was_changed && !data.records.some(has_changes)) data.setChanged(false);
   return latest_records(records);
 }
 
