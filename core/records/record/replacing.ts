@@ -136,7 +136,7 @@ const is_mixed = ({ data_origin }: Screen) => data_origin === 'model_mixin';
 export const server_id = (screen: Screen, record: Record): unknown =>
   is_mixed(screen) ? record.get_value('real_id') : record.id;
 
-const identity = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
+const identifying = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
 
 /**
  * In a list that mixes models, the answer may be the plain row of the real record. Then keep the values that identify
@@ -145,7 +145,7 @@ const identity = new Set(['id', 'real_id', 'real_model', 'model', 'type']);
 export function row_in_list(record: Record, values: RecordValues): RecordValues {
   if (!is_mixed(record.screen) || !record.get_value('real_id')) return { id: record.id, ...values };
   const is_own = ([name, value]: [string, unknown]) =>
-    identity.has(name) ||
+    identifying.has(name) ||
     (!Object.hasOwn(values, field_of(name)) && !(is_object(value) && 'get_value' in value));
   return { ...values, ...Object.fromEntries(Object.entries(record._values).filter(is_own)) };
 }
