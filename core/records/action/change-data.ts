@@ -140,14 +140,15 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   const { screen } = action;
   const list = list_around(screen);
   const holder = list?.current_record;
+  /** The rows that the user saw when deleting. */
+  const listed = new Set(list?.getRecords().map(({ id }) => id));
   // A save that is still running could create the records again.
   await Promise.all(given.map(saves_ended));
   const asked = latest_records(given);
   // A new row may be on the server already, if the answer to its save got lost. Find its id, or it would come back.
   const former = asked.map(({ id }) => id);
-  const listed = new Set(list?.getRecords().map(({ id }) => id));
   if (holder && !former.every(saved_somewhere) && !(await find_lost_rows(holder, asked))) return false;
-  // Until then, the list may show both the new row and the stored one. They are one row now, which the user keeps.
+  // After a lost answer, the list may have shown a row twice, as new and as stored. The user keeps one of the two.
   const was_twin = (id: RecordId) =>
     id !== id_of_row(screen, id) && listed.has(id) && listed.has(id_of_row(screen, id));
   const records = asked.filter((_, at) => !was_twin(former[at]));
