@@ -9,7 +9,8 @@ import { change_delays } from '../../testing';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
-import { read_document } from './documents';
+import { type PendingTransaction, read_document } from './documents';
+import { read_transactions } from './sent';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
@@ -199,8 +200,19 @@ test('drops a refusal that a later save has corrected, and other refusals hold n
   await save({ id: 2, reference: 'FIXED' });
   await save({ id: 3, reference: '', remark: 'older' });
   await save({ id: 3, remark: 'newer' });
-  phone.network(true);
   const { store } = phone;
+  // The server's answers arrive while the device is looking for refusals.
+  const drop_corrected = store.refusals.drop_corrected.bind(store.refusals);
+  vi.spyOn(store.refusals, 'drop_corrected').mockImplementationOnce(async () => {
+    const known = await drop_corrected();
+    const is_open = ({ status, error }: PendingTransaction) => status === 'new' && !error;
+    await vi.waitFor(
+      async () => expect((await read_transactions(store)).filter(is_open)).toEqual([]),
+      patience,
+    );
+    return known;
+  });
+  phone.network(true);
   await vi.waitFor(() => expect(store.pending.own).toHaveLength(1), patience);
   expect(phone.connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([
     expect.not.stringContaining('older'),

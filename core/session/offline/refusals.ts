@@ -52,7 +52,7 @@ export class Refusals {
 
   async tell(): Promise<void> {
     const { store } = this;
-    await this.drop_corrected();
+    const known = await this.drop_corrected();
     const all = await read_transactions(store);
     const refused = all.filter(is_refused);
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
@@ -62,6 +62,8 @@ export class Refusals {
       const { _id, created_at } = transaction;
       // The user corrects refused changes of other devices and other companies there.
       if (!store.pending.has(_id)) continue;
+      // This refusal has just arrived, so it may still hold values that a later save has corrected. The next call tells it.
+      if (!known.has(_id)) continue;
       // A later save may correct this one. But if the record was never created, its later saves wait for this one.
       const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
       if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
@@ -117,12 +119,14 @@ export class Refusals {
     for (const id of refused) await this.drop_fields(id, names);
   }
 
-  /** Like `note_saved`, for saves that were made offline after the refused one. */
-  async drop_corrected(): Promise<void> {
+  /** Like `note_saved`, for saves that were made offline after the refused one. Returns the refused transactions. */
+  async drop_corrected(): Promise<Set<string>> {
     const { store } = this;
     const all = await read_transactions(store);
-    for (const refused of all.filter(each => is_refused(each) && store.pending.has(each._id)))
-      await store.exclusively(async () => this.drop_fields(refused._id, await this.saved_since(refused)));
+    const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
+    for (const each of refused)
+      await store.exclusively(async () => this.drop_fields(each._id, await this.saved_since(each)));
+    return new Set(refused.map(({ _id }) => _id));
   }
 
   /** The fields of the same record in later saves that the server has not refused. */

@@ -294,7 +294,8 @@ test('a save corrects a refusal even if the server accepts it after the user was
   const told = refusals.tell.bind(refusals);
   const tell = vi.spyOn(refusals, 'tell').mockImplementation(() => {
     // At this moment the server has refused the first save, and not accepted the second yet.
-    vi.spyOn(refusals, 'drop_corrected').mockResolvedValueOnce();
+    const known = new Set(phone.store.pending.transactions_of('movement:2'));
+    vi.spyOn(refusals, 'drop_corrected').mockResolvedValueOnce(known);
     return told();
   });
   phone.network(true);
