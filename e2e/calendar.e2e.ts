@@ -99,6 +99,36 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
   },
 );
 
+journey("a picker that is already open shows the server's late value", async ({ page, server }) => {
+  // As if the server fills in the end from the start.
+  await page.route(/view\/fields\?.*view_id=41\b/, async route => {
+    const fields: { name: string; on_change_method?: boolean }[] = await (await route.fetch()).json();
+    await route.fulfill({
+      json: fields.map(each => (each.name === 'start' ? { ...each, on_change_method: true } : each)),
+    });
+  });
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await day(page, 15).click();
+  // The new event first asks what follows from its own default start.
+  await Promise.all([page.waitForResponse(/data\/on_change/), button(page, 'New event').click()]);
+  await field(page, 'Title').fill('Bicycle');
+  const end = await stored(page, 16, 10, 45);
+  const answer = server.world.faults.hold({ path: '/data/on_change', body: { end } });
+  await field(page, 'Start').click();
+  const picker = (name: string) => page.getByRole('dialog', { name });
+  await picker('Start').getByLabel('Time').fill('10:15');
+  await button(page, 'OK').click();
+  await answer.ready;
+  await picker('End').waitFor();
+  answer.release();
+  await expect.poll(() => picker('End').getByLabel('Time').inputValue()).toBe('10:45');
+  await button(page, 'OK').click();
+  await picker('Due').getByRole('button', { name: 'Close' }).click();
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.all('task').at(-1)).toMatchObject({ title: 'Bicycle', end });
+});
+
 journey('an event stays when the server refuses to move it', async ({ page, server }) => {
   const { db, faults } = server.world;
   const start = await stored(page, 12, 9);

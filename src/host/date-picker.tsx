@@ -35,7 +35,9 @@ function AndroidDialogs(props: DatePickerProps) {
       value: value ?? new Date(),
       minimumDate: min,
       onDismiss,
-      onValueChange: (_event, day) => {
+      onValueChange: (_event, picked) => {
+        // The server's answer to the previous field can change the time while the dialog of the day is open.
+        const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? picked);
         latest.current.onPick(day, kind === 'date');
         if (kind === 'datetime') ask_time(day);
       },
@@ -51,7 +53,11 @@ function AndroidDialogs(props: DatePickerProps) {
 
 function IosPicker({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
-  const [shown, set_shown] = useState(() => value ?? new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
+  const [start] = useState(() => new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
+  // The server's answer to the previous field can change the value while the picker is open, so show the new value
+  // until the user picks another.
+  const [picked, set_shown] = useState<Date>();
+  const shown = picked ?? value ?? start;
   const look = {
     value: shown,
     // British English has a 24-hour clock, whatever the phone is set to.

@@ -8,9 +8,14 @@ import type { DatePickerProps } from './date-picker-props';
 export function DatePicker(props: DatePickerProps) {
   const { kind, value, min, title, lang, translate, onPick, onClose } = props;
   const { colors } = useTokens();
-  const start = value ?? new Date();
-  const [day, set_day] = useState(value);
-  const [clock, set_clock] = useState(`${two_digits(start.getHours())}:${two_digits(start.getMinutes())}`);
+  const [now] = useState(() => new Date());
+  const start = value ?? now;
+  // The server's answer to the previous field can change the value while the picker is open. Show the new value, except
+  // for what the user has already picked here.
+  const [picked_day, set_day] = useState<Date>();
+  const [typed_clock, set_clock] = useState<string>();
+  const day = picked_day ?? value;
+  const clock = typed_clock ?? `${two_digits(start.getHours())}:${two_digits(start.getMinutes())}`;
   const time = read_clock(clock);
   const is_open = can_pick(day ?? start, min);
 

@@ -58,10 +58,11 @@ export function Calendar(props: CalendarProps) {
     if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
   }, [cursor, years]);
 
-  // The calendar's owner may set a day of another month, so show that month.
+  // The calendar's owner may set a day of another month, so show that month. A picker gets a new object of the same day
+  // with each redraw, which must not undo a turn to another month.
   useEffect(() => {
-    if (marks && value) set_cursor(day_of(value));
-  }, [!marks, value]);
+    if (value) set_cursor(day_of(value));
+  }, [marks ? value : value?.getTime()]);
   // Call `onTurn` together with the state change, so that the calendar and its owner are redrawn together.
   const go = (day: Date) => {
     set_cursor(day);
