@@ -58,6 +58,8 @@ export class NotificationStore {
   @observableRef accessor connection: Connection | null;
   /** Grows each time the store is emptied. Answers to earlier requests belong to another user or company. */
   generation = 0;
+  /** Ids of notifications that the user has marked as read, also if the server doesn't know yet. */
+  private readonly marked = new Set<number | string>();
   /** How often the server has told what is unread. */
   private answers = 0;
 
@@ -72,9 +74,11 @@ export class NotificationStore {
   @action setFromUnreadListPayload(answer: unknown) {
     if (!is_list(answer)) return;
     this.answers++;
-    this.unread_notifications = read_list(answer);
+    const listed = read_list(answer);
+    // The server may have sent this list before it got the latest marks.
+    this.unread_notifications = listed.filter(({ id }) => !this.marked.has(id));
     this.unread_known = true;
-    this.unread_total = answer.total ?? this.unread_notifications.length;
+    this.unread_total = (answer.total ?? listed.length) - (listed.length - this.unread_notifications.length);
   }
 
   @action setFromReadListPayload(answer: unknown) {
@@ -97,6 +101,7 @@ export class NotificationStore {
 
   @action clearForCompanyChange() {
     this.generation++;
+    this.marked.clear();
     this.unread_notifications = [];
     this.unread_known = false;
     this.unread_total = 0;
@@ -166,6 +171,7 @@ export class NotificationStore {
   ): Promise<void> {
     const { generation, answers, unread_count, unread_total } = this;
     const is_moved = ({ id }: ServerNotification) => moved.some(each => each.id === id);
+    for (const { id } of moved) this.marked.add(id);
     runInAction(() => {
       this.unread_notifications = this.unread_notifications.filter(each => !is_moved(each));
       if (this.read_notifications_loaded) {
@@ -183,6 +189,7 @@ export class NotificationStore {
     });
     // If the server has told what is unread since, that is newer than the state before the change.
     const is_refused = answer instanceof Failure && answer.kind === 'refused';
+    if (answer instanceof Failure) for (const { id } of moved) this.marked.delete(id);
     if (!is_refused || generation !== this.generation || answers !== this.answers) return;
     runInAction(() => {
       const others = this.unread_notifications.filter(each => !is_moved(each));

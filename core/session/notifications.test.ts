@@ -88,6 +88,17 @@ test('moves read notifications to the read list, once that is loaded', async () 
   ]);
 });
 
+test("a list that was requested before a mark doesn't show the notification as unread again", async () => {
+  const { connection, server } = inbox([1, 2]);
+  const store = new NotificationStore(connection);
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  const late = { notifications: [...server.unread], total: 2 };
+  await store.markAsRead(1);
+  store.setFromUnreadListPayload(late);
+  expect([ids(store.unread_notifications), store.unread_total]).toEqual([[2], 1]);
+});
+
 test('notifications are unread again when the server refuses to mark them as read', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   const store = new NotificationStore(connection);
