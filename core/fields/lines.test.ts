@@ -581,6 +581,43 @@ test('running a method from the form of a new line saves the line together with 
   expect([created.quantity, row.id, form.is_dirty]).toEqual([6, created.id, false]);
 });
 
+test('a method in the form of a new line waits for its price, and the order is worked out with the line', async () => {
+  const { sale, form, field } = await open_draft();
+  server.world.db.model('sale')!.on_change = ({ lines }) => ({ comment: `${lines.length} lines` });
+  const count = field.getRecords().length;
+  const order = form.active_record as Record;
+  const { party } = sale;
+  order.set_values({ party: null });
+  const first = await open_line(field);
+  first.choose(2);
+  expect(await first.member.run_method('check_stock', first.row)).toBe(false);
+  expect(order.get_value('comment')).toBe(`${count + 1} lines`);
+  first.member._on_modal_close?.();
+  field.return_to_list();
+  await order.answered();
+  expect(order.get_value('comment')).toBe(`${count} lines`);
+
+  order.set_values({ party });
+  const second = await open_line(field);
+  second.choose(2);
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  expect(await second.member.run_method('check_stock', second.row)).toBeTruthy();
+  expect(stored(sale.id).at(-1)).toMatchObject({ product: 2, price: price_of(2) });
+  expect(server.world.db.get('sale', sale.id)!.comment).toBe(`${count + 1} lines`);
+});
+
+test('a method that changes a line renews the total of its order', async () => {
+  const { form, field } = await open_draft();
+  server.world.db.model('sale.line')!.methods = {
+    raise: rows => {
+      for (const row of rows) Object.assign(row, { quantity: 1, price: 1000, discount: 0 });
+    },
+  };
+  const [line] = field.getRecords();
+  expect(await field.list_screen!.run_method('raise', line!)).toBeTruthy();
+  await until(() => Number((form.active_record as Record).get_value('total')) >= 1000, 'the new total');
+});
+
 test('pressing "Save" twice on a new line adds it only once', async () => {
   const { form, field } = await open_draft();
   const before = field.getRecords().length;

@@ -371,6 +371,8 @@ function undo_unconfirmed(field: One2ManyField) {
     list_screen.data.setChanged(list_changed || are_waiting(field, [row]));
     field.list_active_record = false;
   });
+  // A button in the form may have told the record around the list about this row.
+  field._notify_parent_on_change();
 }
 
 /** True if the row around the list holds these rows as plain values, and must take over what has become of them. */

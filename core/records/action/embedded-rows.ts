@@ -3,12 +3,14 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/background';
 import { tell_failure } from '../../session/failures';
+import { before_save } from '../record/before-save';
 import { is_record_dirty } from '../record/edits';
 import { is_one2many } from '../record/field-index';
 import type { Record } from '../record/record';
 import { name_record, note_saved, shown_record } from '../record/replacing';
 import { find_sent_rows } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
+import { is_loaded } from '../same-record';
 import { validate_records } from './steps';
 
 /** The list field whose rows a screen shows, either as a list or in the form of one row. */
@@ -23,7 +25,7 @@ export async function save_with_parent(
 ): Promise<readonly Record[] | false> {
   const field = list_around(screen);
   const is_form = field && screen !== field.list_screen;
-  const rows = is_form ? rows_of_form(field, given) : given;
+  const rows = is_form ? await rows_of_form(field, given) : given;
   if (!rows || !(await screen.save_parent_before_action())) return false;
   if (!field) return given;
   if (!(await find_sent_rows(rows))) {
@@ -43,18 +45,27 @@ export async function save_with_parent(
 }
 
 /** The row that the form edits, with what was typed there. False if something is missing. */
-function rows_of_form(field: One2ManyField, [record]: readonly Record[]): readonly Record[] | false {
+async function rows_of_form(
+  field: One2ManyField,
+  [record]: readonly Record[],
+): Promise<readonly Record[] | false> {
   if (!record) return [];
   if (!saved_somewhere(record.id) || is_record_dirty(record)) {
+    // The price of a product that was just chosen may still be on its way.
+    if ((await before_save(record)) === false || !is_loaded(record)) return false;
     if (!validate_records([record])) return false;
     field.take_open_form(record);
     record.note_sent();
+    // The record around the list is saved with this row, so its totals must include it.
+    field._notify_parent_on_change();
   }
   return field.list_active_record ? [field.list_active_record] : false;
 }
 
-/** A method may have changed a row, so its list is read again, too. */
+/** A method may have changed a row, and with it the totals of the record around its list. Both are read again. */
 export function reload_list_around(screen: Screen) {
   const record = screen.parent && screen.parent.active_record;
-  if (record) in_background(list_around(screen)?.reload(record, true));
+  if (!record) return;
+  in_background(screen.reload_parent_record());
+  in_background(list_around(screen)?.reload(record, true));
 }
