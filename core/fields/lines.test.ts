@@ -606,17 +606,39 @@ test('a method in the form of a new line waits for its price, and the order is w
   expect(server.world.db.get('sale', sale.id)!.comment).toBe(`${count + 1} lines`);
 });
 
-test('a method that changes a line renews the total of its order', async () => {
-  const { form, field } = await open_draft();
-  server.world.db.model('sale.line')!.methods = {
-    raise: rows => {
-      for (const row of rows) Object.assign(row, { quantity: 1, price: 1000, discount: 0 });
-    },
-  };
-  const [line] = field.getRecords();
-  expect(await field.list_screen!.run_method('raise', line!)).toBeTruthy();
-  await until(() => Number((form.active_record as Record).get_value('total')) >= 1000, 'the new total');
-});
+test.each(['a method of its list', 'a dialog'])(
+  'the order gets its new total after %s has changed a line',
+  async way => {
+    const { form, field } = await open_draft();
+    const list = field.list_screen!;
+    const [line] = field.getRecords();
+    const raise = () => {
+      Object.assign(server.world.db.get('sale.line', line!.id)!, { quantity: 1, price: 1000, discount: 0 });
+    };
+    if (way === 'a dialog') {
+      const link = {
+        id: 910,
+        name: 'change',
+        type: 'link',
+        target_view: 25,
+        modal: true,
+        inline_loading: true,
+      };
+      await new Action(link, list).execute([line!]);
+      await until(() => list.current_modals[0]?.active_record, 'the dialog');
+      const [dialog] = list.current_modals as [Screen];
+      (dialog.active_record as Record).set_value('reason', 'Dearer');
+      raise();
+      server.world.faults.add({ path: '/actions/custom_action', body: { done: true }, times: 1 });
+      const send = { id: 911, name: 'send', type: 'custom_method', custom_method_op: 'POST' };
+      expect(await new Action({ ...send, post_action: 'close_reload' }, dialog).execute()).toBeTruthy();
+    } else {
+      server.world.db.model('sale.line')!.methods = { raise };
+      expect(await list.run_method('raise', line!)).toBeTruthy();
+    }
+    await until(() => Number((form.active_record as Record).get_value('total')) >= 1000, 'the new total');
+  },
+);
 
 test('pressing "Save" twice on a new line adds it only once', async () => {
   const { form, field } = await open_draft();

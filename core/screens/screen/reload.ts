@@ -201,6 +201,8 @@ export async function reload_root_screen(screen: Screen): Promise<void> {
 
 export async function reload_parent({ parent }: Screen): Promise<void> {
   if (!parent) return;
+  // If the parent is the list of a record, the totals of that record may have changed with its rows.
+  in_background(parent.reload_parent_record());
   await read_after_work(parent, search_again(parent, parent.search_state));
 }
 
