@@ -9,6 +9,7 @@ import {
   type Temporal,
   type TemporalKind,
 } from '../expr/temporal';
+import { last_moment } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { is_object } from '../session/answers';
@@ -111,7 +112,14 @@ export class DateField extends TemporalField {
     const limit = this.parse_limit_value(expression, record);
     if (!limit || _isComputingDerivation()) return limit;
     const value = this.get_value(record);
-    if (value && is_beyond(value, limit) && !this.is_readonly(record)) this.choose('', record);
+    if (value && is_beyond(value, limit) && !this.is_readonly(record)) {
+      const [source = ''] = bare_path(String(expression)).split('.');
+      const { edits } = record.work;
+      const edit = edits.edit_of(source, last_moment());
+      this.choose('', record);
+      // The user didn't empty this field: the server's answer to the edit that moved the limit may bring a new value.
+      edits.note([this.name], edit);
+    }
     return limit;
   }
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { DateTimeField } from '../../fields/date';
 import type { Many2OneField } from '../../fields/many2one';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
@@ -46,6 +47,23 @@ test('a save right after the network is back includes what follows from an offli
   come_back();
   expect(await form.save_active_record()).toBeTruthy();
   expect(stored(id)).toMatchObject({ party, address });
+});
+
+test('a date that its limit has cleared takes the date that the server gives for the moved limit', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const delivery = form.get_field_by_name('delivery') as DateTimeField;
+  delivery.set_value('2026-03-12 10:00:00', active(form));
+  form.get_field_by_name('date')!.on_change_method = true;
+  const given = '2026-03-21 10:00:00';
+  const answer = server.world.faults.hold({ path: '/data/on_change', body: { delivery: given } });
+  type(form, 'date', '2026-03-20');
+  await answer.ready;
+  delivery.get_min_value(active(form));
+  expect(active(form).get_value('delivery')).toBe('');
+  answer.release();
+  await active(form).answered();
+  expect(active(form).get_value('delivery')).toBe(given);
 });
 
 /** The form of a line that gets another product while offline. */
