@@ -278,3 +278,19 @@ journey("the browser's back button closes dialogs and forms, not the app", async
   await back();
   await page.getByText('Specimen 2').waitFor();
 });
+
+journey(
+  'an empty date with a limit in another month opens at the first day that it allows',
+  async ({ page, server }) => {
+    Object.assign(server.world.db.get('sale', 2)!, { date: '2031-05-06', delivery: null });
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await field(page, 'Delivery').click();
+    await page
+      .getByRole('dialog')
+      .getByRole('gridcell', { name: /May 6, 2031/ })
+      .click();
+    await button(page, 'OK').click();
+    await expect.poll(() => field(page, 'Delivery').innerText()).toMatch('05/06/2031');
+  },
+);

@@ -2,6 +2,7 @@ import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/d
 import { useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, View } from 'react-native';
 import { Button, EdgeSheet, Overlay, ScrollView, spacing, typography, useTokens } from '../ui';
+import { opening_day } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own date and time pickers. They open when this component is mounted. */
@@ -53,7 +54,7 @@ function AndroidDialogs(props: DatePickerProps) {
 
 function IosPicker({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
-  const [start] = useState(() => new Date(Math.max(Date.now(), min?.getTime() ?? 0)));
+  const [start] = useState(() => opening_day(min));
   // The server's answer to the previous field can change the value while the picker is open, so show the new value
   // until the user picks another.
   const [picked, set_shown] = useState<Date>();

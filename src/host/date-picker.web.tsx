@@ -1,15 +1,15 @@
 import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
-import { can_pick, read_clock, two_digits } from '../ui/month';
+import { can_pick, opening_day, read_clock, two_digits } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 /** A calendar of our own: each browser draws its date inputs in another way and language. */
 export function DatePicker(props: DatePickerProps) {
   const { kind, value, min, title, lang, translate, onPick, onClose } = props;
   const { colors } = useTokens();
-  const [now] = useState(() => new Date());
-  const start = value ?? now;
+  const [opening] = useState(() => opening_day(min));
+  const start = value ?? opening;
   // The server's answer to the previous field can change the value while the picker is open. Show the new value, except
   // for what the user has already picked here.
   const [picked_day, set_day] = useState<Date>();

@@ -8,6 +8,7 @@ import {
   can_pick,
   day_of,
   month_weeks,
+  opening_day,
   place_in_week,
   same_day,
   same_month,
@@ -48,7 +49,7 @@ export const formats_of = (lang: string) => ({
 export function Calendar(props: CalendarProps) {
   const { value, min, lang = 'en', onPick, autoFocus, marks, onTurn, texts } = props;
   const { colors } = useTokens();
-  const [cursor, set_cursor] = useState(() => day_of(value ?? new Date()));
+  const [cursor, set_cursor] = useState(() => day_of(value ?? opening_day(min)));
   const [years, show_years] = useState(false);
   const cursor_view = useRef<View>(null);
   const follow = useRef(!!autoFocus);

@@ -10,6 +10,9 @@ export const same_month = (one: Date, other: Date) =>
 /** Days before `min` are shown, but can't be picked. */
 export const can_pick = (day: Date, min?: Date) => !min || day_of(day) >= day_of(min);
 
+/** Where an empty calendar opens: today, or the earliest allowed day if that is later. */
+export const opening_day = (min?: Date) => new Date(Math.max(Date.now(), min?.getTime() ?? 0));
+
 export const add_days = (date: Date, days: number) =>
   new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);
 
