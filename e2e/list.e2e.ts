@@ -125,6 +125,9 @@ journey('the user groups sales by two fields and opens the groups', async ({ pag
 });
 
 journey('actions apply to the selected sales, and a refresh shows new data', async ({ page, server }) => {
+  // "Delete" has its own place in the bar, so this option must not add a second button.
+  const remove = server.world.designs.edit(20).actions.find(({ name }) => name === 'delete')!;
+  Object.assign(remove, { show_button: true });
   await open_sales(page, server);
   const chosen = sales(server)
     .filter(({ state, priority }) => state === 'draft' && priority !== 'urgent')

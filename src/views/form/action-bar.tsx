@@ -43,8 +43,10 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
 
   // Without a loaded record there is nothing to act on.
   const is_loaded = !!screen.active_record && !lacks_record(screen.data);
-  const buttons = screen.button_actions.filter(action => is_loaded && is_action_visible(action, screen));
   const { delete_action } = screen;
+  const buttons = screen.button_actions.filter(
+    action => is_loaded && action !== delete_action && is_action_visible(action, screen),
+  );
   const deletes =
     is_loaded &&
     delete_action &&

@@ -31,7 +31,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
   const selecting = selected > 0;
   // Actions for selected records come first, because a phone has room for little more than one button.
   const buttons = screen.button_actions
-    .filter(action => is_action_visible(action, screen))
+    .filter(action => action !== delete_action && is_action_visible(action, screen))
     .sort((one, other) => Number(other.visible_on_select) - Number(one.visible_on_select));
   // For the rows of a form, `O2MField` shows the number, including unsaved ones.
   const counted = !selecting && data.show_records_count && !screen.field_instance;
