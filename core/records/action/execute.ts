@@ -217,7 +217,8 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
-  return from_press_on(records, () =>
+  const errors = action.screen.notifications.snack_queue.filter(({ level }) => level === 'error');
+  const running = from_press_on(records, () =>
     one_run(
       action.screen,
       what,
@@ -233,6 +234,10 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
       how_it_saves(action, given),
     ),
   );
+  // Errors from before would look as if this work had failed, too.
+  const note_end = (result: unknown) => succeeded(result) && errors.forEach(snack => void snack.remove());
+  running.then(note_end, () => {});
+  return running;
 }
 
 interface Press extends ExecuteArguments {

@@ -384,7 +384,7 @@ test('reports a save as done although the record can not be reloaded afterwards'
   expect([messages().includes('Saved'), form.is_dirty]).toEqual([true, false]);
 });
 
-test('a save without a connection keeps what was typed and reports the failure', async () => {
+test('a save without a connection keeps what was typed and reports the failure until it succeeds', async () => {
   const form = await new_sale();
   form.get_field_by_name('comment')!.set_value('typed', active(form));
   server.world.faults.add({ path: '/data/save', drop: true, times: 1 });
@@ -400,7 +400,7 @@ test('a save without a connection keeps what was typed and reports the failure',
 
   expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
   expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, 'typed']);
-  expect(messages()).toContain('Saved');
+  expect(messages()).toEqual(['Saved']);
 });
 
 test.each([
