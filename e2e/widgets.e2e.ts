@@ -173,7 +173,7 @@ journey("a label ignores the parts of its style that a phone can't draw", async 
 });
 
 journey("late options of the former party don't replace those of the new one", async ({ page, server }) => {
-  const { db, faults } = server.world;
+  const { db } = server.world;
   const contacts = (party: number) => db.all('contact').filter(row => row.party === party);
   const [first, second] = db.all('party').filter(({ id }) => id > 1 && contacts(id).length > 1);
   await sign_in(page, server.url);
@@ -181,17 +181,29 @@ journey("late options of the former party don't replace those of the new one", a
   const radios = page.getByRole('radiogroup', { name: 'Linked record that depends' }).getByRole('radio');
   await radios.first().waitFor();
 
-  const late = faults.hold('/field/field_options');
+  // The field itself reads its options, too. Only the contacts of the first party are late.
+  const of_first = ({ pathname, searchParams }: URL) =>
+    pathname.endsWith('/field_options') && searchParams.get('search') === `[["party","=",${first!.id}]]`;
+  let release = () => {};
+  const released = new Promise<void>(resolve => (release = resolve));
+  const held = new Promise<void>(resolve => {
+    void page.route(of_first, async route => {
+      const response = await route.fetch();
+      resolve();
+      await released;
+      await route.fulfill({ response });
+    });
+  });
   await pick(page, 'Linked record', first!.name);
-  await late.ready;
+  await held;
   await pick(page, 'Linked record', second!.name);
   const shown = () => radios.evaluateAll(nodes => nodes.map(node => node.getAttribute('aria-label')).sort());
   const wanted = contacts(second!.id)
     .map(({ name }) => name)
     .sort();
   await expect.poll(shown).toEqual(wanted);
-  const arrived = page.waitForResponse(/field_options/);
-  late.release();
+  const arrived = page.waitForResponse(response => of_first(new URL(response.url())));
+  release();
   await arrived;
   // Time enough to draw the late options.
   await page.waitForTimeout(300);
