@@ -77,6 +77,12 @@ const messages = {
 export const failure_text = (locale: Locale | undefined, message: keyof typeof messages) =>
   translated(locale, messages[message]);
 
+/** The open messages that say that the server can't be reached. The next success proves them wrong. */
+export function told_unreachable({ locale, notifications }: Connection) {
+  const texts = [failure_text(locale, 'repeat'), failure_text(locale, 'unreachable')];
+  return notifications.snack_queue.filter(snack => texts.includes(snack?.message));
+}
+
 /** Shows the server's words about a read that it has refused. False when there are none. */
 export function tell_refusal({ notifications }: Connection, { kind, error }: Failure): boolean {
   if (kind !== 'refused' || error === kind) return false;

@@ -7,7 +7,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback } from '../../screens/types';
 import { is_object, succeeded, Unreachable } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { tell_failure } from '../../session/failures';
+import { tell_failure, told_unreachable } from '../../session/failures';
 import { ask_person } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
 import type { DialogNotification } from '../../session/snacks';
@@ -217,7 +217,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
-  const errors = action.screen.notifications.snack_queue.filter(({ level }) => level === 'error');
+  const errors = told_unreachable(action.screen.connection);
   const running = from_press_on(records, () =>
     one_run(
       action.screen,
@@ -234,7 +234,7 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
       how_it_saves(action, given),
     ),
   );
-  // Errors from before would look as if this work had failed, too.
+  // A message from before would look as if this work had failed, too.
   const note_end = (result: unknown) => succeeded(result) && errors.forEach(snack => void snack.remove());
   running.then(note_end, () => {});
   return running;

@@ -11,6 +11,7 @@ import {
   until,
   with_server,
 } from '../../screens/testing';
+import { tell_failure } from '../../session/failures';
 import { ask_before_leaving } from '../../session/unsaved-work';
 import { maybe_update_navigation_session } from '../action/links';
 import { map_new_records } from './replacing';
@@ -398,9 +399,11 @@ test('a save without a connection keeps what was typed and reports the failure u
     before,
   ]);
 
+  // A doubt about other work stays.
+  tell_failure(form, 'uncertain');
   expect(await form.default_save_action!.execute([active(form)])).toBeTruthy();
   expect([sales().length, stored(active(form).id).comment]).toEqual([before + 1, 'typed']);
-  expect(messages()).toEqual(['Saved']);
+  expect(messages()).toEqual([expect.stringMatching(/may have done this/), 'Saved']);
 });
 
 test.each([
