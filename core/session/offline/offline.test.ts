@@ -451,10 +451,13 @@ test('records made offline stay on the device until the menu can be read', async
   phone.connected = true;
   server.world.faults.add({ path: '/user/menu', status: 500 });
   await phone.open_app();
+  // Each further try opens the store anew, and the test would look at a closed one.
+  const retry = vi.spyOn(phone.connection, 'retry_opening').mockResolvedValue(false);
   await vi.waitFor(() => expect(named('NEW')).toHaveLength(1), patience);
   await vi.waitFor(() => expect(phone.store.getDoneTransactions()).rejects.toThrow('menu'), patience);
   expect(phone.store.pending.waiting.size).toBe(1);
   server.world.faults.clear();
+  retry.mockRestore();
   await phone.connection.retry_opening();
   await vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
   phone.network(false);
