@@ -6,6 +6,7 @@ import { tell_failure } from '../../session/failures';
 import { before_save } from '../record/before-save';
 import { is_record_dirty } from '../record/edits';
 import { is_one2many } from '../record/field-index';
+import { id_of_row } from '../record/new-rows';
 import type { Record } from '../record/record';
 import { name_record, note_saved, shown_record } from '../record/replacing';
 import { find_sent_rows } from '../record/sent-lists';
@@ -53,6 +54,11 @@ async function rows_of_form(
   if (!saved_somewhere(record.id) || is_record_dirty(record)) {
     // The price of a product that was just chosen may still be on its way.
     if ((await before_save(record)) === false || !is_loaded(record)) return false;
+    // The user may have confirmed the form meanwhile. Then the list has its row, and the form must not add another.
+    if (!field.open_screens.includes(record.screen)) {
+      const row = field.list_screen?.data.get_record_by_id(id_of_row(record.screen, record.id));
+      return row ? [row] : false;
+    }
     if (!validate_records([record])) return false;
     field.take_open_form(record);
     record.note_sent();
