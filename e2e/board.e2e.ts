@@ -135,7 +135,8 @@ journey('a form on a dashboard saves each of several tasks once', async ({ page,
   const titles = ['First of two', 'Second of two'];
   for (const title of titles) {
     await field(page, 'Title').tap();
-    await page.keyboard.type(title);
+    // As slowly as a person types. A press right after the last one would count as a double press.
+    await page.keyboard.type(title, { delay: 100 });
     const save = faults.hold('/data/save');
     await button(page, 'Save').tap();
     await save.ready;
