@@ -424,6 +424,26 @@ test('a button of a row works on this row, even if another one is opened while i
   expect(worked_on).toEqual([first.id]);
 });
 
+test('stores a row once that is confirmed while its button waits for an earlier question', async () => {
+  const { form, items } = await open_specimen(1);
+  const row = await open_row(items, items.getRecords()[0]);
+  const record = row.active_record as Record;
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const before = stored(1).length;
+  const answer = server.world.faults.hold('/data/on_change');
+  type(row, 'name', 'Typed');
+  const asked = record.server_on_change(['name']);
+  await answer.ready;
+  const working = row.run_method('check', record);
+  // The next question replaces the first one, so the confirmation has nothing to wait for.
+  await record.server_on_change(['name']);
+  expect(await save(row)).toBeTruthy();
+  answer.release();
+  await Promise.all([asked, working]);
+  expect(await save(form)).toBeTruthy();
+  expect(stored(1)).toHaveLength(before);
+});
+
 test('keeps what is typed into the list while a button of a row works', async () => {
   const { form, items } = await open_specimen(1);
   const [first, second] = items.getRecords() as [Record, Record];
