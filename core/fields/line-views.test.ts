@@ -10,7 +10,7 @@ import { record_actions } from '../screens/screen/view-group';
 import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { SearchState } from '../screens/types';
 import { ScreenGroup } from '../session/screen-group';
-import { has_edits } from '../session/unsaved-work';
+import { has_edits, note_discarded } from '../session/unsaved-work';
 import type { One2ManyField } from './one2many/one2many';
 
 with_server();
@@ -442,6 +442,22 @@ test('stores a row once that is confirmed while its button waits for an earlier 
   await Promise.all([asked, working]);
   expect(await save(form)).toBeTruthy();
   expect(stored(1)).toHaveLength(before);
+});
+
+test('does not save a record that is discarded while the button of its row waits', async () => {
+  const { form, items } = await open_specimen(1);
+  const row = await open_row(items, items.getRecords()[0]);
+  type(form, 'memo', 'Discarded');
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const answer = server.world.faults.hold('/data/on_change');
+  type(row, 'name', 'Discarded');
+  void (row.active_record as Record).server_on_change(['name']);
+  await answer.ready;
+  const working = row.run_method('check', row.active_record as Record);
+  note_discarded(form);
+  answer.release();
+  expect(await working).toBe(false);
+  expect(server.world.db.get('specimen', 1)!.memo).not.toBe('Discarded');
 });
 
 test('keeps what is typed into the list while a button of a row works', async () => {

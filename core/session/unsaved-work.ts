@@ -59,11 +59,15 @@ function records_in(screen: Screen): readonly Record[] {
   }
 }
 
-/** How often the changes of a screen were discarded. A save that was waiting at that moment must not go on. */
 const discards = new WeakMap<Screen, number>();
-export const discards_in = (screen: Screen): number => discards.get(screen) ?? 0;
+/**
+ * How often the changes of a screen were discarded, also with those of the record around its list. A save that was
+ * waiting at that moment must not go on.
+ */
+export const discards_in = (screen: Screen): number =>
+  (discards.get(screen) ?? 0) + (screen.field_instance && screen.parent ? discards_in(screen.parent) : 0);
 export function note_discarded(screen: Screen) {
-  discards.set(screen, discards_in(screen) + 1);
+  discards.set(screen, (discards.get(screen) ?? 0) + 1);
   // Otherwise the answer to a save under way would take these values for new edits, and put them back into the record.
   for (const record of records_in(screen)) {
     try {
