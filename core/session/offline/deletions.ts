@@ -56,7 +56,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   // Note the withdrawal first, because the server may carry out the work at any moment.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
   await drop_unsent(store);
-  await store.pool.get(model).delete(await store.copies(copies));
+  await store.pool.get(model).delete(copies);
   store.views.forget('pending_transactions');
 }
 
@@ -87,7 +87,6 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
         false,
         false,
         {
-          server_only: true,
           silent: true,
           fits: is_done,
         },

@@ -91,7 +91,7 @@ async function take_as(store: Database, origin: string, name: string, made: numb
     ]);
     const [stored] = await store.copies([former]);
     if (stored) {
-      await model.delete([stored]);
+      await model.delete([former]);
       if (renamed.size) {
         const { origin_transaction: _, _rev, ...values } = stored;
         await model.write([

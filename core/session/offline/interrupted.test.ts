@@ -47,8 +47,7 @@ async function all_settled() {
     const { pending, pending_transaction_qty } = phone.store;
     expect([pending_transaction_qty, pending.waiting.size, left.length]).toEqual([0, 0, 0]);
   }, patience);
-  // The first call joins a load that is under way, which may have read the records before the last change.
-  for (const _load of ['earlier', 'new']) await phone.store.populateModels();
+  await phone.store.populateModels();
   phone.network(false);
   const values = ({ id, remark, quantity }: any) => [id, remark ?? '', quantity];
   const by_id = (one: any, other: any) => one.id - other.id;

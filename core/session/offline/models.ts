@@ -71,9 +71,16 @@ export class Pool {
     readonly connection: Connection,
   ) {}
 
+  /** A model that is the same as before stays, because it may be loading, and its copies may be in memory. */
   initialize(models: readonly { model?: string; view: ViewId }[]) {
+    const former = this.models;
     this.models = Object.create(null);
-    for (const { model, view } of models) if (model) this.models[model] = new Model(this, model, view);
+    for (const { model, view } of models) {
+      if (!model) continue;
+      const known = former[model];
+      const is_same = known?.master_view === view && known.local_db === this.db.records;
+      this.models[model] = is_same ? known : new Model(this, model, view);
+    }
   }
 
   get(name: string | undefined): Model {
@@ -367,8 +374,12 @@ export class Model {
     return [...(await this.all_copies()).values()].map(({ _id, _rev }) => ({ _id, _rev }));
   }
 
-  delete(documents: readonly { _id: string; _rev?: string }[]): Promise<Written[]> {
-    return this.write(documents.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true, model_: this.name })));
+  /** Deletes copies. Rows that were requested before must not bring them back, so ids without a copy count, too. */
+  async delete(ids: readonly string[]): Promise<void> {
+    const copies = await this.pool.db.copies(ids);
+    await this.write(copies.map(({ _id, _rev }) => ({ _id, _rev, _deleted: true, model_: this.name })));
+    this.pool.writes++;
+    for (const id of ids) this.written.set(id, this.pool.writes);
   }
 
   private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {
@@ -395,7 +406,7 @@ export class Model {
       const gone = before.map(({ _id }) => _id).filter(id => !kept.has(id) && !this.is_newer(id, asked_at));
       const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
       const stale = gone.flatMap(id => stored.get(id) ?? []);
-      await this.delete(stale.filter(copy => !this.waits(copy)));
+      await this.delete(stale.filter(copy => !this.waits(copy)).map(({ _id }) => _id));
       await this.keep_order(rows.map(({ id }) => id));
     });
     if (!this.pool.connection.offline_mode) this.release();

@@ -151,8 +151,8 @@ export async function mirror(
     // A text in place of null says why nothing was deleted.
     if (!model || !args?.ids || (is_object(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
+    await store.exclusively(() => model.delete(ids));
     await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
-    await store.exclusively(async () => model.delete(await store.copies(ids)));
   }
 }
 

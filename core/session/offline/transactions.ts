@@ -228,11 +228,12 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
       const stored = await model.stored(rows.map(({ id }) => model.get_record_id(id)));
       const documents: RecordCopy[] = [];
       for (const row of rows) {
-        const copy = stored.get(model.get_record_id(row.id));
+        const id = model.get_record_id(row.id);
+        const copy = stored.get(id);
         const is_done = !!copy && waiting.delete(copy._id);
         const left = copy ? store.pending.left_of(copy).filter(id => !is_ready.has(id)) : [];
-        // The record was saved while it was being read, so the copy is newer.
-        if (copy && !is_done && model.is_newer(copy._id, asked_at)) continue;
+        // The record was saved or deleted while it was being read, so the device knows better.
+        if (!is_done && model.is_newer(id, asked_at)) continue;
         if (!left.length) documents.push(model.compose(row, copy && unmarked(copy)));
         else if (is_done) {
           // Offline, the user sees and corrects what was typed.
