@@ -94,6 +94,15 @@ test('a reload during a deletion does not bring the row back', async () => {
 test.each<[string, string, (form: Screen) => Promise<Json>]>([
   ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form))],
   ['an action', '/actions/classmethod', form => named(form, 'apply_discount').execute([active(form)])],
+  [
+    'the save before an action that takes the text',
+    '/data/save',
+    form => {
+      const action = named(form, 'apply_discount');
+      action.key_fields = 'id;comment';
+      return action.execute([active(form)]);
+    },
+  ],
 ])('keeps what was typed while %s was running, still unsaved', async (_case, path, run) => {
   const form = await open_sale(a_draft().id);
   const call = server.world.faults.hold(path);
@@ -107,6 +116,29 @@ test.each<[string, string, (form: Screen) => Promise<Json>]>([
     { comment: true },
   ]);
 });
+
+test.each<[string, string, string, () => Promise<Screen>]>([
+  ['a list that mixes models', 'put_off', 'name', () => open_view(connection, 43)],
+  [
+    'a form that nothing saves',
+    'apply_discount',
+    'comment',
+    async () => {
+      const form = await open_sale(a_draft().id);
+      form.actions = form.actions.filter(({ default_save }) => !default_save);
+      return form;
+    },
+  ],
+])(
+  'keeps unsaved text in %s when an action answers that did not get it',
+  async (_where, action, name, open) => {
+    const screen = await open();
+    const record = screen.data.records[0]!;
+    type(screen, name, 'typed', record);
+    const [shown] = (await named(screen, action).execute([record])) as Record[];
+    expect([shown!.get_value(name), shown!._changed]).toEqual(['typed', { [name]: true }]);
+  },
+);
 
 test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form)), 'priority'],

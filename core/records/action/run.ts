@@ -116,6 +116,8 @@ interface RecordRun {
   body(records: readonly Record[], parent: SavedParent): RequestArgs;
   /** Used instead of `save_first`. */
   save?: typeof save_first;
+  /** Whether the request has the edits of a record that was not saved first. Otherwise, they stay unsaved. */
+  sends_edits?(record: Record): boolean;
 }
 
 /**
@@ -125,7 +127,7 @@ interface RecordRun {
 export async function run_on_records(
   screen: Screen,
   given: readonly Record[],
-  { type, path, body, save = save_first }: RecordRun,
+  { type, path, body, save = save_first, sends_edits }: RecordRun,
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
   const around = screen.parent_record;
   const records = await save(screen, given);
@@ -136,11 +138,11 @@ export async function run_on_records(
       if (Object.keys(record._errors).length && !has_changes(record)) record.set_errors({});
   });
   const sent = body(records, saved_parent(screen, around));
-  const were_saved = records !== given;
-  for (const record of records) record.note_sent(were_saved);
+  // After a save, what still counts as changed was typed later.
+  for (const record of records) record.note_sent(records === given && !!sends_edits?.(record));
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
   if (answer instanceof Failure) {
-    if (!were_saved) records.forEach(note_unsaved);
+    records.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
     if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));

@@ -85,6 +85,8 @@ export async function class_method(
       ...parent,
     }),
     save,
+    sends_edits: ({ _changed }) =>
+      screen.default_save_action === action || action.getKeyFields().some(name => own(_changed, name)),
   });
   if (!run) return false;
   const { records, result } = run;

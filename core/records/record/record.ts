@@ -79,12 +79,9 @@ export class Record extends RecordData {
     if (!added.length) return;
     this._changed = { ...this._changed, ...Object.fromEntries(added.map(name => [name, true as const])) };
   }
-  /**
-   * Call this when a request with the record's edits is sent. With `was_saved`, a save has just sent them: what still
-   * counts as changed was typed later, and isn't in this request.
-   */
-  note_sent(was_saved = false) {
-    this.work.sent_at = was_saved ? 0 : this.work.edits.position;
+  /** Call this when a request about the record is sent. Edits that the request doesn't have stay unsaved. */
+  note_sent(has_edits = true) {
+    this.work.sent_at = has_edits ? this.work.edits.position : 0;
   }
   changed_since_sent(): string[] {
     const { edits, sent_at, is_saving } = this.work;
