@@ -7,7 +7,7 @@ import type { Record } from '../records/record/record';
 import { may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
-import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { SearchState } from '../screens/types';
 import { ScreenGroup } from '../session/screen-group';
 import { has_edits, note_discarded } from '../session/unsaved-work';
@@ -226,7 +226,8 @@ test('keeps unsaved values of a row that the list has no column for when the out
 test('on a slow line, a row opens with its columns, and its other fields follow', async () => {
   const { form, items } = await open_specimen(1);
   const [first] = items.getRecords() as [Record];
-  const answer = hold_answer('/data/get');
+  await until(() => items.list_screen!.data.is_counted, 'the last request');
+  const answer = server.world.faults.hold('/data/get');
   const row = await open_row(items, first);
   const shown = row.active_record as Record;
   const remark = row.get_field_by_name('remark')!;
@@ -236,7 +237,7 @@ test('on a slow line, a row opens with its columns, and its other fields follow'
     false,
   ]);
   type(row, 'name', 'Typed');
-  answer.arrive();
+  answer.release();
   await until(() => !remark.is_readonly(shown), 'the other fields');
   expect([shown.get_value('name'), shown.get_value('remark')]).toEqual(['Typed', 'Remark 1']);
   expect(await save(row)).toBeTruthy();
@@ -295,12 +296,12 @@ test('keeps a part that is added while the items are read again', async () => {
   const item = await open_row(items, items.getRecords()[0]);
   const parts = await shown_rows(item, 'parts');
   await until(() => parts.list_screen!.data.is_counted, 'the last request');
-  const answer = hold_answer('/data/get');
+  const answer = server.world.faults.hold('/data/get');
   void items.reload(form.active_record as Record);
-  await answer.done();
+  await answer.ready;
   await add_part(item, 'A new part');
   expect(await save(item)).toBeTruthy();
-  answer.arrive();
+  answer.release();
   await settled(items.list_screen!);
   expect(await save(form)).toBeTruthy();
   expect(parts_named('A new part')).toHaveLength(1);
@@ -346,17 +347,17 @@ test('does not save the edit of a part that is discarded while a button waits fo
   const item = await open_row(items, items.getRecords()[0]);
   const parts = await shown_rows(item, 'parts');
   const part = await open_row(parts, parts.getRecords()[0]);
-  const answer = hold_answer('/data/save');
+  const answer = server.world.faults.hold('/data/save');
   type(form, 'memo', 'Sent');
   void save(form);
-  await answer.done();
+  await answer.ready;
   type(part, 'name', 'Discarded');
   server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
   const working = part.run_method('check', part.active_record as Record);
   await new Promise(resolve => setTimeout(resolve, 20));
   part._on_modal_close!();
   parts.return_to_list();
-  answer.arrive();
+  answer.release();
   await working;
   expect(parts_named('Discarded')).toEqual([]);
 });
@@ -368,12 +369,11 @@ test('keeps what is typed into a new part when its list cannot be read after a b
   const parts = await shown_rows(item, 'parts');
   const part = await open_row(parts);
   type(part, 'name', 'First');
-  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
-  const answer = hold_answer('/actions/method/');
+  const answer = server.world.faults.hold({ path: '/actions/method/*', body: {} });
   const working = part.run_method('check', part.active_record as Record);
-  await answer.done();
+  await answer.ready;
   server.world.faults.add({ path: '/data/get', drop: true });
-  answer.arrive();
+  answer.release();
   await working;
   await until(() => parts.list_screen?.data.load_failure, 'the failed read');
   type(part, 'name', 'Second');
@@ -388,16 +388,16 @@ test('stores a proposed row with the values that the list has no column for, and
   const { form } = await open_specimen(1);
   const record = form.active_record as Record;
   const proposed = { name: 'Proposed', remark: 'Of the server' };
-  const answer = hold_answer('/data/save');
+  const answer = server.world.faults.hold('/data/save');
   type(form, 'name', 'Sent');
   const saving = save(form);
-  await answer.done();
+  await answer.ready;
   // The server proposes the row during the save.
   const items = record.get_all_values().items as object[];
   server.world.faults.add({ path: '/data/on_change', body: { items: [...items, proposed] } });
   type(form, 'memo', 'Typed');
   const asked = record.server_on_change(['memo']);
-  answer.arrive();
+  answer.release();
   expect(await saving).toBeTruthy();
   await asked;
   await (form.active_record as Record).answered();
@@ -411,15 +411,15 @@ test('a button of a row works on this row, even if another one is opened while i
   const [first, second] = items.getRecords() as [Record, Record];
   const row = await open_row(items, first);
   type(row, 'name', 'Typed');
-  const answer = hold_answer('/data/save');
+  const answer = server.world.faults.hold('/data/save');
   const worked_on: unknown[] = [];
   server.world.db.model('specimen.item')!.methods = {
     check: rows => void worked_on.push(...rows.map(({ id }) => id)),
   };
   const working = row.run_method('check', row.active_record as Record);
-  await answer.done();
+  await answer.ready;
   await open_row(items, second);
-  answer.arrive();
+  answer.release();
   await working;
   expect(worked_on).toEqual([first.id]);
 });
@@ -464,14 +464,13 @@ test('keeps what is typed into the list while a button of a row works', async ()
   const { form, items } = await open_specimen(1);
   const [first, second] = items.getRecords() as [Record, Record];
   const row = await open_row(items, first);
-  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
-  const answer = hold_answer('/actions/method');
+  const answer = server.world.faults.hold({ path: '/actions/method/*', body: {} });
   const working = row.run_method('check', row.active_record as Record);
-  await answer.done();
+  await answer.ready;
   items.return_to_list();
   items.list_screen!.get_field_by_name('name')!.set_value('Typed', second);
   items.addRecord({ values: { name: 'Added' } });
-  answer.arrive();
+  answer.release();
   await working;
   await settled(items.list_screen!);
   expect(await save(form)).toBeTruthy();

@@ -3,7 +3,7 @@ import { declare_environment } from '../expr/environment';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snack_texts } from '../session/testing';
 import { ask_before_leaving, has_edits } from '../session/unsaved-work';
 import { createField } from './create-field';
@@ -93,14 +93,14 @@ test('a late answer to a changed line does not overwrite what the user typed int
       screen.get_field_by_name(name)!.set_value(value, row);
       screen.get_field_by_name(name)!.custom_on_change({ value, record: row });
     };
-    const answer = hold_answer('/data/on_change');
+    const answer = server.world.faults.hold('/data/on_change');
     type(field.list_screen!, field.getRecords()[0]!, 'product', { id: 3, rec_name: 'Product' });
-    await answer.done();
+    await answer.ready;
     type(form, record, 'comment', 'typed');
     type(form, record, 'party', { id: 2, rec_name: 'Customer' });
     await until(() => record.get_value('salesperson') === 2, 'the answer about the customer');
     const saving = form.save_active_record({ with_childs: true });
-    answer.arrive();
+    answer.release();
     expect(await saving).toBeTruthy();
     expect(server.world.db.get('sale', sale.id)).toMatchObject({ comment: 'typed', salesperson: 3 });
   } finally {
@@ -175,7 +175,9 @@ async function open_draft() {
     .all('sale')
     .find(({ id, state }) => state === 'draft' && stored(id).length > 1)!;
   const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
-  return { sale, form, field: await shown_lines(form) };
+  const field = await shown_lines(form);
+  await until(() => field.list_screen!.data.is_counted, 'the last request');
+  return { sale, form, field };
 }
 
 const price_of = (product: number): number => server.world.db.get('product', product)!.price;
@@ -272,11 +274,11 @@ test.each([
   await until(() => (member.active_record as Record).work.unanswered?.size, 'the question in vain');
   field.flush_open_form();
   server.world.faults.clear();
-  const answer = hold_answer('/data/on_change');
+  const answer = server.world.faults.hold('/data/on_change');
   if (asks) line.ask_again();
   member._on_modal_close!();
   field.return_to_list();
-  answer.arrive();
+  answer.release();
   line.ask_again();
   await line.answered();
   expect([line.get_value('product'), line.get_value('price')]).toEqual([1, 115]);
@@ -286,16 +288,16 @@ test('a line gets the price of a product chosen in the list, even if its form is
   const { field } = await open_draft();
   const [line] = field.getRecords() as [Record];
   const product = field.list_screen!.get_field_by_name('product')!;
-  const answer = hold_answer('/data/on_change');
+  const answer = server.world.faults.hold('/data/on_change');
   product.set_value({ id: 15, rec_name: 'Product' }, line);
   product.custom_on_change({ value: 15, record: line });
-  await answer.done();
+  await answer.ready;
   const { member, type } = await open_line(field, line);
   type('quantity', '9');
   field.flush_open_form();
   member._on_modal_close!();
   field.return_to_list();
-  answer.arrive();
+  answer.release();
   const { price } = server.world.db.get('product', 15)!;
   await until(() => line.get_value('price') === price, 'its price');
 });
@@ -523,13 +525,13 @@ test.each<[string, (field: One2ManyField, form: Screen, next: Record) => Promise
   const { field } = await open_draft();
   const [first, next] = field.getRecords() as [Record, Record];
   const { member: form } = await open_line(field, first);
-  const answer = hold_answer('/data/delete');
+  const answer = server.world.faults.hold('/data/delete');
   const remove = new Action({ id: 1, name: 'delete', type: 'delete_record' }, form);
   const deletion = remove.execute([form.active_record as Record]);
-  await answer.done();
+  await answer.ready;
   const { member } = await go_on(field, form, next);
   member.get_field_by_name('note')!.set_value('Typed', member.active_record as Record);
-  answer.arrive();
+  answer.release();
   expect(await deletion).toBeTruthy();
   expect([member.is_open, field.getRecords().includes(first), field.getRecords()[0]]).toEqual([
     true,
@@ -933,37 +935,42 @@ test('a new line that is deleted while a save is waiting does not stay on the se
   const order = form.active_record as Record;
   const count = stored(2).length;
   order.set_value('priority', 'urgent');
-  const answer = hold_answer('/data/save');
+  const answer = server.world.faults.hold('/data/save');
   const first = form.save_active_record();
-  await answer.done();
+  await answer.ready;
   const line = field.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
   order.note_coming('late', new Promise(resolve => setTimeout(resolve)));
   const second = form.save_active_record({ with_childs: true });
   const deletion = field.deleteRecords([line], true);
   await order.answered();
-  setTimeout(answer.arrive, 50);
+  answer.release();
   await Promise.all([first, second, deletion]);
   expect(stored(2)).toHaveLength(count);
 });
 
-/** Makes the form ask the server about changed lines. It answers with these values for each of them. */
+/**
+ * Makes the form ask the server about changed lines. It answers with these values for each of them. The first answer is
+ * held back.
+ */
 function ask_about_lines(form: Screen, field: One2ManyField, answer: object) {
   const needs_answer = form.needs_server_on_change.bind(form);
   form.needs_server_on_change = name => name === 'lines' || needs_answer(name);
   const lines = field.getRecords().map(({ id }) => ({ id, ...answer }));
-  server.world.faults.add({ path: '/data/on_change', body: { lines } });
+  const fault = { path: '/data/on_change', body: { lines } };
+  const first = server.world.faults.hold(fault);
+  server.world.faults.add(fault);
+  return first;
 }
 
 test('a line that is deleted while the server is asked about the lines stays deleted', async () => {
   const { sale, form, field } = await open_draft();
-  ask_about_lines(form, field, { discount: 7 });
+  const answer = ask_about_lines(form, field, { discount: 7 });
   const [first, second] = field.getRecords() as [Record, Record];
-  const answer = hold_answer('/data/on_change');
   const asked = (form.active_record as Record).server_on_change(['lines']);
-  await answer.done();
+  await answer.ready;
   form.needs_server_on_change = () => false;
   expect(await field.deleteRecords([first], true)).toBeTruthy();
-  answer.arrive();
+  answer.release();
   await asked;
   expect([field.getRecords().length, second.get_value('discount')]).toEqual([stored(sale.id).length, 7]);
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
@@ -974,19 +981,18 @@ test('a line that is edited during the save of its order gets the price that the
   const field = await shown_lines(form);
   await add_line(field, 1, '2');
   const [line] = field.getRecords() as [Record];
-  const saved = hold_answer('/data/save');
+  const saved = server.world.faults.hold('/data/save');
   const saving = form.save_active_record({ with_childs: true });
-  await saved.done();
-  ask_about_lines(form, field, { price: 70 });
-  const worked_out = hold_answer('/data/on_change');
+  await saved.ready;
+  const worked_out = ask_about_lines(form, field, { price: 70 });
   const quantity = field.list_screen!.get_field_by_name('quantity')!;
   quantity.set_value('7', line);
   quantity.custom_on_change({ value: 7, record: line });
-  await worked_out.done();
-  saved.arrive();
+  await worked_out.ready;
+  saved.release();
   expect(await saving).toBeTruthy();
   const again = form.save_active_record({ with_childs: true });
-  setTimeout(worked_out.arrive, 50);
+  worked_out.release();
   expect(await again).toBeTruthy();
   expect(stored((form.active_record as Record).id)).toMatchObject([{ quantity: 7, price: 70 }]);
 });
@@ -1006,11 +1012,11 @@ test.each(['late', 'only after a failure'])(
     const { on_change } = model;
     model.on_change = ({ discount = 0 }) => ({ price: 100 - discount });
     try {
-      const answer = hold_answer('/data/get');
+      const answer = server.world.faults.hold('/data/get');
       if (when !== 'late') server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
       const { row, choose, save } = await open_line(field, line);
       choose(2);
-      setTimeout(answer.arrive, 50);
+      setTimeout(answer.release, 50);
       if (when !== 'late') {
         await field.list_screen!.data.getRecordsCount();
         await until(() => row.get_value('discount'), 'the discount');

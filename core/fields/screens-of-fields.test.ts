@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { connection, hold_answer, open_view, server, settled, until, with_server } from '../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { BinaryField } from './binary';
 import { createField } from './create-field';
 import type { Field } from './field/field';
@@ -83,11 +83,11 @@ test('does not open rows in a full screen if the user has left their record duri
   const items = form.get_field_by_name('items') as One2ManyField;
   items.initialize(record);
   await until(() => items.list_screen?.fields.length, 'the fields of the rows');
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold('/data/save');
   const opening = items.open_fullscreen();
-  await save.done();
+  await save.ready;
   await form.do_search({ current_search: [['id', '=', 2]] });
-  save.arrive();
+  save.release();
   expect([await opening, form.current_modals]).toEqual([false, []]);
 });
 

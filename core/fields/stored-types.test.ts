@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
-import { connection, hold_answer, open_view, server, until, with_server } from '../screens/testing';
+import { connection, open_view, server, until, with_server } from '../screens/testing';
 import { ScreenGroup } from '../session/screen-group';
 import { ask_before_leaving } from '../session/unsaved-work';
 import type { AttachmentsField } from './attachments-field';
@@ -112,12 +112,12 @@ test('the next save waits for a file that was added during the former one', asyn
   const files = screen.get_field_by_name('files') as AttachmentsField;
   const before = files.get_files(record).length;
   screen.get_field_by_name('name')!.set_value('Without it', record);
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold('/data/save');
   const saving = screen.save_active_record();
-  await save.done();
+  await save.ready;
   server.world.faults.add({ path: '/attachment/field_upload', delay: 200, times: 1 });
   void files.upload_files(record, [picked('late.txt')]);
-  save.arrive();
+  save.release();
   await saving;
   expect(await screen.default_save_action!.execute()).toBeTruthy();
   expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
@@ -130,17 +130,16 @@ test.each([
   'a file whose record was discarded during the upload is not added when the record is opened again: %s',
   async (_how, fault) => {
     const screen = await open();
-    server.world.faults.add({ path: '/attachment/field_upload', ...fault, times: 1 });
     const files = screen.get_field_by_name('files') as AttachmentsField;
     screen.get_field_by_name('name')!.set_value('Given up', screen.active_record as Record);
-    const answer = hold_answer('/attachment/field_upload');
+    const answer = server.world.faults.hold({ path: '/attachment/field_upload', ...fault });
     const upload = files.upload_files(screen.active_record as Record, [picked('late.txt')]);
-    await answer.done();
+    await answer.ready;
     ask_before_leaving(screen, () => {});
     const [question] = connection.notifications.dialog_queue;
     await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
     await screen.do_search(screen.search_state);
-    answer.arrive();
+    answer.release();
     await upload;
     expect([screen.is_dirty, files.get_uploads(screen.active_record as Record)]).toEqual([false, []]);
   },

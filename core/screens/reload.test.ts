@@ -8,7 +8,7 @@ import type { FormScreen } from './form';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
-import { connection, hold_answer, open_view, server, settled, until, with_server } from './testing';
+import { connection, open_view, server, settled, until, with_server } from './testing';
 
 type Json = any;
 
@@ -53,11 +53,11 @@ test("a reload that the user didn't ask for keeps unsaved edits", async () => {
   const row = () => list.get_record_by_id(id)!;
   row().set_value('phone', '777');
   server.world.db.get('party', id)!.code = 'C-77';
-  const answer = hold_answer('/data/get');
+  const answer = server.world.faults.hold('/data/get');
   const reading = list.reload_after_workflow();
-  await answer.done();
+  await answer.ready;
   row().set_value('name', 'Typed since');
-  answer.arrive();
+  answer.release();
   await reading;
   await settled(list);
   expect([row().get_value('phone'), row()._changed, row().get_value('code')]).toEqual([
@@ -295,14 +295,14 @@ test.each(
   reads.flatMap(older => [...reads, 'save_active_record' as const].map(way => [older, way] as const)),
 )('a slow response of %s does not overwrite the result of a later %s', async (older, way) => {
   const form = await open_party();
-  const answer = hold_answer('/data/get');
+  const answer = server.world.faults.hold('/data/get');
   const reading = form[older]();
-  await answer.done();
+  await answer.ready;
   party().email = 'new@example.com';
   type(form, 'phone', '555');
   await form[way]();
   type(form, 'phone', '556');
-  answer.arrive();
+  answer.release();
   await reading;
   await until(() => shown(form).get_value('email') === 'new@example.com', 'the latest values');
   expect(shown(form).get_value('phone')).toBe('556');

@@ -73,29 +73,3 @@ export async function open_view<T extends Screen = Screen>(
   await until(() => screen.data.count || !screen.data.show_records_count || !screen.data.records.length);
   return screen as T;
 }
-
-/**
- * Holds back the response to the next request for `path`. The server handles the request at once, but the app gets the
- * response only when the test calls `arrive`.
- */
-export function hold_answer(path: string) {
-  // Keep this session, because `connection` belongs to the next test if a request is late.
-  const own = connection;
-  const dispatch = own.dispatch.bind(own);
-  let arrive = () => {};
-  const called = new Promise<void>(resolve => {
-    arrive = resolve;
-  });
-  let is_done = false;
-  own.dispatch = async (...request) => {
-    const is_held = String(request[1]).startsWith(path);
-    if (is_held) own.dispatch = dispatch;
-    const answer = await dispatch(...request);
-    if (is_held) {
-      is_done = true;
-      await called;
-    }
-    return answer;
-  };
-  return { arrive, done: () => until(() => is_done, `${path} to be done`) };
-}

@@ -5,15 +5,7 @@ import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import {
-  connection,
-  hold_answer,
-  open_view,
-  server,
-  settled,
-  until,
-  with_server,
-} from '../../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { remove_screen } from '../../session/screen-group';
 import { signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
@@ -316,21 +308,20 @@ test.each<[string, string, (form: Screen) => Promise<unknown>, Json]>([
   ],
 ])('the late answer of %s keeps what a later save has sent', async (_case, path, run, body) => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
-  if (body) server.world.faults.add({ path, times: 1, body });
-  const method = hold_answer(path);
+  const method = server.world.faults.hold({ path, body });
   const running = run(form);
-  await method.done();
+  await method.ready;
   const type = (name: string, value: unknown) => form.get_field_by_name(name)!.set_value(value, active(form));
   type('name', 'typed since');
   type('tags', [{ id: 2, rec_name: 'Tag' }]);
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold('/data/save');
   const saving = form.save_active_record();
-  await save.done();
-  method.arrive();
+  await save.ready;
+  method.release();
   await running;
   const shown = () => [active(form).get_value('name'), form.is_dirty];
   expect(shown()).toEqual(['typed since', true]);
-  save.arrive();
+  save.release();
   await saving;
   expect(shown()).toEqual(['typed since', false]);
 });
@@ -407,14 +398,14 @@ test('a save with the post action `update_record` returns the record that it has
 
 test('keeps text that was typed after a save when an earlier method answers', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
-  server.world.faults.add({ path: '/actions/custom_action', times: 1, body: { 1: { id: 1, name: 'old' } } });
-  const method = hold_answer('/actions/custom_action');
+  const body = { 1: { id: 1, name: 'old' } };
+  const method = server.world.faults.hold({ path: '/actions/custom_action', body });
   const running = new Action(own_method, form).execute([active(form)]);
-  await method.done();
+  await method.ready;
   active(form).set_value('name', 'saved');
   await form.save_active_record();
   active(form).set_value('name', 'typed since');
-  method.arrive();
+  method.release();
   await running;
   expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
 });
@@ -423,12 +414,12 @@ test('text typed during a save is still unsaved after a method whose answer has 
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   server.world.faults.add({ path: '/actions/custom_action', times: 1, body: {} });
   active(form).set_value('name', 'saved');
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold('/data/save');
   const saving = form.save_active_record();
-  await save.done();
+  await save.ready;
   active(form).set_value('name', 'typed since');
   await new Action({ ...own_method, post_action: undefined }, form).execute([active(form)]);
-  save.arrive();
+  save.release();
   await saving;
   expect([active(form).get_value('name'), form.is_dirty]).toEqual(['typed since', true]);
 });
@@ -436,13 +427,13 @@ test('text typed during a save is still unsaved after a method whose answer has 
 test('an answer that arrives after those of later requests does not undo what was saved since', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
-  const answer = hold_answer('/actions/method/mark_urgent');
+  const answer = server.world.faults.hold('/actions/method/mark_urgent');
   const running = form.run_method('mark_urgent', active(form));
-  await answer.done();
+  await answer.ready;
   await form.run_method('mark_urgent', active(form));
   active(form).set_value('comment', 'stored');
   await form.save_active_record();
-  answer.arrive();
+  answer.release();
   await running;
   await until(() => active(form).get_value('comment') === 'stored', 'the record of now');
   expect([stored(id).comment, form.is_dirty]).toEqual(['stored', false]);
@@ -797,10 +788,7 @@ describe('the steps around a run', () => {
 
   const slow = { type: 'custom_method', custom_method_op: 'POST' };
   /** Holds back the answer of an action that is `slow`. */
-  const hold = () => {
-    server.world.faults.add({ path: '/actions/custom_action', body: { done: true } });
-    return hold_answer('/actions/custom_action');
-  };
+  const hold = () => server.world.faults.hold({ path: '/actions/custom_action', body: { done: true } });
 
   test('a dialog that closes when its work is done leaves a later one of the same view open', async () => {
     const link = { id: 902, type: 'link', target_view: sale_form, modal: true, inline_loading: true };
@@ -808,10 +796,10 @@ describe('the steps around a run', () => {
     const dialog = await open();
     const answer = hold();
     const running = new Action({ ...slow, post_action: 'close_dialog' }, dialog).execute([]);
-    await answer.done();
+    await answer.ready;
     remove_screen(dialog);
     const later = await open();
-    answer.arrive();
+    answer.release();
     expect(await running).toBeTruthy();
     expect([dialog.is_open, later.is_open]).toEqual([false, true]);
   });
@@ -819,11 +807,11 @@ describe('the steps around a run', () => {
   test('`clean_reload` does not replace a record that was opened during the work', async () => {
     const answer = hold();
     const running = made({ ...slow, post_action: 'clean_reload' }).execute();
-    await answer.done();
+    await answer.ready;
     const id = active(form).id + 1;
     await form.do_search({ current_search: [['id', '=', id]] });
     active(form).set_value('comment', 'Typed');
-    answer.arrive();
+    answer.release();
     expect(await running).toBeTruthy();
     expect([active(form).id, active(form).get_value('comment')]).toEqual([id, 'Typed']);
   });
@@ -923,12 +911,12 @@ test('a method of lines names the record around them, even if the user has left 
   await until(() => lines.getRecords().length, 'the lines');
   type(form, 'comment', 'Typed');
   const asked = vi.spyOn(connection, 'dispatch');
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold('/data/save');
   const method = new Action({ type: 'classmethod', key_fields: 'ids' }, lines.list_screen!);
   const running = method.execute([lines.getRecords()[0]!]);
-  await save.done();
+  await save.ready;
   await form.do_search({ current_search: [['id', '=', id + 1]] });
-  save.arrive();
+  save.release();
   await running;
   const [, , body] = asked.mock.calls.find(([, path]) => path === '/actions/classmethod')!;
   expect(body).toMatchObject({ _parent: { model: 'sale', id } });

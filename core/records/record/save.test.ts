@@ -2,15 +2,7 @@ import { expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import {
-  connection,
-  hold_answer,
-  open_view,
-  server,
-  settled,
-  until,
-  with_server,
-} from '../../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { tell_failure } from '../../session/failures';
 import { ask_before_leaving } from '../../session/unsaved-work';
 import { maybe_update_navigation_session } from '../action/links';
@@ -195,16 +187,16 @@ test.each([
     const row = () => screen.data.get_record_by_id(id)!;
     const edit = () => row().set_value('priority', 'urgent');
     if (when === 'before') edit();
-    const rows = hold_answer('/data/get');
+    const rows = server.world.faults.hold('/data/get');
     const reading = kind.endsWith('reload')
       ? screen.reload_after_workflow()
       : screen.do_search(screen.search_state);
-    await rows.done();
+    await rows.ready;
     if (when === 'after') edit();
     expect(await row().save()).toBeTruthy();
     row().set_value('salesperson', 2);
     stored(id).party = 3;
-    rows.arrive();
+    rows.release();
     await reading;
     await until(() => !screen.data.loading, 'the rows');
     expect([row().get_value('priority'), row().get_value('salesperson'), row()._changed]).toEqual([
@@ -226,9 +218,9 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
     const screen = choice === 'Discard & refresh' ? list : await open_sale(id);
     const row = () => screen.data.get_record_by_id(id)!;
     row().set_value('priority', 'urgent');
-    const save = hold_answer('/data/save');
+    const save = server.world.faults.hold('/data/save');
     const saving = row().save();
-    await save.done();
+    await save.ready;
     row().set_value('priority', 'low');
     if (screen === list) await screen.request_reload();
     else if (choice === 'Discard') ask_before_leaving(screen, () => {});
@@ -239,7 +231,7 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
     if (screen !== list) await screen.do_search({ current_search: [['id', '=', id]] });
     await settled(screen);
     row().set_value('salesperson', 2);
-    save.arrive();
+    save.release();
     expect(await saving).toBeTruthy();
     expect([row().get_value('priority'), row()._changed]).toEqual(['urgent', { salesperson: true }]);
   },
@@ -247,14 +239,14 @@ test.each(['Discard', 'Discard, next and back', 'Discard & refresh'])(
 
 test('what was typed into a reloaded record while the save of the former one waited is still unsaved', async () => {
   const form = await open_sale(a_draft().id);
-  const answer = hold_answer('/data/on_change');
+  const answer = server.world.faults.hold('/data/on_change');
   type(form, 'party', { id: 3, rec_name: 'Customer' });
-  await answer.done();
+  await answer.ready;
   const saving = form.save_active_record();
   await form.do_search(form.search_state);
   await settled(form);
   active(form).set_value('comment', 'typed before it left');
-  answer.arrive();
+  answer.release();
   expect(await saving).toBeTruthy();
   expect([active(form).get_value('comment'), active(form)._changed]).toEqual([
     'typed before it left',
@@ -265,36 +257,35 @@ test('what was typed into a reloaded record while the save of the former one wai
 test('a save asks for no confirmation if its edits were discarded while it waited', async () => {
   const form = await open_sale(a_draft().id);
   form.default_save_action!.requires_confirmation = true;
-  const answer = hold_answer('/data/on_change');
+  const answer = server.world.faults.hold('/data/on_change');
   type(form, 'party', { id: 3, rec_name: 'Customer' });
-  await answer.done();
+  await answer.ready;
   const saving = form.default_save_action!.execute();
   ask_before_leaving(form, () => {});
   const [question] = connection.notifications.dialog_queue;
   await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Discard')!.callback);
-  answer.arrive();
+  answer.release();
   expect([await saving, connection.notifications.dialog_queue]).toEqual([false, []]);
 });
 
 test('an edit that was discarded during its save does not come back when the save is refused', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
-  const method = hold_answer('/actions/method/mark_urgent');
+  const method = server.world.faults.hold('/actions/method/mark_urgent');
   const running = form.run_method('mark_urgent', active(form));
-  await method.done();
+  await method.ready;
   active(form).set_value('comment', 'given up');
-  server.world.faults.add({ path: '/data/save', times: 1, error: 'Refused' });
-  const save = hold_answer('/data/save');
+  const save = server.world.faults.hold({ path: '/data/save', error: 'Refused' });
   const saving = active(form).save();
-  await save.done();
+  await save.ready;
   ask_before_leaving(form, () => {});
   const [question] = connection.notifications.dialog_queue;
   await question!.actions.find(({ name }) => name === 'Discard')!.callback!();
   await form.do_search({ current_search: [['id', '=', id]] });
   await settled(form);
-  save.arrive();
+  save.release();
   expect(await saving).toBe(false);
-  method.arrive();
+  method.release();
   await running;
   expect([active(form).get_value('comment') || '', form.is_dirty]).toEqual(['', false]);
 });
@@ -305,19 +296,19 @@ test.each(['edited', 'added'])(
     const form = await open_sale(a_draft().id);
     const lines = form.get_field_by_name('lines') as One2ManyField;
     lines.initialize(active(form));
-    await until(() => lines.getRecords().length, 'the lines');
-    const rows = hold_answer('/data/get');
+    await until(() => lines.list_screen?.data.is_counted, 'the last request for the lines');
+    const rows = server.world.faults.hold('/data/get');
     const reading = lines.reload(active(form));
-    await rows.done();
+    await rows.ready;
     if (how === 'edited') lines.getRecords()[0].set_value('quantity', 71);
     else lines.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
-    const save = hold_answer('/data/save');
+    const save = server.world.faults.hold('/data/save');
     const saving = form.default_save_action!.executeCreateUpdate([active(form)]);
-    await save.done();
-    rows.arrive();
+    await save.ready;
+    rows.release();
     await reading;
     await until(() => !lines.list_screen!.data.loading, 'the rows');
-    save.arrive();
+    save.release();
     expect(await saving).toBeTruthy();
     expect(lines.getRecords().some(row => row.get_value('quantity') === 71)).toBe(true);
     expect(form.is_dirty).toBe(false);
@@ -326,14 +317,14 @@ test.each(['edited', 'added'])(
 
 test('a record that was created while the list was reloading stays in the list', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
-  const rows = hold_answer('/data/get');
+  const rows = server.world.faults.hold('/data/get');
   const reading = list.do_search(list.search_state);
-  await rows.done();
+  await rows.ready;
   const record = list.data.addRecord({ index: 0 });
   record.set_values({ name: 'New in town', code: 'N-1', kind: 'customer' });
   expect(await record.save()).toBeTruthy();
   const { id } = server.world.db.all('party').find(({ name }) => name === 'New in town')!;
-  rows.arrive();
+  rows.release();
   await reading;
   await settled(list);
   expect(list.data.get_record_by_id(id)?.get_value('name')).toBe('New in town');
@@ -345,7 +336,7 @@ test.each([false, true])(
   async is_twice => {
     const form = await open_sale(a_draft().id);
     const type = (text: string) => form.get_field_by_name('comment')!.set_value(text, active(form));
-    const method = hold_answer('/actions/method');
+    const method = server.world.faults.hold('/actions/method/*');
     const running = form.run_method('mark_urgent', [active(form)]);
     if (is_twice) {
       const save = server.world.faults.hold('/data/save');
@@ -355,10 +346,10 @@ test.each([false, true])(
       save.release();
       await other;
     }
-    await method.done();
+    await method.ready;
     type('typed');
     expect(await form.save_active_record()).toBeTruthy();
-    method.arrive();
+    method.release();
     await running;
     const shown = () => ['comment', 'priority'].map(name => active(form).get_value(name));
     expect([...shown(), form.is_dirty]).toEqual(['typed', 'urgent', false]);
@@ -494,9 +485,9 @@ test.each(['refused', 'answered late and refused', 'lost'])(
   async how => {
     const form = await open_sale(a_draft().id);
     const { id } = active(form);
-    const answer = hold_answer('/actions/method');
+    const answer = server.world.faults.hold('/actions/method/*');
     const marking = form.run_method('mark_urgent', active(form));
-    await answer.done();
+    await answer.ready;
     form.get_field_by_name('comment')!.set_value('typed', active(form));
     const body = { error: 'Closed', invalid_fields: { [id]: { comment: 'closed' } } };
     const fault = how === 'lost' ? { drop: 'before' as const } : { status: 400, body };
@@ -508,7 +499,7 @@ test.each(['refused', 'answered late and refused', 'lost'])(
       save.release();
       expect(await saving).toBeFalsy();
     }
-    answer.arrive();
+    answer.release();
     await marking;
     save.release();
     await saving;
@@ -528,9 +519,9 @@ test.each(['before', 'after'])(
     const lines = form.get_field_by_name('lines') as One2ManyField;
     lines.initialize(active(form));
     await until(() => lines.getRecords().length, 'the lines');
-    const button = hold_answer('/actions/method');
+    const button = server.world.faults.hold('/actions/method/*');
     const marking = form.run_method('mark_urgent', active(form));
-    await button.done();
+    await button.ready;
     lines.addRecord({ values: { product: 1, quantity: 71, price: 3 } });
     const save = server.world.faults.hold({ path: '/data/save', drop: 'after' });
     const saving = form.save_active_record({ with_childs: true });
@@ -539,7 +530,7 @@ test.each(['before', 'after'])(
       save.release();
       expect(await saving).toBeFalsy();
     }
-    button.arrive();
+    button.release();
     await marking;
     save.release();
     expect(await saving).toBeFalsy();

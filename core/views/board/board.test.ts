@@ -5,15 +5,7 @@ import type { Record } from '../../records/record/record';
 import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
-import {
-  connection,
-  hold_answer,
-  open_view,
-  server,
-  settled,
-  until,
-  with_server,
-} from '../../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { SearchState } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
@@ -205,29 +197,29 @@ test.each<[string, (form: Awaited<ReturnType<typeof open_task_form>>) => Promise
   [
     'the next one is typed and saved before that answer, with two presses each',
     async ({ type, save }) => {
-      const answer = hold_answer('/data/save');
+      const answer = server.world.faults.hold('/data/save');
       type('First');
       const saves = [save(), save()];
-      await answer.done();
+      await answer.ready;
       type('Second');
       saves.push(save(), save());
-      answer.arrive();
+      answer.release();
       await Promise.all(saves);
     },
   ],
   [
     'a second press during the first save, which had waited for a photo',
     async ({ type, save, record }) => {
-      const answer = hold_answer('/data/save');
+      const answer = server.world.faults.hold('/data/save');
       type('First');
       let done = () => {};
       record().note_coming('uploads', new Promise<void>(resolve => (done = resolve)));
       const saves = [save()];
       record().set_value('description', 'With a photo');
       done();
-      await answer.done();
+      await answer.ready;
       saves.push(save());
-      answer.arrive();
+      answer.release();
       await Promise.all(saves);
       expect(told('Please complete the required fields. Title')).toBe(false);
       type('Second');

@@ -3,15 +3,7 @@ import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import {
-  connection,
-  hold_answer,
-  open_view,
-  server,
-  settled,
-  until,
-  with_server,
-} from '../../screens/testing';
+import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { snack_texts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 
@@ -219,17 +211,16 @@ test.each([
     const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
     const calendar = await open_calendar(tasks);
     const event = calendar.get_record_by_id(id)!;
-    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
-    const answer = hold_answer('/data/save');
+    const answer = server.world.faults.hold({ path: '/data/save', drop: 'after' });
     const first = calendar.move_event(event, '2026-03-20 09:00:00');
-    await answer.done();
+    await answer.ready;
     const second = calendar.move_event(event, '2026-03-21 09:00:00');
     for (const month of months) {
       calendar.setCalendarVisibleRange(moment([2026, month]), moment([2026, month]).endOf('month'));
       await until(() => calendar._calendarRangeSearchTimeout === null);
       await settled(calendar);
     }
-    answer.arrive();
+    answer.release();
     expect([await first, await second]).toEqual([false, undefined]);
     expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
   },
@@ -455,13 +446,13 @@ test('an event shows its latest state after a failed read, and after answers in 
   const answers = [];
   for (const name of ['Third', 'Fourth']) {
     rename(name);
-    const answer = hold_answer('/data/get');
+    const answer = server.world.faults.hold('/data/get');
     const reading = calendar.refresh_event(id);
-    await answer.done();
+    await answer.ready;
     answers.push({ answer, reading });
   }
   for (const { answer, reading } of answers) {
-    answer.arrive();
+    answer.release();
     await reading;
   }
   expect(title()).toBe('Fourth');
@@ -469,11 +460,11 @@ test('an event shows its latest state after a failed read, and after answers in 
 
 /** Turns to April. The server has answered, but the rows only arrive when the test calls the returned function. */
 async function read_april(calendar: CalendarScreen) {
-  const rows = hold_answer('/data/get');
+  const rows = server.world.faults.hold('/data/get');
   calendar.setCalendarVisibleRange(moment([2026, 3]), moment([2026, 3]).endOf('month'));
-  await rows.done();
+  await rows.ready;
   return async () => {
-    rows.arrive();
+    rows.release();
     await settled(calendar);
   };
 }
