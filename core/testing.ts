@@ -11,6 +11,14 @@ export function change_delays(change: (delay: number) => number) {
   return vi.spyOn(globalThis, 'setTimeout').mockImplementation(changed as typeof setTimeout);
 }
 
+/**
+ * Waits until the server has answered many later requests. By then, the app has done all that waits for no timer. For
+ * tests that something doesn't happen: on a slow machine, a pause may end before it could happen.
+ */
+export async function quiet({ url }: DevServer) {
+  for (let count = 0; count < 20; count++) await (await fetch(`${url}/__dev/faults`)).text();
+}
+
 export const deaths = ['no answer', 'half an answer'] as const;
 export type Death = (typeof deaths)[number];
 

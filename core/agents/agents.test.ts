@@ -2,6 +2,7 @@ import { autorun } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { connection, server, until, with_server } from '../screens/testing';
 import { signed_in, snack_texts } from '../session/testing';
+import { quiet } from '../testing';
 import type { AgentManager } from './manager/manager';
 import { as_followed, isSessionRunStale } from './sessions';
 import { StandaloneAgentManager } from './standalone-manager';
@@ -245,6 +246,7 @@ test('a manager that is disposed during a request stops polling', async () => {
   other.dispose();
   read.release();
   await start;
+  await quiet(server);
   server.world.requests.length = 0;
   await new Promise(resolve => setTimeout(resolve, 300));
   expect(server.world.requests).toEqual([]);

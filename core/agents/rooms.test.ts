@@ -5,6 +5,7 @@ import type { Connection } from '../session/connection/connection';
 import { Phone } from '../session/offline/testing';
 import { Retry } from '../session/retry';
 import { signed_in, snack_texts } from '../session/testing';
+import { quiet } from '../testing';
 import { ChatRoomManager } from './rooms/manager';
 import { fast_clock, texts } from './testing';
 import type { ChatAnchor } from './types';
@@ -94,7 +95,7 @@ test('a message counts as read once it was on the screen, though the first reque
   ben.set_at_newest(false);
   await ana.send('one');
   await both(['one']);
-  await new Promise(resolve => setTimeout(resolve, 80));
+  await quiet(server);
   expect([is_unread(), ben.has_unseen]).toEqual([true, true]);
 
   server.world.faults.add({ path: '*/read', drop: 'before', times: 1 });
@@ -122,7 +123,7 @@ test('a removed participant is told and leaves the room; a room archived elsewhe
   await ben.load_inbox();
   server.world.rooms.archive({ id: 4 } as Parameters<typeof server.world.rooms.inbox>[0], uuid, true);
   await ben.load_inbox();
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await quiet(server);
   expect(ben.active_session_uuid).toBe(uuid);
   server.world.rooms.archive({ id: 4 } as Parameters<typeof server.world.rooms.inbox>[0], uuid, false);
   await ben.load_inbox();
@@ -149,8 +150,11 @@ test('a room that another device restores while it is looked for stays open', as
     },
   };
   faults.add(restored);
+  server.world.requests.length = 0;
   await ben.load_inbox();
-  await new Promise(resolve => setTimeout(resolve, 200));
+  const reads = () => server.world.requests.filter(({ path }) => path === '/chat/inbox').length;
+  await until(() => reads() === 4, 'the read that finds the room');
+  await quiet(server);
   expect([ben.active_session_uuid, snack_texts(ben.connection)]).toEqual([uuid, []]);
 });
 
@@ -348,7 +352,7 @@ test('a manager that is disposed while it reads the inbox stops polling', async 
   ana.dispose();
   inbox.release();
   await load;
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await quiet(server);
   server.world.requests.length = 0;
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(server.world.requests).toEqual([]);

@@ -11,6 +11,7 @@ import { connection, open_view, server, settled, until, with_server } from '../s
 import type { SearchState } from '../screens/types';
 import { ScreenGroup } from '../session/screen-group';
 import { has_edits, note_discarded } from '../session/unsaved-work';
+import { quiet } from '../testing';
 import type { One2ManyField } from './one2many/one2many';
 
 with_server();
@@ -354,7 +355,7 @@ test('does not save the edit of a part that is discarded while a button waits fo
   type(part, 'name', 'Discarded');
   server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
   const working = part.run_method('check', part.active_record as Record);
-  await new Promise(resolve => setTimeout(resolve, 20));
+  await quiet(server);
   part._on_modal_close!();
   parts.return_to_list();
   answer.release();

@@ -315,11 +315,13 @@ test('keeps what is typed while discarded lines are being reloaded, and saves no
   const [first, second] = field.getRecords() as [Record, Record];
   const before = stored(sale.id).map((line: any) => line.quantity);
   for (const row of [first, second]) row.set_value('quantity', 77);
-  server.world.faults.add({ path: '/data/get', delay: 80 });
+  // Both the order and its lines are read again.
+  const reads = [1, 2].map(() => server.world.faults.hold('/data/get'));
   await discard(form);
   const { type, save } = await open_line(field, second);
   type('quantity', '8');
-  await new Promise(resolve => setTimeout(resolve, 100));
+  for (const read of reads) read.release();
+  await Promise.all([settled(form), settled(field.list_screen!)]);
   expect(await save()).toBeTruthy();
   expect(await form.default_save_action!.execute([form.active_record as Record])).toBeTruthy();
   expect(stored(sale.id).map((line: any) => line.quantity)).toEqual([before[0], 8, ...before.slice(2)]);
@@ -1012,11 +1014,10 @@ test.each(['late', 'only after a failure'])(
     const { on_change } = model;
     model.on_change = ({ discount = 0 }) => ({ price: 100 - discount });
     try {
-      const answer = server.world.faults.hold('/data/get');
-      if (when !== 'late') server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+      const answer = server.world.faults.hold({ path: '/data/get', drop: when !== 'late' });
       const { row, choose, save } = await open_line(field, line);
       choose(2);
-      setTimeout(answer.release, 50);
+      answer.release();
       if (when !== 'late') {
         await field.list_screen!.data.getRecordsCount();
         await until(() => row.get_value('discount'), 'the discount');

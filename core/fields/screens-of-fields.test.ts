@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
+import { quiet } from '../testing';
 import type { BinaryField } from './binary';
 import { createField } from './create-field';
 import type { Field } from './field/field';
@@ -118,7 +119,7 @@ test('editing values in another view changes only the edited values of the recor
     await until(() => form.current_modals[0]?.default_save_action, 'the popup');
     const popup = form.current_modals[0]!;
     await settled(popup);
-    await new Promise(resolve => setTimeout(resolve, 50));
+    await quiet(server);
     return popup;
   };
   let popup = await open();

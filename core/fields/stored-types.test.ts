@@ -115,11 +115,14 @@ test('the next save waits for a file that was added during the former one', asyn
   const save = server.world.faults.hold('/data/save');
   const saving = screen.save_active_record();
   await save.ready;
-  server.world.faults.add({ path: '/attachment/field_upload', delay: 200, times: 1 });
+  const sending = server.world.faults.hold('/attachment/field_upload');
   void files.upload_files(record, [picked('late.txt')]);
   save.release();
   await saving;
-  expect(await screen.default_save_action!.execute()).toBeTruthy();
+  const next = screen.default_save_action!.execute();
+  await sending.ready;
+  sending.release();
+  expect(await next).toBeTruthy();
   expect(server.world.db.get('specimen', 1)!.files).toHaveLength(before + 1);
 });
 

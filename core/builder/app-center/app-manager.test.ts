@@ -151,11 +151,12 @@ test('the commit dialog starts with the texts typed last, saved or not', async (
 
 test('a late refusal of an old token does not end the next session', async () => {
   const center = await open_center();
-  server.world.faults.add({ path: '*/push', status: 401, delay: 100, times: 1 });
+  const push = server.world.faults.hold({ path: '*/push', status: 401 });
   const pushed = center.push(trading());
-  await until(() => requests('/push').length);
+  await push.ready;
   connection.logout();
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  push.release();
   await pushed;
   expect(connection.status).toBe(true);
 });

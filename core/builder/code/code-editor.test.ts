@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { connection, server, until, with_server } from '../../screens/testing';
+import { connection, server, with_server } from '../../screens/testing';
 import { renew_session } from '../../session/session-owner';
 import { snack_texts } from '../../session/testing';
 import { code_of, open_editor, requests, turn_to } from '../testing';
@@ -84,12 +84,13 @@ test('a failed save keeps the file marked as changed, and stops the run that nee
 
 test('text typed during a save stays marked as changed, and is saved last', async () => {
   const editor = await open_sale();
-  server.world.faults.add({ path: '*/file', method: 'PUT', delay: 60, times: 1 });
+  const save = server.world.faults.hold({ path: '*/file', method: 'PUT' });
   editor.onCodeChange('first');
   const first = editor.saveAll();
-  await until(() => requests('/file', 'PUT').length);
+  await save.ready;
   editor.onCodeChange('second');
   const second = editor.saveFile('methods.py');
+  save.release();
   await first;
   expect([...editor.dirtyFiles]).toEqual(['methods.py']);
   await second;
@@ -230,14 +231,15 @@ test('a closed tab keeps its unsaved text, which is not saved with the other fil
 
 test('a save that still waits when its session ends is dropped', async () => {
   const editor = await open_sale();
-  server.world.faults.add({ path: '*/file', method: 'PUT', delay: 50, times: 1 });
+  const save = server.world.faults.hold({ path: '*/file', method: 'PUT' });
   editor.onCodeChange('one');
   const first = editor.saveFile('methods.py');
-  await until(() => requests('/file', 'PUT').length);
+  await save.ready;
   editor.onCodeChange('two');
   const second = editor.saveFile('methods.py');
   connection.logout();
   await connection.login({ email: 'ben@example.com', password: 'demo' });
+  save.release();
   await first;
   expect([await second, sale().text('methods.py')]).toEqual([false, 'one']);
 });

@@ -661,20 +661,27 @@ describe('the steps around a run', () => {
       expect(await run).toBeUndefined();
     });
 
-    test.each([
-      ['asks late', `await new Promise(done => setTimeout(done, 150)); ${question(yes)}`],
+    test.each<[string, string, (screen: Screen) => unknown]>([
+      [
+        'asks late',
+        `records[0].set_value('comment', 'At work');
+         await new Promise(done => setTimeout(done, 100));
+         ${question(yes)}`,
+        screen => active(screen).get_value('comment') === 'At work',
+      ],
       [
         'has opened a form',
         "return new Promise(() => action.screen.actions.find(each => each.name === 'look').execute(records));",
+        screen => screen.current_modals.length,
       ],
-    ])('ends when the user signs out, even if it %s', async (_case, script) => {
+    ])('ends when the user signs out, even if it %s', async (_case, script, is_at_work) => {
       const person = await signed_in(server.url);
       const theirs = await open_view(person, sale_form, { current_search: [['id', '=', a_draft().id]] });
       theirs.actions = [...theirs.actions, new Action(look, theirs)];
       const custom_frontend_function = `return (async () => { ${script} })()`;
       const definition = { id: 903, name: 'asks', type: 'custom_frontend_method', custom_frontend_function };
       const run = new Action(definition, theirs).execute();
-      await new Promise(resolve => setTimeout(resolve, 100));
+      await until(() => is_at_work(theirs), 'the script to work');
       person.logout();
       expect(await run).toBe(false);
       await new Promise(resolve => setTimeout(resolve, 200));

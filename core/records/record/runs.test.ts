@@ -5,7 +5,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { change_delays } from '../../testing';
+import { change_delays, quiet } from '../../testing';
 import { Action } from '../action/action';
 import { a_draft, active, messages, open_sale, sale_list, stored, type } from './testing';
 
@@ -200,10 +200,12 @@ test('a save by one change script waits for the values that another script write
   };
   const priority = form.get_field_by_name('priority')!;
   priority.on_change = () => other.then(() => active(form).set_value('salesperson', 2));
-  compile_change_script(form.get_field_by_name('comment')!, 'return record.save()');
+  const script = "record.screen.notifications.addSnack({ message: 'Saving' }); return record.save()";
+  compile_change_script(form.get_field_by_name('comment')!, script);
   type('priority', 'urgent');
   type('comment', 'typed');
-  await new Promise(resolve => setTimeout(resolve, 100));
+  await until(() => messages().includes('Saving'), 'the script to save');
+  await quiet(server);
   write();
   await until(() => stored(id).comment === 'typed', 'the save');
   expect(stored(id).salesperson).toBe(2);

@@ -10,7 +10,7 @@ import { remove_screen, ScreenGroup } from '../../session/screen-group';
 import { session_services } from '../../session/services';
 import { signed_in, snack_texts } from '../../session/testing';
 import { NoteCaptureHandler } from '../../session/ui-handlers';
-import { change_delays } from '../../testing';
+import { change_delays, quiet } from '../../testing';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
 import { failed_step } from './failed-steps';
@@ -145,17 +145,16 @@ test('when a list and a form follow the same step, only the form asks the user',
   await press(form_screen, 'confirm');
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   await until(() => list._workflow_watched.size, 'the list to follow the step');
-  const asked_before = asked('/waits/status');
   // The form reads its record before it asks. Meanwhile, the list learns that the step has ended.
+  const learned = vi.spyOn(list, 'note_workflow_settled');
   const reload = form_screen.reload_workflow_result.bind(form_screen);
   vi.spyOn(form_screen, 'reload_workflow_result').mockImplementation(async () => {
-    await new Promise(resolve => setTimeout(resolve, 200));
+    await until(() => learned.mock.calls.length, 'the list to learn it');
     await reload();
   });
   server.world.workflows.settle();
   await step_form(form_screen);
-  await until(() => asked('/waits/status') > asked_before + 3);
-  await settled(list);
+  await quiet(server);
   expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
 });
 
@@ -208,7 +207,7 @@ test('a step opens its form only after the user has closed the dialog on the scr
   server.world.workflows.settle();
   const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
   await until(() => screen.asks_for(step as Json), 'the step to wait');
-  await new Promise(resolve => setTimeout(resolve, 150));
+  await quiet(server);
   expect(screen.current_modals).toEqual([dialog]);
   remove_screen(dialog);
   expect((await step_form(screen)).title).toMatch(/^Approv/);
@@ -234,7 +233,7 @@ test('a waiting step opens no form after the user has signed out', async () => {
   });
   runInAction(() => is_covered.set(false));
   await until(() => !connection.status, 'the end of the session');
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await quiet(server);
   expect(looked.mock.calls.map(([, path]) => path)).not.toContain('/view/definition');
 });
 
@@ -549,8 +548,7 @@ test('a list keeps its page and its selection when it asks again about running s
   const before = asked('/waits/status');
   await connection.dispatch('GET', '/notifications');
   await until(() => asked('/waits/status') > before, 'the question again');
-  await new Promise(resolve => setTimeout(resolve, 50));
-  await settled(list);
+  await quiet(server);
   expect([list.data.current_page, list.selected_records.map(({ id }) => id)]).toEqual([2, [row!.id]]);
 });
 
@@ -559,9 +557,11 @@ test('stops asking about steps when the user signs out', async () => {
   await press(screen, 'confirm');
   await until(() => asked('/waits/status'));
   connection.logout();
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await quiet(server);
   const before = asked('/waits/status');
+  // Longer than the pause between two questions.
   await new Promise(resolve => setTimeout(resolve, 120));
+  await quiet(server);
   expect(asked('/waits/status')).toBe(before);
 });
 
@@ -574,7 +574,11 @@ test.each([
   async (_case, stage) => {
     const note = new NoteCaptureHandler();
     const host = () => new ScreenGroup(connection, false, false, {}, false, false, note);
-    const some_time = () => new Promise(resolve => setTimeout(resolve, 150));
+    /** Longer than the pause between two questions about the step. */
+    const some_time = async () => {
+      await new Promise(resolve => setTimeout(resolve, 150));
+      await quiet(server);
+    };
     session_services.is_window_open = () => note.active;
     onTestFinished(() => {
       session_services.is_window_open = undefined;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { quiet } from '../../testing';
 import { type Missing, missing, Recovery } from './recovery';
 
 with_server();
@@ -19,12 +20,12 @@ test('reads only the shown record again, not those opened before it', async () =
     await settled(form);
   }
   await until(() => counted().length >= 5, 'the counts');
-  await new Promise(resolve => setTimeout(resolve, 50));
+  await quiet(server);
   for (let times = 0; times < 2; times++) {
     server.world.requests.length = 0;
     connection.recovery.read_now();
     await until(() => counted().length, 'the count');
-    await new Promise(resolve => setTimeout(resolve, 50));
+    await quiet(server);
     expect(counted()).toEqual(['4']);
   }
 });
@@ -62,9 +63,8 @@ test('reads what a list lacks once the user comes back to the list', async () =>
   const reads = () => server.world.requests.filter(({ path }) => path === '/report/view_reports/10').length;
   const before = reads();
   await open_view(connection, 11, { current_search: [['id', '=', 1]] });
-  const pause = () => new Promise(resolve => setTimeout(resolve, 50));
   connection.recovery.read_now();
-  await pause();
+  await quiet(server);
   expect(reads()).toBe(before);
   connection.main_screen_group && connection.main_screen_group.set_active_screen(list);
   connection.recovery.read_now();

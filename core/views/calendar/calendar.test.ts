@@ -183,9 +183,12 @@ test('a moved event keeps the length that a colleague has given it meanwhile', a
 test('a refused move is reported even if another month is shown', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
-  server.world.faults.add({ path: '/data/save', delay: 200, error: 'Closed', times: 1 });
+  const save = server.world.faults.hold({ path: '/data/save', error: 'Closed' });
   const moving = calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-13 09:00:00');
   calendar.setCalendarVisibleRange(moment([2026, 5]), moment([2026, 5]).endOf('month'));
+  await until(() => calendar._calendarRangeSearchTimeout === null);
+  await settled(calendar);
+  save.release();
   await moving;
   await until(() => snack_texts(connection).includes('The move was undone.'));
   expect([calendar.is_dirty, calendar.get_record_by_id(id)]).toEqual([false, undefined]);
@@ -231,10 +234,12 @@ test('an event that is moved again during a save ends at its last place', async 
   const calendar = await open_calendar(tasks);
   const event = calendar.get_record_by_id(id)!;
   server.world.requests.length = 0;
-  server.world.faults.add({ path: '/data/save', delay: 30, times: 1 });
-  const first = calendar.move_event(event, '2026-03-20 09:00:00');
-  await until(() => requests('/data/save').length);
-  await Promise.all([first, calendar.move_event(event, '2026-03-21 09:00:00')]);
+  const save = server.world.faults.hold('/data/save');
+  const moves = [calendar.move_event(event, '2026-03-20 09:00:00')];
+  await save.ready;
+  moves.push(calendar.move_event(event, '2026-03-21 09:00:00'));
+  save.release();
+  await Promise.all(moves);
   expect(server.world.db.get('task', id)!.start).toBe('2026-03-21 09:00:00');
   expect(calendar.get_record_by_id(id)!.get_value('start')).toBe('2026-03-21 09:00:00');
   expect(requests('/data/save')).toHaveLength(2);
@@ -249,13 +254,14 @@ test('a moved event keeps its place while the calendar is read again during a sl
     await calendar.do_search(calendar.search_state);
     await settled(calendar);
   };
-  server.world.faults.add({ path: '/data/save', delay: 200, times: 1 });
+  const save = server.world.faults.hold('/data/save', 'request');
   const moves = [move('2026-03-20 09:00:00')];
   await read_again();
   expect(start()).toBe('2026-03-20 09:00:00');
   moves.push(move('2026-03-21 09:00:00'));
   await read_again();
   expect(start()).toBe('2026-03-21 09:00:00');
+  save.release();
   await Promise.all(moves);
   expect([server.world.db.get('task', id)!.start, start()]).toEqual(
     Array.from({ length: 2 }, () => '2026-03-21 09:00:00'),
@@ -485,12 +491,13 @@ test('an event that is created while its month is loading stays in it', async ()
 test('an event that is moved into a month that is loading shows there', async () => {
   const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
   const calendar = await open_calendar(tasks);
-  server.world.faults.add({ path: '/data/save', delay: 300, times: 1 });
+  const save = server.world.faults.hold('/data/save', 'request');
   const moving = calendar.move_event(calendar.get_record_by_id(id)!, '2026-04-13 09:00:00');
-  await until(() => requests('/data/save').length);
+  await save.ready;
   calendar.setCalendarVisibleRange(moment([2026, 3]), moment([2026, 3]).endOf('month'));
   await until(() => calendar._calendarRangeSearchTimeout === null);
   await settled(calendar);
+  save.release();
   await moving;
   expect(calendar.get_record_by_id(id)?.get_value('start')).toBe('2026-04-13 09:00:00');
 });
@@ -503,10 +510,11 @@ test("text that is typed during the save of an event's form keeps the form open"
   const type = (title: string) => form.active_record && form.active_record.set_value('title', title);
   const save = () => form.default_save_action!.execute([form.active_record as never]);
   type('Sent');
-  server.world.faults.add({ path: '/data/save', delay: 60, times: 1 });
+  const held = server.world.faults.hold('/data/save');
   const saving = save();
-  await until(() => requests('/data/save').length);
+  await held.ready;
   type('Typed later');
+  held.release();
   await saving;
   expect([calendar.modal_childs.screens.size, server.world.db.get('task', id)!.title]).toEqual([1, 'Sent']);
   await save();
