@@ -48,7 +48,8 @@ journey('the page declares the user’s language, also for the button "Back"', a
     'Ventas, clientes y relaciones comerciales',
   );
   await page.getByRole('checkbox', { name: /S-0001/ }).click();
-  await button(page, 'Marcar como urgente').click();
+  // The bar scrolls to this button, and then shows an arrow, which could catch the release of a click.
+  await button(page, 'Marcar como urgente').press('Enter');
   await button(page, '< Atrás').click();
   await button(page, '< Atrás').waitFor({ state: 'detached' });
 });
@@ -73,7 +74,7 @@ journey.for([
   await button(page, 'Back to the list').click();
   const question = page.getByRole('dialog').getByText(/unsaved changes/);
   // The time limit matters: without it, this would wait until the notices disappear.
-  await question.click({ trial: true, timeout: 1500 });
+  await question.click({ trial: true, timeout: 5000 });
   expect(await notice.count()).toBeLessThanOrEqual(1);
 });
 

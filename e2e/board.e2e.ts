@@ -140,8 +140,8 @@ journey('a form on a dashboard saves each of several tasks once', async ({ page,
     const save = faults.hold('/data/save');
     await button(page, 'Save').tap();
     await save.ready;
-    // The save is slow, so the user presses again. That must not save the task twice.
-    await page.waitForTimeout(400);
+    // The save is slow, so the user presses again, later than in a double press. That must not save the task twice.
+    await page.waitForTimeout(800);
     await button(page, 'Save').tap();
     save.release();
     await page.getByText('Saved', { exact: true }).waitFor();

@@ -38,6 +38,7 @@ const shown_on_desktop = (page: Page): Promise<string[]> =>
 host_journey('a browser host without components of its own shows notices and dialogs', async ({ page }) => {
   const asked = await watch_outside(page);
   await page.waitForFunction(() => 'portal_bridge' in window);
+  await page.clock.install();
   await page.evaluate(() => {
     const notices = (window as any).portal_bridge.connection.notifications;
     for (const message of ['One', 'Two', 'Two', 'Three', 'Four'])
@@ -45,7 +46,7 @@ host_journey('a browser host without components of its own shows notices and dia
         message,
         level: message === 'Four' ? 'error' : 'ok',
         persistant: message !== 'Three',
-        timeout: 4000,
+        timeout: 30_000,
       });
   });
   const stack = page.getByRole('region', { name: 'Notifications' });
@@ -55,9 +56,10 @@ host_journey('a browser host without components of its own shows notices and dia
 
   // A notice stays while the mouse is over it, and disappears soon after.
   await stack.hover();
-  await page.waitForTimeout(4500);
+  await page.clock.runFor(40_000);
   expect(await stack.getByText('Three').count()).toBe(1);
   await page.mouse.move(5, 5);
+  await page.clock.runFor(30_000);
   await expect.poll(() => stack.getByText('Three').count()).toBe(0);
   await stack.getByText('One').waitFor();
   await stack.getByRole('button', { name: 'Dismiss' }).first().click();

@@ -90,7 +90,6 @@ journey('a photo from an ended session waits until its user signs in again', asy
   await choose_file(page, in_gallery(page), 'damage.png', photo);
   world.sign_out();
   await press_after_end(page, 'Use photo');
-  await page.getByText('Your session has ended.').waitFor();
   const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
   await enter(page, 'ben@example.com');
   await the_bell(page).waitFor();

@@ -72,9 +72,9 @@ const in_sight = (target: Locator) =>
 journey("no control lies under the phone's status bar or navigation buttons", async ({ page, server }) => {
   await draw_bars(page, bars);
   const all_clear = async (place: string) => {
-    // Sheets need a moment to slide in.
+    // Sheets need a moment to slide in, and longer on a slow machine.
     await page.waitForTimeout(350);
-    expect(await below_bars(page, bars), place).toEqual([]);
+    await expect.poll(() => below_bars(page, bars), { message: place }).toEqual([]);
   };
   await all_clear('the choice of server');
   await sign_in(page, server.url);
@@ -136,7 +136,7 @@ journey("in landscape, no control lies under the phone's navigation buttons", as
   await draw_bars(page, side_bars);
   const all_clear = async (place: string) => {
     await page.waitForTimeout(350);
-    expect(await below_bars(page, side_bars), place).toEqual([]);
+    await expect.poll(() => below_bars(page, side_bars), { message: place }).toEqual([]);
   };
   await sign_in(page, server.url);
   await open_sale(page, 'S-0001');
@@ -182,7 +182,7 @@ journey('in landscape, the participants of a room can be seen and changed', asyn
   await someone.waitFor();
   await page.waitForTimeout(350);
   const all = [button(page, 'Remove Luis Ortega'), field(page, 'Search people to add…'), someone];
-  expect(await Promise.all(all.map(in_sight))).toEqual([true, true, true]);
+  await expect.poll(() => Promise.all(all.map(in_sight))).toEqual([true, true, true]);
 });
 
 journey('a formatted text can be edited in landscape, above the keyboard', async ({ page, server }) => {
@@ -198,8 +198,11 @@ journey('a formatted text can be edited in landscape, above the keyboard', async
   await page.setViewportSize({ width: 740, height: 180 });
   // The layout needs a moment to follow the new size.
   await page.waitForTimeout(500);
-  const { y, height } = (await text.boundingBox())!;
-  expect(Math.min(y + height, 180) - y).toBeGreaterThan(90);
+  const shown_height = async () => {
+    const { y, height } = (await text.boundingBox())!;
+    return Math.min(y + height, 180) - y;
+  };
+  await expect.poll(shown_height).toBeGreaterThan(90);
   expect(await text.textContent()).toBe('Half written');
   await button(page, 'OK').click();
   await text.waitFor({ state: 'detached' });

@@ -191,9 +191,16 @@ journey('an action on many records shows its progress', async ({ page, server })
   await open_route(page, 'Stock movements', 'Warehouse');
   await page.getByRole('checkbox').first().click();
   await button(page, 'Select all').click();
-  faults.add({ path: '/data/save', delay: 200 });
+  // The server stops twice on the way, each time for as many requests as a browser sends at once.
+  const stops = [1, 2].map(() => {
+    faults.add({ path: '/data/save', times: 20 });
+    return faults.hold({ path: '/data/save', times: 6 });
+  });
   await button(page, 'Mark as checked').click();
-  for (const far of [/Saving: [1-3]\d of 60/, /Saving: [45]\d of 60/]) await page.getByText(far).waitFor();
+  for (const far of [/Saving: [1-3]\d of 60/, /Saving: [45]\d of 60/]) {
+    await page.getByText(far).waitFor();
+    stops.shift()!.release();
+  }
   await page.getByText(/^Saving/).waitFor({ state: 'detached' });
   await expect.poll(() => db.all('movement').every(({ checked }) => checked)).toBe(true);
 });

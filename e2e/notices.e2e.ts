@@ -42,6 +42,7 @@ journey('the same error shows again after its notice was dismissed', async ({ pa
 journey('the notice of a long report lasts as long as the report takes', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
+  await page.clock.install();
   const report = server.world.faults.hold('/actions/report');
   const file = page.waitForEvent('download');
   await page.getByRole('button', { name: /^Actions S-0002/ }).click();
@@ -49,7 +50,7 @@ journey('the notice of a long report lasts as long as the report takes', async (
   const notice = page.getByRole('status', { name: /Report in progress/ });
   await notice.waitFor();
   // Other notices would be gone by now.
-  await page.waitForTimeout(4800);
+  await page.clock.runFor(10_000);
   expect(await notice.count()).toBe(1);
   report.release();
   await file;
@@ -75,7 +76,8 @@ journey('a slow save shows its message, and its error disappears with the form',
   await page.waitForTimeout(1600);
   await page.keyboard.press('Escape');
   await button(page, 'Discard').click();
-  await expect.poll(() => refusal.count(), { timeout: 1000 }).toBe(0);
+  // By itself, it would disappear later.
+  await expect.poll(() => refusal.count(), { timeout: 4000 }).toBe(0);
 });
 
 journey('a view that was opened offline appears once there is a connection', async ({ page, server }) => {

@@ -152,8 +152,13 @@ journey('a new message counts as read only after it was visible', async ({ page,
   await open_room(page, 'Long talk');
   await expect.poll(is_unread).toBe(false);
 
-  await page.getByText('Message 39', { exact: true }).hover();
+  const message = page.getByText('Message 39', { exact: true });
+  const top = async () => (await message.boundingBox())!.y;
+  const before = await top();
+  await message.hover();
   await page.mouse.wheel(0, -150);
+  await expect.poll(top).toBeGreaterThan(before + 100);
+  // The app learns the new place a moment later.
   await page.waitForTimeout(300);
   rooms.send(ben, uuid, { content: 'Come, @Ana Weller', mentions: { users: [1] } });
   await button(page, 'Newest messages, unread').waitFor();

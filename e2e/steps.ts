@@ -35,12 +35,17 @@ export async function enter(page: Page, email = 'ana@example.com', password = 'd
 export const the_bell = (page: Page) => page.getByRole('button', { name: /^Notifica(tions|ciones)/ }).first();
 
 /**
- * Presses a button after the session has ended. The app may have noticed the end already, and then there is no button.
+ * Presses a button after the session has ended, and waits for the app's message. The app may have noticed the end
+ * already, and then there is no button.
  */
-export const press_after_end = (page: Page, name: string) =>
-  button(page, name)
+export async function press_after_end(page: Page, name: string) {
+  // The message disappears by itself, so look for it from the start.
+  const told = page.getByText('Your session has ended.').waitFor();
+  await button(page, name)
     .click({ timeout: 5000 })
     .catch(() => {});
+  await told;
+}
 
 /** Signs a demo user in, from the first screen of the app on. */
 export async function sign_in(page: Page, url: string, email?: string) {

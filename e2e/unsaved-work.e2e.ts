@@ -54,18 +54,22 @@ journey('leaving a record during a slow save asks no question', async ({ page, s
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('In a hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+  let save = server.world.faults.hold('/data/save', 'request');
   await button(page, 'Save').click();
+  await save.ready;
   await button(page, 'Back to the list').click();
+  save.release();
   await page.getByText('S-0003 -').waitFor();
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a hurry');
 
   await page.getByText('S-0002 -').click();
   await field(page, 'Comment').fill('In a greater hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1500, times: 1 });
+  save = server.world.faults.hold('/data/save', 'request');
   await button(page, 'Save').click();
+  await save.ready;
   await button(page, 'Next record').click();
+  save.release();
   await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
   expect(await page.getByRole('dialog').count()).toBe(0);
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
@@ -75,11 +79,12 @@ journey("a slow save doesn't close the view that was opened meanwhile", async ({
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');
   await field(page, 'Comment').fill('In a hurry');
-  server.world.faults.add({ path: '/data/save', delay: 1000, times: 1 });
+  const save = server.world.faults.hold('/data/save');
   await button(page, 'Save').first().click();
   await the_bell(page).click();
   const inbox = page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first();
   await inbox.waitFor();
+  save.release();
   await page.getByText('Saved', { exact: true }).waitFor();
   await page.waitForTimeout(500);
   expect(await inbox.count()).toBe(1);
@@ -97,7 +102,6 @@ journey('edits survive the end of a session, but only for the same user', async 
     await field(page, 'Comment').fill('Ring twice');
     world.sign_out();
     await press_after_end(page, 'Save');
-    await page.getByText('Your session has ended.').waitFor();
   };
   const before = world.db.all('sale').length;
   await sign_in(page, server.url);
@@ -161,7 +165,6 @@ journey('a form in a dialog survives the end of a session', async ({ page, serve
   await field(page, 'Title').fill('Stocktaking');
   world.sign_out();
   await press_after_end(page, 'Save');
-  await page.getByText('Your session has ended.').waitFor();
   await enter(page);
   await expect.poll(() => field(page, 'Title').inputValue()).toBe('Stocktaking');
   await button(page, 'Save').click();

@@ -53,7 +53,8 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   await keyboard.press('Enter');
   await page.getByRole('grid').waitFor();
   await keyboard.press('PageDown');
-  await page.waitForTimeout(400); // a dialog ignores Escape while it slides in
+  // A dialog ignores Escape while it slides in.
+  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await keyboard.press('Escape');
   await page.getByRole('grid').waitFor({ state: 'detached' });
   await expect.poll(() => field(page, 'Day').evaluate(node => node === document.activeElement)).toBe(true);
