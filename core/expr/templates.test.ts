@@ -60,7 +60,7 @@ test('a path reaches nothing without its object or parent record', () => {
 
 test('fills the templates of a text and leaves unknown ones empty', () => {
   expect(evalExpr(values, 'Hello {name}')).toEqual({ str: 'Hello Ana', variables: { name: 'Ana' } });
-  expect(evalExpr(values, '{lines.product}/{zero}/{other.x}')).toMatchObject({ str: 'a,b//' });
+  expect(evalExpr(values, '{lines.product}/{zero}/{other.x}')).toMatchObject({ str: 'a,b/0/' });
   expect(evalExpr(null, 'Hello {name}')).toBe('Hello ');
   expect(evalExpr(values, '')).toBe('');
   // A new record has no number yet.

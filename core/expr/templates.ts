@@ -112,7 +112,7 @@ const without_templates = (text: string) => replace_templates(text, () => '');
 
 /**
  * Replaces each template by its value. A value that looks like a template isn't filled again. A name without a value
- * leaves nothing, so that "Sale {number}" doesn't become "Sale number".
+ * leaves nothing, so that "Sale {number}" doesn't become "Sale number". The number 0 is a value: "In stock: 0".
  */
 function fill(
   text: string,
@@ -126,7 +126,7 @@ function fill(
     const path = resolve(span.slice(1, -1));
     const is_unset = !/[.]|^_parent_/.test(path) && !has_own(values, path);
     const found = is_unset ? '' : browseObject(values, path, undefined, undefined, parent_values, selected);
-    const value = is_empty(found) ? '' : found;
+    const value = is_empty(found) && found !== 0 ? '' : found;
     variables[path] = value;
     return String(value);
   });
