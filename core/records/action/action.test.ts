@@ -970,7 +970,7 @@ test('a link opens the target with the key fields of the record', async () => {
       key_fields: 'id;party.rec_name',
       modal: true,
       inline_loading: true,
-      target_title: 'Sale {number}',
+      target_title: 'Sale {number} of {party.rec_name}',
     },
     list,
   );
@@ -981,7 +981,8 @@ test('a link opens the target with the key fields of the record', async () => {
     ['id', '=', record.id],
     ['party.rec_name', '=', (record.get_value('party.') as Json).rec_name],
   ]);
-  expect(opened.title).toBe(`Sale ${record.get_value('number')}`);
+  const party = record.get_value('party.') as Json;
+  expect(opened.title).toBe(`Sale ${record.get_value('number')} of ${party.rec_name}`);
 });
 
 test('an action that had to open a dialog once goes to its route the next time', async () => {
@@ -1104,6 +1105,25 @@ test('a report sends the ids in its records, and tells the user when it waits fo
     data: { title: 'a "quoted" one', ids, list: ids },
   });
   expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
+});
+
+test('a report gets zeros, empty fields and the names of related records in its data', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const record = list.data.records[0]!;
+  record.store({
+    party: 7,
+    'party.': { id: 7, rec_name: 'Oak "and" sons' },
+    total: 0,
+    date: null,
+    number: 'S-1',
+  });
+  const report_data =
+    '{"for": "{party.rec_name}", "sum": {total}, "text": "{total}", "date": {date}, "more": {"number": {number}}}';
+  const asked = vi.spyOn(connection, 'dispatch').mockResolvedValue({ queued: true });
+  await new Action({ id: 906, type: 'report', send_to_queue: true, report_data }, list).execute([record]);
+  expect(asked.mock.calls.at(-1)?.[2]).toMatchObject({
+    data: { for: 'Oak "and" sons', sum: 0, text: '0', date: null, more: { number: 'S-1' } },
+  });
 });
 
 test('a browser without a file handler downloads the report', async () => {

@@ -2,7 +2,7 @@ import { downloadFile, readFile } from '../../expr/common/files';
 import { is_set } from '../../expr/common/is-set';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
-import { evalExpr, filled_text } from '../../expr/templates';
+import { evalExpr, filled_text, find_value } from '../../expr/templates';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { long_timeout } from '../../session/connection/timeout';
@@ -73,24 +73,25 @@ function ids_of(value: unknown): unknown[] {
   return is_set(value) ? [value] : [];
 }
 
-/** The template has quotes around the value, so escape it as JSON. */
-const escaped = (value: unknown): unknown =>
-  typeof value === 'string' ? JSON.stringify(value).slice(1, -1) : value;
+/** A text in quotes, or a template outside quotes, perhaps in the brackets of a list. */
+const part_of_json = /"(?:[^"\\]|\\.)*"|(\[\s*)?\{([^\s{}":,]+)\}(\s*\])?/g;
 
 /**
- * Fills the values of the last record into the template. `{ids}` becomes the ids with commas between them, and gets
- * brackets where it is a whole value.
+ * Fills the values of the last record into a template of JSON. In quotes, a value is part of a text. Outside them it
+ * keeps its type, so that 0, false and an empty field stay valid JSON.
  */
 function report_data(template: string, records: readonly Record[], ids: unknown[]): unknown {
   const record = records.at(-1);
   if (!template || !record) return {};
-  const values = Object.entries(record.get_raw_values()).map(([name, value]) => [name, escaped(value)]);
-  const context = { ...Object.fromEntries(values), ids: JSON.stringify(ids).slice(1, -1) };
-  const text = template
-    .trim()
-    .slice(1, -1)
-    .replace(/:\s*\{ids\}/g, ':[{ids}]');
-  return JSON.parse(`{${filled_text(evalExpr(context, text))}}`);
+  const values = { ...record.get_all_values(), ids };
+  const fill = (part: string, open = '', path = '', close = '') => {
+    if (!path) return JSON.stringify(filled_text(evalExpr(values, JSON.parse(part))));
+    const found = find_value(values, path);
+    const value = read_json(found) ?? found ?? null;
+    const json = JSON.stringify(value);
+    return Array.isArray(value) && open && close ? json : open + json + close;
+  };
+  return JSON.parse(template.replace(part_of_json, fill));
 }
 
 export async function print_report(

@@ -68,7 +68,7 @@ function link_titles(action: Action, records: readonly Record[]): { [action_id: 
   const template = action.target_title;
   if (!template || !records.length) return {};
   const filled = (text: string) =>
-    records.map(record => filled_text(evalExpr(record.get_raw_values(), text)));
+    records.map(record => filled_text(evalExpr(record.get_all_values(), text)));
   const groups = template.match(/\{[^}]+\}/g);
   const title =
     groups && records.length > 1
