@@ -1,3 +1,4 @@
+import type { Values } from '../devserver/http.ts';
 import {
   button,
   choose_file,
@@ -113,6 +114,24 @@ journey('a long error below a field is shown in full when the user presses it', 
   await page.getByText('Write 5495 or 5,4950').click();
   await page.getByRole('alert', { name: 'Write 5495 or 5,4950' }).waitFor();
 });
+
+journey(
+  'a stored choice that the view does not offer stays until it is unticked',
+  async ({ page, server }) => {
+    const specimen = () => server.world.db.get('specimen', 1)!;
+    specimen().several = ['mon', 'fri'];
+    const several = server.world.designs.edit(81).fields.find(({ name }) => name === 'several')!;
+    several.selection_options = several.selection_options.filter(({ value }: Values) => value !== 'fri');
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    await pick(page, 'Some of several', 'Wednesday');
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen().several).toEqual(['mon', 'fri', 'wed']);
+    await pick(page, 'Some of several', 'fri');
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen().several).toEqual(['mon', 'wed']);
+  },
+);
 
 journey('a notice with several errors stays long enough to be read', async ({ page, server }) => {
   await sign_in(page, server.url);

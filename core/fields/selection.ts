@@ -85,6 +85,12 @@ export class MultiSelectionField extends OptionField {
     if (stored) return read_list(stored).map(value => this.option_of(value));
     return stored === '' || stored === null ? stored : undefined;
   }
+  /** Options for stored values that the server no longer offers. */
+  values_without_option(record: Record): SelectionOption[] {
+    return read_list(super.get_value(record))
+      .filter((value): value is SelectionOption['value'] => !this.option_of(value))
+      .map(value => ({ value, label: String(value) }));
+  }
   override get_string_value(record: Record): string {
     return (this.get_value(record) || [])
       .filter(option => option !== undefined)

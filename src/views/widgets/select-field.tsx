@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import type { MultiSelectionField, SelectionField } from '../../../core/fields/selection';
+import { MultiSelectionField, type SelectionField } from '../../../core/fields/selection';
 import type { SelectionOption } from '../../../core/fields/types';
 import { Select } from './select';
 import { text_of } from './text-of';
@@ -11,18 +11,21 @@ type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> 
 export const SelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
   const field = given as SelectionField | MultiSelectionField;
   const chosen = [field.get_value(record)].flat().filter(option => !!option && typeof option === 'object');
+  // Keep stored values in the list even if the server no longer offers them: "OK" would delete them unnoticed.
+  const others = field instanceof MultiSelectionField ? field.values_without_option(record) : [];
   const choose = (choice: SelectionOption | SelectionOption[]) => {
     onChange(choice);
     field.focus_next_field();
   };
   return (
     <Select<SelectionOption>
-      options={field.selection_options}
+      options={others.length ? [...others, ...field.selection_options] : field.selection_options}
       value={text_of(field, record)}
       rec_name="label"
       dialog_title={field.description}
       state_attrs={state_attrs}
-      picked={chosen}
+      picked={[...chosen, ...others]}
+      item_key={({ value }) => value}
       onModalOpen={() => field.set_focus(true)}
       {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
     />
