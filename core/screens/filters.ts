@@ -184,6 +184,12 @@ export class Filters {
     return true;
   }
 
+  /** Searches for the default values as a dashboard opens. A required row may have none. */
+  search_defaults(): void {
+    this.built = undefined;
+    in_background(this.run(this.clauses, false));
+  }
+
   private async run(clauses: Clause[], through_url: boolean): Promise<void> {
     const { screen } = this;
     const state = { ...screen.search_state, search: clauses };

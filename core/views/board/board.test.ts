@@ -6,7 +6,7 @@ import type { Filters, SentFilter } from '../../screens/filters';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import type { SearchState } from '../../screens/types';
+import type { FilterDefinition, SearchState } from '../../screens/types';
 import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
 import type { CalendarScreen } from '../calendar/calendar';
@@ -377,7 +377,7 @@ test('a board waits for its default filter values, and loads its tiles again aft
   await board.retry_load();
   await tiles(board);
   expect([board.load_failed, board.awaits_filters, searches(20)]).toEqual([false, true, []]);
-  if (board.filters) board.filters.search(false);
+  if (board.filters) board.filters.search_defaults();
   await until(() => searches(20).length === 1);
   expect([board.awaits_filters, board.current_search]).toEqual([false, [['state', 'in', ['confirmed']]]]);
 
@@ -401,6 +401,17 @@ test('a board waits for its default filter values, and loads its tiles again aft
   await tiles(board);
   await until(() => searches(20).length === 3);
   expect(board.awaits_filters).toBe(false);
+});
+
+test('a board applies its default filter values while a required filter has none', async () => {
+  const { definition } = server.world.designs.edit(73);
+  const [state] = definition.default_filters as [FilterDefinition];
+  definition.default_filters = [state, { ...state, filter_id: 999, required: true, default_value: null }];
+  const board = await add_board(73);
+  await until(() => board.awaits_filters);
+  if (board.filters) board.filters.search_defaults();
+  await until(() => searches(20).length === 1);
+  expect(board.current_search).toEqual([['state', 'in', ['confirmed']]]);
 });
 
 test.each<[string, object, unknown, string]>([

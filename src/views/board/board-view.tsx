@@ -64,7 +64,7 @@ const Board = observer(({ screen, children }: { screen: BoardScreen; children: R
   const { filters, awaits_filters, widgets, widgets_loaded } = screen;
   // Filters can have initial values, so apply them before the tiles load.
   useEffect(() => {
-    if (awaits_filters && filters) filters.search(false);
+    if (awaits_filters && filters) filters.search_defaults();
   }, [awaits_filters, filters]);
   return (
     <View style={styles.fill}>
