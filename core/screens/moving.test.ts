@@ -414,6 +414,22 @@ test('stepping to the next record also asks about unsaved lines', async () => {
   expect([flips.mock.calls.length, connection.notifications.dialog_queue.length]).toEqual([0, 1]);
 });
 
+test.each([
+  ['the view that it names', 21, 21],
+  ["the group's view if it names none", null, 11],
+])('a record opens in %s', async (_case, own_view, view) => {
+  await go('Parties');
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  list.view_group_info = { ...(list.view_group_info as Json), default_open_view_field: 'own_view' };
+  list.create_view_group_actions();
+  const [record] = list.data.records;
+  record!.store({ own_view });
+  await list.open_record(record);
+  await until(() => shown().id === view);
+});
+
 test("fills the record's values into the search that opens it, without letting them add clauses", async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 10);
   const info = list.view_group_info;

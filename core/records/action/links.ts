@@ -44,6 +44,12 @@ function key_value(action: Action, records: readonly Record[], name: string): un
   return multiple_records && !Array.isArray(value) ? [value] : value;
 }
 
+/** The view that a link opens. The record may name it. Empty if it names none. */
+export function target_of({ screen, target_view, target_view_field }: Action, record?: Record): ViewId {
+  const named = target_view_field && record && path_value(screen, record, target_view_field);
+  return target_view ?? (is_id(named) ? named : '');
+}
+
 function key_clauses(action: Action, records: readonly Record[]): Clause[] {
   const clauses: Clause[] = [];
   for (const name of action.getKeyFields().filter(Boolean)) {
@@ -117,9 +123,7 @@ export async function open_link(
     return refuse(screen, 'Seleccione sólo un registro para ejecutar esta acción');
 
   const state = link_state(action, records, extra || []);
-  const { target_view_field } = action;
-  const named = target_view_field && records[0] && path_value(screen, records[0], target_view_field);
-  const target = action.target_view ?? (is_id(named) ? named : '');
+  const target = target_of(action, records[0]);
   const route = connection.getRouteById(target);
   if (!route && !action.inline_loading && !action.target_view_definition)
     return refuse(screen, 'No tiene acceso a esta vista.');

@@ -1,6 +1,7 @@
 import type { Domain } from '../../expr/types';
 import { Action } from '../../records/action/action';
 import { execute_with } from '../../records/action/execute';
+import { target_of } from '../../records/action/links';
 import { own } from '../../records/by-name';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
@@ -87,6 +88,12 @@ export function switch_action(screen: Screen, view_id: ViewId): Action | undefin
   return own || screen.view_group_actions.find(leads_there);
 }
 
+/** The link to the view that the record itself names. A record that names none opens in the view of its group. */
+function own_link(screen: Screen, record?: Record): Action | undefined {
+  const { _dynamic_open_action: opening, default_open_view_id } = screen;
+  return opening && record && (target_of(opening, record) || !default_open_view_id) ? opening : undefined;
+}
+
 export async function open_in_view(
   screen: Screen,
   view_id: ViewId,
@@ -94,9 +101,10 @@ export async function open_in_view(
 ): Promise<unknown> {
   const single = is_single(member(screen, view_id));
   const [first] = records;
-  if (screen._dynamic_open_action && first && single) {
+  const own_opening = single && own_link(screen, first);
+  if (own_opening) {
     const search = resolve_dynamic_open_domain(screen, first);
-    return execute_with(screen._dynamic_open_action, [...records], search);
+    return execute_with(own_opening, [...records], search);
   }
   const field = screen.field_instance;
   const inline = field && is_one2many(field) && field.open_member_inline(view_id, records);
@@ -133,9 +141,10 @@ export async function open_record(screen: Screen, record: Record | false | undef
   const records = record ? [record] : screen.current_records;
   const [first] = records;
   const modal = screen.force_modal_navigation || undefined;
-  if (screen._dynamic_open_action && first) {
+  const own_opening = own_link(screen, first);
+  if (own_opening) {
     const search = resolve_dynamic_open_domain(screen, first);
-    return execute_with(screen._dynamic_open_action, records, search, { modal });
+    return execute_with(own_opening, records, search, { modal });
   }
   if (screen.default_open_view_id) return screen.open_in_view(screen.default_open_view_id, records);
   const { default_action, line_form_field } = screen;
