@@ -150,11 +150,13 @@ export class Filters {
       for (const row of rows) if (is_suggested(row)) row.set_value(row.default_value);
     }
     // Show the rows last. A value set on a visible row would count as typed and start another search.
-    this.active_filters = rows;
+    // The view may have a filter for a field that this user doesn't get.
+    const shown = rows.filter(({ field }) => field);
+    this.active_filters = shown;
     this.sent = [...sent].map(([row, clause]) => {
       return { row, clause, label: row.label, value: this.record.get_value(row.id) };
     });
-    this.built = { search: JSON.stringify(search), rows, clauses: JSON.stringify(this.clauses) };
+    this.built = { search: JSON.stringify(search), rows: shown, clauses: JSON.stringify(this.clauses) };
   }
 
   /** The searched value as text. Empty once the user edits the row, as the new value isn't searched for yet. */

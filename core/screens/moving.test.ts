@@ -449,6 +449,12 @@ test("fills the record's values into the search that opens it, without letting t
   expect(domain()).toHaveLength(3);
 });
 
+test('leaves out default filters of fields that the user does not get', async () => {
+  const default_filters = [{ field: 99999, operator: '=', default_value: 1 }];
+  const list = await open_view<SpreadsheetScreen>(connection, 20, [], { default_filters });
+  expect(list.filters && list.filters.active_filters).toEqual([]);
+});
+
 test('filter rows and tabs apply together', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const bar = list.filters;
