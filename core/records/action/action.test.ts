@@ -1107,6 +1107,17 @@ test('a report sends the ids in its records, and tells the user when it waits fo
   expect(messages()).toEqual(['Reporte enviado a la cola de impresión']);
 });
 
+test.each([
+  ['Printed', 'Printed'],
+  [null, 'Action executed successfully'],
+])('a success with the text %j tells the user "%s"', async (success_message, told) => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const says = { show_success_message: true, success_message_type: 'snack', success_message } as Json;
+  const script = { type: 'custom_frontend_method', custom_frontend_function: 'return true;' };
+  await new Action({ ...script, ...says }, list).execute([]);
+  expect(messages()).toEqual([told]);
+});
+
 test('a report gets zeros, empty fields and the names of related records in its data', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const record = list.data.records[0]!;

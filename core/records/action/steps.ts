@@ -101,11 +101,12 @@ export async function run_pre_action(action: Action, records: readonly Record[])
   if (pre_action === 'save_parent') return save_parent_record(action, records);
 }
 
-export function show_success_message({ screen, success_message = '', success_message_type }: Action) {
+export function show_success_message({ screen, success_message, success_message_type }: Action) {
+  const message = success_message || translated(screen.connection.locale, 'Action executed successfully');
   if (success_message_type === 'snack')
-    screen.notifications.addSnack({ message: success_message, level: 'success', timeout: 5000 });
+    screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
   if (success_message_type === 'dialog')
-    screen.notifications.addDialog({ message: success_message, html: true, actions: [] }, true);
+    screen.notifications.addDialog({ message, html: true, actions: [] }, true);
 }
 
 /**
