@@ -20,6 +20,7 @@ import { latest_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
+import { asked_step } from '../workflow/human-input';
 import type { Action } from './action';
 import { subject_of } from './change-data';
 import { export_range } from './files';
@@ -307,6 +308,8 @@ async function run_action(
   }
   if (is_session_over(screen)) return false;
   if (!succeeded(result)) return result ? false : result;
+  const asked_for = asked_step(result);
+  if (asked_for) await screen.open_human_input(asked_for, latest);
   if (is_object(result) && result.next_action) return result;
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown);

@@ -90,11 +90,11 @@ export async function class_method(
   });
   if (!run) return false;
   const { records, result } = run;
+  if (is_object(result) && result.next_action) return result;
   if (screen.type === 'calendar') {
     in_background(screen.do_search());
     return records;
   }
-  if (is_object(result) && result.next_action) return result;
   const replaced = map_new_records(screen, records, result);
   // A return action reads the lists below the record again by itself.
   reload_around(screen, { childs: !action.return_action });

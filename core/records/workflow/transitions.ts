@@ -70,12 +70,7 @@ export class Workflow {
     const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
     const options = { transition: button.name, custom_path };
     const result = await execute_with(this.transition_action, records, options);
-    const next = asked_step(result);
-    if (next) {
-      await screen.open_human_input(next, records);
-      return;
-    }
-    if (!result) return;
+    if (!result || asked_step(result)) return;
     const message = button.attributes.transition_message;
     if (message && screen.navigate) screen.navigate('/checkout', { title: '', message, is_html: true });
     else screen.actions_map.on_workflow_transition?.(Array.isArray(result) ? result : [], screen);

@@ -340,6 +340,15 @@ test('the form of a step stays with the list when its record is open, but out of
   expect([screen.current_modals, list.current_modals]).toEqual([[], [form]]);
 });
 
+test('a server method can ask the user to fill in a form', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  const next_action = server.world.workflows.ask_why(server.world.db.get('sale', id)!);
+  server.world.faults.add({ path: '/actions/classmethod', body: { next_action }, times: 1 });
+  await screen.actions.find(({ name }) => name === 'apply_discount')!.execute();
+  expect(screen.current_modals.map(({ title }) => title)).toEqual(['Cancel sale']);
+});
+
 test('a follow-up step opens before the steps of other records, in a new form', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);

@@ -7,7 +7,6 @@ import type { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
-import { asked_step } from '../../records/workflow/human-input';
 import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object, succeeded } from '../../session/answers';
@@ -222,8 +221,5 @@ export async function run_transition(
   { transition_id: transition }: KanbanTransition,
 ): Promise<unknown> {
   const custom_path = `/workflow/${kanban.id}/run_transition/${encodeURIComponent(transition)}`;
-  const answer = await execute_with(kanban._transition_action, [card], { transition, custom_path });
-  const next = asked_step(answer);
-  if (next) await kanban.open_human_input(next, [card]);
-  return answer;
+  return execute_with(kanban._transition_action, [card], { transition, custom_path });
 }
