@@ -3,7 +3,12 @@ import type { Field } from '../../../core/fields/field/field';
 import type { LayoutItem } from '../../../core/screens/types';
 import { card_rows, paired, without_title } from './card-layout';
 
-const fields = (names: string) => names.split(' ').map(original_name => ({ original_name }) as Field);
+/** Fields of the type "char", or of the type that follows the name: "day:date". */
+const fields = (names: string) =>
+  names.split(' ').map(each => {
+    const [original_name, filter_type = 'char'] = each.split(':');
+    return { original_name, filter_type } as Field;
+  });
 const item = (i: string, x: number, y: number, w: number): LayoutItem => ({ i, x, y, w, h: 3 });
 
 /** Writes each cell as "name/width", or as "gap>name/width". */
@@ -58,6 +63,7 @@ test('on a tablet, two full-width fields share a row', () => {
 test.each([
   ['{number} - {party.rec_name}', 'number party party_code total', ['party_code', 'total']],
   ['{party.code}', 'party total', ['party', 'total']],
+  ['{number} {start} {party}', 'number start:datetime party:many2one', ['start', 'party']],
   ['{name}', 'name', ['name']],
   [undefined, 'name', ['name']],
 ])('leaves out fields that the title %s already shows', (template, names, shown) => {

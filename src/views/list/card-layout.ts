@@ -63,14 +63,18 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
 }
 
-/** Names of the fields in a title template such as "{number} - {party.rec_name}". */
-const title_fields = (template: string | undefined) =>
-  new Set(Array.from(template?.matchAll(/\{(\w+)(?:\.rec_name)?\}/g) ?? [], ([, name]) => name));
+/** Types whose plain value reads like the text in their row. For others, a title has an id, a code or the time in UTC. */
+const readable = ['char', 'text', 'integer'];
+
+/** Whether a title template such as "{number} - {party.rec_name}" shows the field as its row would. */
+const is_in_title = (template: string, { original_name, filter_type }: Field) =>
+  template.includes(`{${original_name}.rec_name}`) ||
+  (readable.includes(filter_type) && template.includes(`{${original_name}}`));
 
 /** Removes rows whose fields the card's title already shows. */
 export function without_title(rows: CardCell[][], template: string | undefined): CardCell[][] {
-  const titled = title_fields(template);
-  const left = rows.filter(row => !row.every(({ field }) => titled.has(field.original_name)));
+  if (!template) return rows;
+  const left = rows.filter(row => !row.every(({ field }) => is_in_title(template, field)));
   return left.length ? left : rows;
 }
 
