@@ -261,6 +261,16 @@ journey('a form closes after its record was deleted, not after a refusal', async
   expect(server.world.db.get('specimen', 1)).toBeUndefined();
 });
 
+journey('the form of a new record closes when it is deleted', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Parties', 'Sales and customers');
+  await button(page, 'New').click();
+  await field(page, 'Name').fill('Not needed');
+  await button(page, 'Delete').click();
+  await button(page, 'OK').click();
+  await button(page, 'New').waitFor();
+});
+
 journey('a slow deletion does not take the user away from another form', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_specimen(page);

@@ -18,10 +18,12 @@ export function useLeaveAfterDeletion(screen: Screen): () => void {
   useEffect(() => {
     /** The empty record that the form shows in place of the deleted one. */
     let blank: Record | false = false;
+    /** The deleted record was new. Its deletion needs no request, so the user is still here. */
+    let was_new = false;
     const leave = () => {
       if (!blank || !navigation.isFocused()) return;
       // "New" also leads from a saved record to an unsaved one, but without a search.
-      const is_shown = blank === screen.active_record && screen.current_search.length > 0;
+      const is_shown = blank === screen.active_record && (was_new || screen.current_search.length > 0);
       blank = false;
       if (is_shown) in_background(screen.back_to_list());
     };
@@ -33,6 +35,11 @@ export function useLeaveAfterDeletion(screen: Screen): () => void {
           const is_gone = !!former && is_same_record(asked.current, former);
           asked.current = false;
           blank = is_gone && !!shown && !saved_somewhere(shown.id) && shown;
+          was_new =
+            is_gone &&
+            !saved_somewhere(former.id) &&
+            !!screen.delete_action &&
+            screen.delete_action.is_running([former]);
           leave();
         },
       ),
