@@ -26,11 +26,13 @@ export function members_of(container: Field): Field[] {
   return fields.filter(field => field.visible && field.parent_widget_id === container.id);
 }
 
-/** All fields in a section that can hold a value, including those of inner sections. */
-function value_members(section: Divider, seen = new Set<Field>([section])): Field[] {
-  const members = section.visible_fields.filter(member => !seen.has(member));
+/** All fields in a section that the user can fill in for this record, including those of inner sections. */
+function value_members(section: Divider, record: Record, seen = new Set<Field>([section])): Field[] {
+  const members = section.visible_fields.filter(member => !seen.has(member) && member.is_visible(record));
   for (const member of members) seen.add(member);
-  return members.flatMap(member => (member instanceof Divider ? value_members(member, seen) : [member]));
+  return members.flatMap(member =>
+    member instanceof Divider ? value_members(member, record, seen) : [member],
+  );
 }
 
 /** A section. Fields belong to it when their `parent_widget_id` is its id. */
@@ -54,8 +56,9 @@ export class Divider extends Field {
   /** For example "  ( 33 % )". Empty for a section without values. */
   get completion_percentage(): string {
     const record = this.screen?.active_record;
-    const members = value_members(this);
-    if (!record || !members.length) return '';
+    if (!record) return '';
+    const members = value_members(this, record);
+    if (!members.length) return '';
     const complete = members.filter(field => field.has_value(record)).length;
     return `  ( ${Math.trunc((complete * 100) / members.length)} % )`;
   }

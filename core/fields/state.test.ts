@@ -183,7 +183,7 @@ test("a field's own style and the record's style for it override the predefined 
   expect(field('row').get_style(record)).toEqual({ color: 'green', fontWeight: 'bold' });
 });
 
-test('a section shows which share of its fields is filled in, including those of inner sections', () => {
+test('a section shows which share of its fields is filled in, also in inner sections but not of hidden fields', () => {
   const { record, screen, field } = sketch(
     [
       { id: 'outer', name: 'outer', type: 'divider', description: 'Of {a} {b}', completion_percentage: true },
@@ -191,6 +191,12 @@ test('a section shows which share of its fields is filled in, including those of
       { name: 'a', type: 'char', parent_widget: 'outer' },
       { name: 'b', type: 'char', parent_widget: 'inner' },
       { name: 'c', type: 'integer', parent_widget: 'inner' },
+      {
+        name: 'd',
+        type: 'char',
+        parent_widget: 'inner',
+        invisible_if: '{"__class__":"Eval","v":"a","d":""}',
+      },
     ],
     { a: 'Ana' },
   );
