@@ -231,6 +231,20 @@ journey('a read-only value is fully visible on small phones', async ({ open, ser
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
+journey('"Save" is fully visible on the smallest phones', async ({ open, server }) => {
+  const page = await open({ viewport: { width: 320, height: 568 } });
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0001');
+  await button(page, 'Next record').waitFor();
+  /** Whether a press on the last letter reaches the button. */
+  const is_visible = () =>
+    button(page, 'Save').evaluate(save => {
+      const word = [...save.querySelectorAll('div')].at(-1)!.getBoundingClientRect();
+      return save.contains(document.elementFromPoint(word.right - 1, word.top + word.height / 2));
+    });
+  await expect.poll(is_visible).toBe(true);
+});
+
 journey('a long read-only value is level with the field beside it', async ({ page, server }) => {
   const { db } = server.world;
   const sale = db.all('sale').find(({ number }) => number === 'S-0002')!;

@@ -36,9 +36,9 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const is_landscape = useIsPhoneLandscape();
   const { width } = useWindowDimensions();
   const is_narrow = width < 480;
-  // On the smallest phones, a longer word than "Save" needs the room of its icon.
+  // On small phones a word like "Guardar" needs the room of its icon, and on the smallest ones also "Save".
   const has_icon = ({ button_icon, rec_name }: Action) =>
-    button_icon && (width >= 390 || rec_name.length < 6);
+    button_icon && width >= (rec_name.length < 6 ? 360 : 390);
   const note_deletion = useLeaveAfterDeletion(screen);
 
   // Without a loaded record there is nothing to act on.
