@@ -120,7 +120,9 @@ journey('the user opens a changed record, stops an agent and archives it', async
 
   await button(page, 'Archive').click();
   await page.getByText('No sessions.').waitFor();
-  await page.getByRole('tab', { name: 'Archived' }).click();
+  const archived = page.getByRole('tab', { name: 'Archived' });
+  expect((await archived.boundingBox())!.height).toBeGreaterThanOrEqual(44); // room for a finger
+  await archived.click();
   await page.getByText('Write a note').waitFor();
 });
 

@@ -21,6 +21,7 @@ import { useReconnect } from '../../shell/reconnect';
 import { useTranslate } from '../../shell/translate';
 import {
   Button,
+  chip_room,
   EmptyState,
   Icon,
   LoadingState,
@@ -234,17 +235,21 @@ export const AgentSessionsScreen = observer(({ route, navigation }: AgentSession
               role="tab"
               aria-selected={chosen}
               onPress={() => choose(each)}
-              style={[
-                styles.tab,
-                { borderColor: chosen ? colors.primary : colors.border.default },
-                chosen && { backgroundColor: colors.primary },
-              ]}
+              style={chip_room}
             >
-              <Text
-                style={[typography.label, { color: chosen ? colors.text.inverse : colors.text.secondary }]}
+              <View
+                style={[
+                  styles.tab,
+                  { borderColor: chosen ? colors.primary : colors.border.default },
+                  chosen && { backgroundColor: colors.primary },
+                ]}
               >
-                {translate(each.label)}
-              </Text>
+                <Text
+                  style={[typography.label, { color: chosen ? colors.text.inverse : colors.text.secondary }]}
+                >
+                  {translate(each.label)}
+                </Text>
+              </View>
             </Pressable>
           );
         })}
