@@ -106,12 +106,16 @@ journey('a list that was scrolled down shows a new search from its top', async (
 });
 
 journey('the user groups sales by two fields and opens the groups', async ({ page, server }) => {
+  const alone = sales(server).find(({ state }) => state === 'done')!;
+  alone.salesperson = null;
   await open_sales(page, server);
   await button(page, 'Filters').click();
   await pick(page, 'Group By', 'State', 'Salesperson');
   await button(page, 'Close').click();
   await button(page, 'Done').click();
-  const [sale] = sales(server).filter(({ state }) => state === 'done');
+  await page.getByRole('button', { name: 'Salesperson: –', expanded: false }).click();
+  await cards(page).filter({ hasText: alone.number }).waitFor();
+  const sale = sales(server).find(({ state, salesperson }) => state === 'done' && salesperson);
   const seller = server.world.db.get('employee', sale!.salesperson)!.name;
   await page.getByRole('button', { name: seller, expanded: false }).click();
   await cards(page).filter({ hasText: sale!.number }).waitFor();

@@ -23,7 +23,10 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
   const depth = groups_above(record).length;
   const grouping = screen.group_by[depth];
   const field = grouping ? screen.get_field_by_name(grouping) : undefined;
-  const title = field ? field.get_string_value(record) : record.mobile_record_title;
+  // The group of the records without a value needs a name, too.
+  const title = field
+    ? field.get_string_value(record) || `${field.description}: –`
+    : record.mobile_record_title;
   const open = record.groupby_expanded;
   const summary = visible_fields.flatMap(shown => {
     if (!is_text(shown) || shown.name === grouping) return [];
