@@ -157,6 +157,12 @@ journey('edits stay when the user visits another view', async ({ page, server })
   await question.getByRole('button', { name: 'Cancel' }).click();
   expect(await field(page, 'Text line').inputValue()).toBe('Half typed');
 
+  // From the record with the edits, the user can step on through the list again.
+  await open_route(page, 'Every kind of field');
+  await page.getByText('Specimen 1').first().click();
+  await button(page, 'Next record').waitFor();
+  expect(await field(page, 'Text line').inputValue()).toBe('Half typed');
+
   await open_route(page, 'Every kind of field');
   await page.getByText('Specimen 2').first().click();
   await question.getByRole('button', { name: 'Save' }).click();

@@ -94,6 +94,11 @@ export class Screen extends ScreenWithConversations {
   open_linked(state: MaybeSearch): Promise<void> {
     return set_up.open_linked(this, state);
   }
+  /** For a link to the record that the form shows already, with unsaved edits. */
+  reopen_with_edits(state: MaybeSearch): Promise<void> {
+    search.locate_in_session(this);
+    return this.open_linked(state);
+  }
   loadFields(
     state: MaybeSearch = {},
     pivot_values: object = {},

@@ -129,7 +129,7 @@ function put_grouping_first(screen: Screen): void {
 }
 
 /** Tells the navigation session which record the form shows, for "next", "previous" and "back". */
-function locate_in_session(screen: Screen): void {
+export function locate_in_session(screen: Screen): void {
   const { active_record: record, view_group_info: info } = screen;
   if (!screen.single_record || !record || screen.is_childed || !info || !info.linked_navigation) return;
   screen.connection.ensureNavigationSession(info.id).arrive(screen, record.id);

@@ -126,7 +126,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       set_screen(former);
       if (!params) return;
       const state = search_state(params);
-      if (leads_to_shown(former, state)) in_background(former.open_linked(state));
+      if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
       else ask_before_leaving(former, open);
     } else open();
   }, [definition, group, navigation, params, route.name]);
