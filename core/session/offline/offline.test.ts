@@ -214,9 +214,8 @@ test('drops a refusal that a later save has corrected, and other refusals hold n
   });
   phone.network(true);
   await vi.waitFor(() => expect(store.pending.own).toHaveLength(1), patience);
-  expect(phone.connection.notifications.dialog_queue.map(({ message }) => message)).toEqual([
-    expect.not.stringContaining('older'),
-  ]);
+  const told = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
+  await vi.waitFor(() => expect(told()).toEqual([expect.not.stringContaining('older')]), patience);
   expect([movement(2).reference, movement(3).remark]).toEqual(['FIXED', 'newer']);
   expect([store.waiting_state('movement', 2), store.waiting_state('movement', 3)]).toEqual([
     undefined,
