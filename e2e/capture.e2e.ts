@@ -9,7 +9,6 @@ import {
   journey,
   open_route,
   open_sale,
-  press_after_end,
   sign_in,
   the_bell,
 } from './harness.ts';
@@ -88,8 +87,12 @@ journey('a photo from an ended session waits until its user signs in again', asy
   await open_sale(page, 'S-0001');
   await choose_in_menu(page, 'Total', 'New Attachment');
   await choose_file(page, in_gallery(page), 'damage.png', photo);
+  const sending = world.faults.hold('/attachment/add/*', 'request');
+  await button(page, 'Use photo').click();
+  await sending.ready;
   world.sign_out();
-  await press_after_end(page, 'Use photo');
+  sending.release();
+  await page.getByText('Your session has ended.').waitFor();
   const arrived = () => world.db.all('attachment').filter(({ filename }) => filename === 'damage.png').length;
   await enter(page, 'ben@example.com');
   await the_bell(page).waitFor();
