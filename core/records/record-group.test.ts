@@ -273,6 +273,23 @@ async function grouped_list() {
   return setting;
 }
 
+test('a group that arrives open without its rows reads them once it is opened', async () => {
+  const { data, asked } = plain_screen();
+  const open = { _groupby_expanded: true };
+  void data.loadData();
+  await asked[0].answer([
+    { ...group_row(-10, 'a'), ...open },
+    { ...group_row(-11, 'b'), ...open },
+    { id: 2, _groupby_parent: -11 },
+  ]);
+  expect(data.records.map(row => row.groupby_expanded)).toEqual([false, true, false]);
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([{ ...group_row(-20, 'c'), ...open }]);
+  data.records[1].set_groupby_expanded();
+  await asked[2].answer([{ id: 1 }]);
+  expect(ids(data.records)).toEqual([-10, -20, 1, -11, 2]);
+});
+
 test('ignores rows that arrive after their group was closed or replaced', async () => {
   const { data, asked } = await grouped_list();
   const [first] = data.records;

@@ -147,6 +147,13 @@ export class Loads {
 
 /** Checks only that this is a list. Checking ten thousand rows would take too long. */
 const are_rows: Shape<StoredRow[]> = (answer): answer is StoredRow[] => Array.isArray(answer);
+/** A group only arrives open if its rows come with it. Without them it is closed, and reads them once it is opened. */
+function with_filled_groups(rows: StoredRow[]): StoredRow[] {
+  if (!rows.some(row => row._groupby_expanded)) return rows;
+  const filled = new Set(rows.flatMap(row => row._groupby_parent ?? []));
+  const is_empty = (row: StoredRow) => row._groupby_expanded && !filled.has(row.id);
+  return rows.map(row => (is_empty(row) ? { ...row, _groupby_expanded: false } : row));
+}
 const is_count = optional<number>((value): value is number => Number.isSafeInteger(value));
 
 export async function load_data(
@@ -181,7 +188,7 @@ export async function load_data(
         throw new Unreachable('The rows were not read');
       if (!unasked) tell_refusal(connection, answer);
     }
-    const rows = !(answer instanceof Failure) && answer;
+    const rows = !(answer instanceof Failure) && with_filled_groups(answer);
     runInAction(() => {
       if (asks) apply_answer(group, rows, load, options, search, args.search);
       else seed_blank_record(group);
