@@ -10,6 +10,7 @@ import { remove_screen } from '../../session/screen-group';
 import { signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
 import type { Record } from '../record/record';
+import { latest_record } from '../record/replacing';
 import {
   a_draft,
   active,
@@ -131,6 +132,63 @@ test.each<[string, string, string, () => Promise<Screen>]>([
     expect([shown!.get_value(name), shown!._changed]).toEqual(['typed', { [name]: true }]);
   },
 );
+
+test('keeps unsaved text when an action answers that only got another field', async () => {
+  const form = await open_sale(a_draft().id);
+  form.actions = form.actions.filter(({ default_save }) => !default_save);
+  type(form, 'comment', 'sent');
+  type(form, 'reason', 'not sent');
+  const action = named(form, 'apply_discount');
+  action.key_fields = 'id;comment';
+  expect(await action.execute([active(form)])).toBeTruthy();
+  expect([active(form).get_value('reason'), active(form)._changed.reason]).toEqual(['not sent', true]);
+});
+
+test.each<[string, string, Partial<Fault>]>([
+  ['is answered after the save', 'records', {}],
+  ['is answered before the save', 'records', {}],
+  ['is refused before the save is answered', 'records;name', { status: 400, body: { error: 'No' } }],
+])('text is saved once when an action on the same row %s', async (when, key_fields, fault) => {
+  const list = await open_view(connection, 43);
+  const row = list.data.records[0]!;
+  const put_off = named(list, 'put_off');
+  put_off.key_fields = key_fields;
+  type(list, 'name', 'typed', row);
+  const act = server.world.faults.hold({ path: '/actions/classmethod', ...fault });
+  const save = server.world.faults.hold('/data/save');
+  const start = {
+    act: () => [put_off.execute([row]), act] as const,
+    save: () => [list.default_save_action!.execute([row]), save] as const,
+  };
+  // A refused action begins first, and takes the text with it.
+  const works = (fault.status ? ['act', 'save'] : ['save', 'act']) as ('act' | 'save')[];
+  const running = [];
+  for (const name of works) {
+    const [work, held] = start[name]();
+    await held.ready;
+    running.push({ work, held });
+  }
+  if (when === 'is answered before the save') running.reverse();
+  for (const { work, held } of running) {
+    held.release();
+    await work;
+  }
+  expect(latest_record(row)._changed).toEqual({});
+});
+
+test('text that is saved while a method runs is not unsaved again when the method is refused', async () => {
+  const form = await open_sale(a_draft().id);
+  const sent = active(form);
+  const refusal = { path: '/actions/method/*', status: 400, body: { error: 'No' } };
+  const call = server.world.faults.hold(refusal);
+  const running = form.run_method('mark_urgent', sent);
+  await call.ready;
+  type(form, 'comment', 'typed');
+  expect(await form.save_active_record()).toBeTruthy();
+  call.release();
+  expect(await running).toBe(false);
+  expect([stored(sent.id).comment, active(form)._changed]).toEqual(['typed', {}]);
+});
 
 test.each<[string, string, (form: Screen) => Promise<Json>, string]>([
   ['a method', '/actions/method/*', form => form.run_method('mark_urgent', active(form)), 'priority'],

@@ -116,7 +116,7 @@ interface RecordRun {
   body(records: readonly Record[], parent: SavedParent): RequestArgs;
   /** Used instead of `save_first`. */
   save?: typeof save_first;
-  /** Whether the request has the edits of a record that was not saved first. Otherwise, they stay unsaved. */
+  /** Whether the request has all edits of a record that was not saved first. Otherwise, they stay unsaved. */
   sends_edits?(record: Record): boolean;
 }
 
@@ -139,10 +139,17 @@ export async function run_on_records(
   });
   const sent = body(records, saved_parent(screen, around));
   // After a save, what still counts as changed was typed later.
-  for (const record of records) record.note_sent(records === given && !!sends_edits?.(record));
+  const with_edits: Record[] = [];
+  for (const record of records) {
+    // A save that is running keeps its own `sent_at`, or its edits would be saved again.
+    if (record.work.is_saving) continue;
+    const has_edits = records === given && !!sends_edits?.(record);
+    record.note_sent(has_edits);
+    if (has_edits) with_edits.push(record);
+  }
   const answer = await run_on_server(screen, type, 'POST', path, sent, records);
   if (answer instanceof Failure) {
-    records.forEach(note_unsaved);
+    with_edits.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
     if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));

@@ -86,7 +86,8 @@ export async function class_method(
     }),
     save,
     sends_edits: ({ _changed }) =>
-      screen.default_save_action === action || action.getKeyFields().some(name => own(_changed, name)),
+      screen.default_save_action === action ||
+      Object.keys(_changed).every(name => action.getKeyFields().includes(name)),
   });
   if (!run) return false;
   const { records, result } = run;

@@ -221,6 +221,8 @@ export function note_saved(record: Record) {
  * meanwhile, the new object gets them back.
  */
 export function note_unsaved(record: Record) {
+  // A later save is sending these edits, too.
+  if (record.work.is_saving) return;
   record.work.sent_at = 0;
   const shown = latest_record(record);
   const is_lost = (name: string) => shown.work.edits.edit_of(name) < record.work.edits.edit_of(name);
