@@ -415,9 +415,10 @@ test('stepping to the next record also asks about unsaved lines', async () => {
 });
 
 test.each([
-  ['the view that it names', 21, 21],
-  ["the group's view if it names none", null, 11],
-])('a record opens in %s', async (_case, own_view, view) => {
+  ['the view that it names', { own_view: 21 }, 21],
+  ["the group's view if it names none", { own_view: null }, 11],
+  ["the group's view if the server leaves the name out", {}, 11],
+])('a record opens in %s', async (_case, named, view) => {
   await go('Parties');
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
@@ -425,9 +426,21 @@ test.each([
   list.view_group_info = { ...(list.view_group_info as Json), default_open_view_field: 'own_view' };
   list.create_view_group_actions();
   const [record] = list.data.records;
-  record!.store({ own_view });
+  record!.store(named);
   await list.open_record(record);
   await until(() => shown().id === view);
+});
+
+test('a record that names no view opens in the one that the user chooses in its menu', async () => {
+  await go('Parties');
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await settled(list);
+  const own = { default_open_view: undefined, default_open_view_field: 'own_view' };
+  list.view_group_info = { ...(list.view_group_info as Json), ...own };
+  list.create_view_group_actions();
+  await list.open_in_view(11, [list.data.records[0]!]);
+  await until(() => shown().id === 11);
 });
 
 test("fills the record's values into the search that opens it, without letting them add clauses", async () => {

@@ -47,7 +47,8 @@ function key_value(action: Action, records: readonly Record[], name: string): un
 /** The view that a link opens. The record may name it. Empty if it names none. */
 export function target_of({ screen, target_view, target_view_field }: Action, record?: Record): ViewId {
   const named = target_view_field && record && path_value(screen, record, target_view_field);
-  return target_view ?? (is_id(named) ? named : '');
+  // The path of a value that the record lacks gives its own name.
+  return target_view ?? (is_id(named) && named !== target_view_field ? named : '');
 }
 
 function key_clauses(action: Action, records: readonly Record[]): Clause[] {

@@ -88,10 +88,13 @@ export function switch_action(screen: Screen, view_id: ViewId): Action | undefin
   return own || screen.view_group_actions.find(leads_there);
 }
 
-/** The link to the view that the record itself names. A record that names none opens in the view of its group. */
-function own_link(screen: Screen, record?: Record): Action | undefined {
-  const { _dynamic_open_action: opening, default_open_view_id } = screen;
-  return opening && record && (target_of(opening, record) || !default_open_view_id) ? opening : undefined;
+/** The link to the view that the record itself names. A record that names none opens in `group_view`, if there is one. */
+function own_link(
+  { _dynamic_open_action: opening }: Screen,
+  record: Record | undefined,
+  group_view: ViewId | undefined | false,
+): Action | undefined {
+  return opening && record && (target_of(opening, record) || !group_view) ? opening : undefined;
 }
 
 export async function open_in_view(
@@ -101,7 +104,7 @@ export async function open_in_view(
 ): Promise<unknown> {
   const single = is_single(member(screen, view_id));
   const [first] = records;
-  const own_opening = single && own_link(screen, first);
+  const own_opening = single && own_link(screen, first, view_id);
   if (own_opening) {
     const search = resolve_dynamic_open_domain(screen, first);
     return execute_with(own_opening, [...records], search);
@@ -141,7 +144,7 @@ export async function open_record(screen: Screen, record: Record | false | undef
   const records = record ? [record] : screen.current_records;
   const [first] = records;
   const modal = screen.force_modal_navigation || undefined;
-  const own_opening = own_link(screen, first);
+  const own_opening = own_link(screen, first, screen.default_open_view_id);
   if (own_opening) {
     const search = resolve_dynamic_open_domain(screen, first);
     return execute_with(own_opening, records, search, { modal });
