@@ -51,10 +51,9 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   // A day: an arrow key goes one week on. Escape closes only the calendar and changes nothing.
   await field(page, 'Day').focus();
   await keyboard.press('Enter');
-  await page.getByRole('grid').waitFor();
+  // While a dialog slides in, it has no role yet, and ignores Escape.
+  await page.getByRole('dialog').getByRole('grid').waitFor();
   await keyboard.press('PageDown');
-  // A dialog ignores Escape while it slides in.
-  await page.evaluate(() => Promise.all(document.getAnimations().map(({ finished }) => finished)));
   await keyboard.press('Escape');
   await page.getByRole('grid').waitFor({ state: 'detached' });
   await expect.poll(() => field(page, 'Day').evaluate(node => node === document.activeElement)).toBe(true);
