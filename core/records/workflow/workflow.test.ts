@@ -349,6 +349,24 @@ test('a server method can ask the user to fill in a form', async () => {
   expect(screen.current_modals.map(({ title }) => title)).toEqual(['Cancel sale']);
 });
 
+test('the list under a dialog shows what a question in the dialog has changed', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { order: [['id', 'ASC']] });
+  const id = list.data.records.find(row => row.get_value('state') === 'draft')!.id;
+  const dialog = (await list._modal_action(21).execute([list.get_record_by_id(id)!])) as Json as Screen;
+  const state = () => list.get_record_by_id(id)!.get_value('state');
+  await settled(dialog);
+  await dialog.do_search({ current_search: [['id', '=', id]] });
+  await press(dialog, 'cancel');
+  const [form] = dialog.current_modals;
+  await until(() => form!.active_record);
+  await settled(form!);
+  shown(form!).set_value('reason', 'Too late');
+  const [cancel] = form!.workflow ? form!.workflow.buttons : [];
+  await (cancel!.custom_action as Json).execute([]);
+  expect([state_of(id), shown(dialog).get_value('state')]).toEqual(['cancelled', 'cancelled']);
+  await until(() => state() === 'cancelled', 'the list to show it');
+});
+
 test('a follow-up step opens before the steps of other records, in a new form', async () => {
   const { drafts, list, sale_of, answer } = await checked_at_once(2);
   const first = await step_form(list);
