@@ -108,10 +108,12 @@ journey('a list that was scrolled down shows a new search from its top', async (
 journey('the user groups sales by two fields and opens the groups', async ({ page, server }) => {
   const alone = sales(server).find(({ state }) => state === 'done')!;
   alone.salesperson = null;
+  sales(server).find(({ state }) => state === 'draft')!.state = 'archived';
   await open_sales(page, server);
   await button(page, 'Filters').click();
   await pick(page, 'Group By', 'State', 'Salesperson');
   await button(page, 'Close').click();
+  await button(page, 'State: archived').waitFor();
   await button(page, 'Done').click();
   await page.getByRole('button', { name: 'Salesperson: –', expanded: false }).click();
   await cards(page).filter({ hasText: alone.number }).waitFor();

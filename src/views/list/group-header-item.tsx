@@ -23,9 +23,9 @@ export const GroupHeaderItem = observer(({ record, screen, visible_fields }: Gro
   const depth = groups_above(record).length;
   const grouping = screen.group_by[depth];
   const field = grouping ? screen.get_field_by_name(grouping) : undefined;
-  // The group of the records without a value needs a name, too.
+  // The group of the records without a value needs a name, too, and so does a value that the view doesn't offer.
   const title = field
-    ? field.get_string_value(record) || `${field.description}: –`
+    ? field.get_string_value(record) || `${field.description}: ${record.get_value(field.name) || '–'}`
     : record.mobile_record_title;
   const open = record.groupby_expanded;
   const summary = visible_fields.flatMap(shown => {
