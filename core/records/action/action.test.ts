@@ -110,6 +110,20 @@ test.each<[string, string, (form: Screen) => Promise<Json>]>([
   ]);
 });
 
+test('an action that gets the typed text replaces it, and what the server had filled in for it', async () => {
+  const form = await open_sale(a_draft().id);
+  form.actions = form.actions.filter(({ default_save }) => !default_save);
+  const sale = active(form);
+  type(form, 'comment', 'typed');
+  sale.apply_server_on_change({ date: '2026-03-01' }, { asked: ['comment'] });
+  const action = named(form, 'apply_discount');
+  action.key_fields = 'id;comment';
+  await action.execute([sale]);
+  const { comment, date } = stored(sale.id);
+  expect(active(form)._values).toMatchObject({ comment, date });
+  expect(active(form)._changed).toEqual({});
+});
+
 test.each<[string, string, string, () => Promise<Screen>]>([
   ['a list that mixes models', 'put_off', 'name', () => open_view(connection, 43)],
   [

@@ -85,9 +85,10 @@ export async function class_method(
       ...parent,
     }),
     save,
-    sends_edits: ({ _changed }) =>
+    // What the server has filled in follows from the sent edits, and its answer has newer values.
+    sends_edits: ({ _changed, work }) =>
       screen.default_save_action === action ||
-      Object.keys(_changed).every(name => action.getKeyFields().includes(name)),
+      Object.keys(_changed).every(name => action.getKeyFields().includes(name) || !work.edits.is_typed(name)),
   });
   if (!run) return false;
   const { records, result } = run;
