@@ -6,7 +6,7 @@ import { done_in_their_way } from '../other-ways/transactions.ts';
 import type { World } from '../world.ts';
 import { database_of, sync_token } from './names.ts';
 import { structure_of } from './structure.ts';
-import { carry_out } from './transactions.ts';
+import { carry_out, type Named } from './transactions.ts';
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => void;
 
@@ -39,7 +39,7 @@ export class SyncEndpoint {
 
   /** Runs the transactions that a device uploads, oldest first, but each after those that it depends on. */
   private follow(user: User, db: any) {
-    const ids = new Map<number, number>();
+    const named: Named = { records: new Map(), rows: new Set() };
     let work = Promise.resolve();
     const run = async () => {
       const { rows } = await db.allDocs({
@@ -52,8 +52,8 @@ export class SyncEndpoint {
         .filter(({ status }) => status === 'new')
         .sort((a, b) => Date.parse(a.created_at) - Date.parse(b.created_at));
       for (const transaction of waiting) {
-        if (!Object.keys(transaction.dependencies).every(id => ids.has(Number(id)))) continue;
-        const result = await carry_out(this.world, user, ids, transaction);
+        if (!Object.keys(transaction.dependencies).every(id => named.records.has(Number(id)))) continue;
+        const result = await carry_out(this.world, user, named, transaction);
         await db.put(done_in_their_way(user, { ...transaction, ...result }));
       }
     };

@@ -18,16 +18,18 @@ function with_real_ids(value: any, ids: Map<number, number>): any {
   );
 }
 
-/** Remembers the real ids of new records. Child rows are created in the order of the request. */
-function note_ids(ids: Map<number, number>, sent: Values, saved: Values) {
-  if (sent.id < 0) ids.set(sent.id, saved.id);
-  for (const [name, rows] of Object.entries(sent)) {
-    if (!Array.isArray(rows) || !Array.isArray(saved[name])) continue;
-    const known = new Set(rows.map(row => row?.id));
-    const made: number[] = rows.map(row => row?.id).filter(id => id < 0);
-    const real = saved[name].filter((id: number) => !known.has(id)).sort((a: number, b: number) => a - b);
-    for (const [at, id] of made.entries()) ids.set(id, real[at]);
-  }
+/** The rows that a record sends in its lists, and the rows in their lists. */
+const rows_in = (record: Values): Values[] =>
+  Object.values(record)
+    .flatMap(value => (Array.isArray(value) ? value : []))
+    .filter(row => row && typeof row === 'object')
+    .flatMap(row => [row, ...rows_in(row)]);
+
+/** What a device may call the records that it has created: by these ids, it names them in later transactions. */
+export interface Named {
+  records: Map<number, number>;
+  /** New rows of lists. Only the transaction that creates them may name them. */
+  rows: Set<number>;
 }
 
 /**
@@ -37,12 +39,15 @@ function note_ids(ids: Map<number, number>, sent: Values, saved: Values) {
 export async function carry_out(
   world: World,
   user: User,
-  ids: Map<number, number>,
+  named: Named,
   transaction: Values,
 ): Promise<Values> {
-  const args = with_real_ids(transaction.args, ids);
+  const args = with_real_ids(transaction.args, named.records);
   const path = String(transaction.path).replace(/^\/app\/v1/, '');
+  const [sent] = Object.values(transaction.args.values) as [Values];
+  const rows = rows_in(sent).flatMap(({ id }) => (id < 0 ? [id] : []));
   try {
+    if (rows.some(id => named.rows.has(id))) throw new Refusal(400, 'This line is not known');
     const { route, params } = business.find(transaction.type, path);
     const session = world.session_for(user, '', args);
     const call: Call = {
@@ -57,7 +62,8 @@ export async function carry_out(
     };
     const saved: Values = (await route.handler(call)) as Values;
     const [row] = Object.values(saved);
-    note_ids(ids, Object.values(transaction.args.values)[0] as Values, row);
+    if (sent.id < 0) named.records.set(sent.id, row.id);
+    for (const id of rows) named.rows.add(id);
     const shown = [...views.values()].find(view => view.model === args.model && is_offline(view, user));
     return { status: 'done', ...(shown && { update_records: { view: shown.id, ids: [row.id] } }) };
   } catch (error) {

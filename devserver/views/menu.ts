@@ -87,11 +87,12 @@ const keys = (nodes: Node[]): string[] =>
     typeof node === 'string' ? [node] : [node.view ?? [], keys(node.childs ?? [])].flat(),
   );
 
-const offline_models = new Set(['movement', 'product', 'task']);
+const offline_models = new Set(['movement', 'product', 'sale', 'task']);
+const offline_lines = new Set(['sale.line']);
 
 /** Whether the user can open a view without a network. Devices keep the records of these views. */
 export const is_offline = ({ model, place }: View, user: User) =>
-  !!user.offline && place !== 'embedded' && offline_models.has(model);
+  !!user.offline && (place === 'embedded' ? offline_lines : offline_models).has(model);
 
 export const path_of = ({ key }: View) => `/${key.replace('.', '-')}`;
 
@@ -119,8 +120,10 @@ export function menu_of(session: Session, environment: unknown) {
   const by_key = new Map([...views.values()].map(view => [view.key, view]));
   const reachable = new Set(keys(tree));
   const routes = [...views.values()]
-    .filter(({ place, key, definition }) => {
-      if (place === 'embedded') return false;
+    .filter(view => {
+      const { place, key, definition } = view;
+      // Devices keep the lines of records only if they know the list that shows them.
+      if (place === 'embedded') return is_offline(view, session.user) && reachable.size > 0;
       // A hidden view is sent if the menu leads to another view of its group, such as the list of a form.
       const members: number[] = definition.view_group ?? [];
       return (
