@@ -166,8 +166,10 @@ export async function delete_records(action: Action, given: readonly Record[]): 
       answer = { result: null };
     }
   }
-  // A reload may have made other `Record` objects of these records.
-  const again = screen.loaded_records.filter(({ id }) => ids.includes(id));
+  // A reload may have made other `Record` objects of these records. Those made offline may have got the server's ids.
+  const created = screen.connection.db_handler?.pending.created;
+  const gone_ids = new Set(ids.flatMap(id => [id, created?.get(id) ?? id]));
+  const again = screen.loaded_records.filter(({ id }) => gone_ids.has(id));
   const gone = [...records, ...again];
   for (const group of new Set(gone.map(record => screen.group_of(record)))) {
     group.removeStored(gone.filter(record => screen.group_of(record) === group));

@@ -173,7 +173,7 @@ function take_answer(
 
 /** Finds out whether an earlier save has created these rows. False if the save must not go on. */
 async function settle_rows(record: Record, in_doubt: readonly Identity[]): Promise<boolean> {
-  if (!(await find_rows(in_doubt)) && !keeps_on_device(record.screen)) {
+  if (!(await find_rows(in_doubt))) {
     tell_failure(record.screen, 'repeat');
     return false;
   }
@@ -194,7 +194,7 @@ async function post(
     const has_more = is_record_dirty(found.record) || rows_in_doubt(found.record, () => ({})).length > 0;
     return has_more ? post(found.record, given_action, takes) : found;
   }
-  const doubt = doubt_for_device(record, save_action);
+  let doubt = doubt_for_device(record, save_action);
   if (!doubt) {
     if (work.lost?.kind !== 'creation' || saved_somewhere(record.id)) work.lost = undefined;
     else if (!(await is_free_to_create(record, work.lost, save_action))) return false;
@@ -202,7 +202,9 @@ async function post(
   const waiting = before_save(record);
   if (waiting && !(await waiting)) return false;
   const in_doubt = rows_in_doubt(record, () => save_body(record, save_action).sent);
-  if (in_doubt.length && !(await settle_rows(record, in_doubt))) return false;
+  // Without the server, only the device can find out later whether it has these rows.
+  if (in_doubt.length && keeps_on_device(screen)) doubt ??= [];
+  else if (in_doubt.length && !(await settle_rows(record, in_doubt))) return false;
   if (is_session_over(screen) || !record.validate()) return false;
 
   const custom_path = save_action?.custom_path;

@@ -29,8 +29,8 @@ export interface DispatchOptions {
   /** The records that a write concerns. Their earlier offline changes must reach the server before it. */
   about?: SentRecords;
   /**
-   * For a creation that may have been done already, because its last answer got lost: a search for the record. An
-   * offline device asks the server before it sends the creation again.
+   * For a creation that may have been done already, because its last answer got lost: a search for the record, or an
+   * empty one for new rows of a known record. An offline device asks the server before it sends the creation again.
    */
   doubt?: Clause[];
   /** The user context in which offline work was done. The user may have switched to another company since. */

@@ -523,7 +523,7 @@ export class Database {
   }
   /** Screens that show a record made offline continue with the record that the server has made of it. */
   on_created() {
-    take_over_created(screens_of(this.connection.main_screen_group), this.pending.created);
+    take_over_created(screens_of(this.connection.main_screen_group), this.pending);
   }
 
   // Requests

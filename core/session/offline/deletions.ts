@@ -1,10 +1,12 @@
+import { is_object } from '../answers';
 import { in_background } from '../background';
 import { Failure } from '../failures';
 import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import { type Document, documents_of, type PendingTransaction } from './documents';
+import { type Document, documents_of, type PendingTransaction, read_document } from './documents';
+import { may_exist } from './lines';
 import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
@@ -42,8 +44,16 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
 
 async function withdraw(store: Database, model: string, ids: readonly number[]) {
   const { pending } = store;
-  const copies = ids.map(id => store.get_record_id(model, id));
-  const own = new Set(copies.flatMap(copy => pending.transactions_of(copy)));
+  const lines = pending.new_lines(model);
+  const is_line = (id: number) => lines.has(store.get_record_id(model, id));
+  for (const id of ids.filter(is_line)) await withdraw_line(store, model, id);
+  const records = ids.filter(id => !is_line(id)).map(id => store.get_record_id(model, id));
+  const own = new Set(records.flatMap(copy => pending.transactions_of(copy)));
+  // New rows in the lists of these records are never created either.
+  const copies = [
+    ...records,
+    ...pending.copies_of([...own]).filter(copy => is_lasting(Number(copy.split(':')[1]))),
+  ];
   const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
   const builds_on = ({ _id, dependencies = {} }: PendingTransaction) =>
     !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
@@ -59,6 +69,29 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   await store.pool.get(model).delete(copies);
   store.views.forget('pending_transactions');
 }
+
+/** Takes a new row out of the save that would create it. Once that has left the device, the server may have the row. */
+async function withdraw_line(store: Database, model: string, id: number) {
+  const copy = store.get_record_id(model, id);
+  const origin = store.pending.new_lines(model).get(copy)!;
+  const transaction = await read_document<PendingTransaction>(store.structure, origin);
+  if (!transaction.held && !store.refusals.has(origin)) throw new NotOffline(may_exist);
+  await store.structure.put({
+    ...(transaction as PendingTransaction),
+    args: without_row(transaction.args!, id),
+  });
+  await store.pending.forget_line(origin, copy, id);
+  await store.pool.get(model).delete([copy]);
+}
+
+const without_row = <Value>(value: Value, id: number): Value => {
+  if (Array.isArray(value))
+    return value.filter(row => row?.id !== id).map(row => without_row(row, id)) as Value;
+  if (!is_object(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, each]) => [name, without_row(each, id)]),
+  ) as Value;
+};
 
 /**
  * Deletes withdrawn work that the server has not carried out. Work that it has carried out names the record there, and

@@ -59,8 +59,13 @@ export interface PendingTransaction extends Document {
   args: OfflineArgs;
   /** Maps the records made offline that it refers to, to the transactions that create them on the server. */
   dependencies?: { [record_id: string]: string };
-  /** A search for the record, which the server may have already. The transaction isn't sent until that is known. */
+  /**
+   * A search for the record, which the server may have already. The search is empty if the record is known, and only new
+   * rows of its lists are in doubt. The transaction isn't sent until that is settled.
+   */
   doubt?: Clause[];
+  /** True for a save with new rows in its lists until the upload begins. Until then, later saves change these rows. */
+  held?: true;
   /** The server's words when it refused the transaction. */
   error?: unknown;
   /** The records that it has changed, once the server has carried it out. */

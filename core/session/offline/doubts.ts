@@ -4,8 +4,16 @@ import { ask_about_twin } from '../questions';
 import { ask, is_text, list_of } from '../reading';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import { type Document, documents_of, is_row, type PendingTransaction, read_document } from './documents';
+import {
+  type Document,
+  documents_of,
+  is_row,
+  type PendingTransaction,
+  type RecordCopy,
+  read_document,
+} from './documents';
 import { is_lasting, members_with_ids } from './pending';
+import { ids_of_lines, nearly_same } from './sent';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -19,6 +27,10 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     const model = store.pool.models[args.model ?? ''];
     // The user has no such records offline now. This one waits until they do.
     if (!model) continue;
+    if (!doubt.length) {
+      await release(store, _id, await find_lines(store, _id));
+      continue;
+    }
     const { master_view: view_id } = model;
     const context = is_text(args._user_context) ? args._user_context : undefined;
     const search = { model: args.model, view_id, search: doubt, order: [['id', 'DESC']], limit: 1 };
@@ -39,11 +51,28 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
   }
 }
 
+/** The ids of new rows that the server has already, because the answer to an earlier save got lost. */
+async function find_lines(store: Database, transaction: string): Promise<ReadonlyMap<number, number>> {
+  const note = store.pending.note_of(transaction)!;
+  const copies = await store.copies(Object.keys(note.lines ?? {}));
+  const found = new Map<number, number>();
+  for (const [model, highest] of Object.entries(note.highest ?? {})) {
+    const own = copies.filter(({ model_ }) => model_ === model);
+    const rows = await store.pool.get(model).fetch_newer(highest);
+    for (const [made, id] of ids_of_lines(note, own, rows, found, nearly_same)) found.set(made, id);
+  }
+  return found;
+}
+
 /** Removes the doubt. The change starts a synchronisation, which sends the record. */
-async function release(store: Database, id: string) {
+async function release(store: Database, id: string, found: ReadonlyMap<number, number> = new Map()) {
   await store.exclusively(async () => {
     const { doubt: _, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
-    if (transaction._id) await store.structure.put(transaction as Document);
+    if (!transaction._id) return;
+    await store.structure.put({
+      ...transaction,
+      args: members_with_ids(transaction.args!, found),
+    } as Document);
   });
 }
 
@@ -67,6 +96,7 @@ async function take_as(store: Database, origin: string, name: string, made: numb
   const { pending } = store;
   const model = store.pool.get(name);
   const ids = new Map([[made, id]]);
+  let highest: { [model: string]: number } = {};
   await store.exclusively(async () => {
     const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
     const first = all.find(({ _id }) => _id === origin);
@@ -80,6 +110,8 @@ async function take_as(store: Database, origin: string, name: string, made: numb
       }),
     ]);
     const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
+    const { lines = {}, highest: newest = {} } = pending.note_of(origin) ?? {};
+    highest = newest;
     pending.forget(origin);
     const renamed = pending.rename(former, copy);
     const notes = await store.copies([origin, ...renamed.keys()]);
@@ -99,9 +131,22 @@ async function take_as(store: Database, origin: string, name: string, made: numb
         ]);
       }
     }
+    // The server has the rows of its lists, too. Rows that were added later belong to the server's record now.
+    const sent = await store.copies(Object.keys(lines));
+    const later_rows = await store.copies(
+      pending.copies_of([...renamed.keys()]).filter(each => each !== copy && !(each in lines)),
+    );
+    await store.pool.write([
+      ...sent.map(row => ({ ...row, _deleted: true })),
+      ...later_rows.map(row => members_with_ids(row, ids) as RecordCopy),
+    ]);
     store.views.forget('pending_transactions');
   });
   await store.updatePendingTransactionQty();
   await model.getUpdatedRecords([id]);
+  for (const [line, last] of Object.entries(highest)) {
+    const rows = store.pool.models[line];
+    if (rows && rows !== model) await rows.bulk_write(await rows.fetch_newer(last));
+  }
   store.on_created();
 }

@@ -10,7 +10,7 @@ import { as_row } from './rows';
 import type { ViewRow } from './views';
 
 /** The key of a row as a list. The view's id comes first. */
-const parts_of = ({ key }: ViewRow): unknown[] => (Array.isArray(key) ? key : [key]);
+export const parts_of = ({ key }: ViewRow): unknown[] => (Array.isArray(key) ? key : [key]);
 
 /** Orders rows by the second part of their key: numbers by size, texts by letters. */
 function by_key(one: ViewRow, other: ViewRow): number {

@@ -20,6 +20,7 @@ import {
   read_document,
   type Written,
 } from './documents';
+import { type Part, with_lists } from './lines';
 import { is_lasting } from './pending';
 import { listed, with_text } from './rows';
 import {
@@ -89,12 +90,37 @@ export class Pool {
     return model;
   }
 
-  /** Also writes copies of models that the user no longer has offline, because work on them may still be finishing. */
-  async write_copies(copies: readonly (RecordCopy & { _deleted?: true })[]): Promise<void> {
-    for (const copy of copies) {
-      const model = this.models[copy.model_];
-      await (model ? model.write([copy]) : this.db.records.bulkDocs([copy]));
+  /** Writes copies of any models, and other documents, at the same moment. Call this within `exclusively`. */
+  async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
+    if (!documents.length) return [];
+    const answers = await this.db.records.bulkDocs(documents);
+    if (!is_load) this.writes++;
+    for (const [at, { error, rev }] of answers.entries()) {
+      const document = documents[at];
+      // The user may no longer have this model offline, while work on its records is still finishing.
+      const model = !error && document && this.models[String(document.model_)];
+      if (model) await model.note_written({ ...document, _rev: rev } as RecordCopy, is_load);
     }
+    return answers;
+  }
+
+  /** Writes the records of a save into their copies. Those of an offline save name its transaction. */
+  async save(records: readonly Part[], transaction?: string): Promise<RecordCopy[]> {
+    const documents: RecordCopy[] = [];
+    for (const { model: name, values } of records) {
+      const model = this.get(name);
+      const id = model.get_record_id(values.id);
+      const former = (await model.stored([id])).get(id);
+      const copy = model.compose(transaction ? values : await model.with_typed(values, former), former);
+      if (transaction) {
+        if (!former) copy.origin_transaction = transaction;
+        copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
+      }
+      documents.push(copy);
+    }
+    const refused = (await this.write(documents)).find(({ error }) => error);
+    if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
+    return documents;
   }
 
   async dispatch<Name extends 'search' | 'get_data' | 'save' | 'loadRecords' | 'getUpdatedRecords'>(
@@ -207,8 +233,11 @@ export class Model {
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
-    const found = listed(rows, args, name => types[names.indexOf(name)]);
-    return names.length ? found : this.marked(found as RecordValues[]);
+    const found = listed(rows, args, name => types[names.indexOf(name)]) as StoredRow[];
+    if (names.length) return found;
+    // Forms read one record, and need to know whether its lists have rows.
+    const is_opened = found.length === 1 && paths_of(selectors[0]).includes('id');
+    return this.marked(is_opened ? [await with_lists(this.pool.db, this.name, found[0])] : found);
   }
 
   /** Marks rows as copies, which hold only the fields of the master view and some that came along. */
@@ -303,26 +332,21 @@ export class Model {
     return { ...stored, ...Object.fromEntries(own), id, _id, no_sync_: true, model_: this.name };
   }
 
-  private is_copy(document: Document): document is RecordCopy {
-    return document.model_ === this.name;
+  /** A late answer for the former company must not be stored among the records of the current one. */
+  private check_company() {
+    if (this.local_db !== this.pool.db.records) throw new Error('People work for another company by now');
   }
 
-  /** Call this within `exclusively`. It also takes documents other than copies, to write them at the same moment. */
+  /** Call this within `exclusively`. */
   async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
-    if (!documents.length) return [];
-    // A late answer for the former company must not be stored among the records of the current one.
-    if (this.local_db !== this.pool.db.records) throw new Error('People work for another company by now');
-    const answers = await this.local_db.bulkDocs(documents);
+    this.check_company();
+    return this.pool.write(documents, is_load);
+  }
+  async note_written(copy: RecordCopy, is_load: boolean) {
     const copies = this.copies && (await this.copies);
-    if (!is_load) this.pool.writes++;
-    answers.forEach((answer, at) => {
-      const document = documents[at];
-      if (answer.error || !document || !this.is_copy(document)) return;
-      if (!is_load) this.written.set(document._id, this.pool.writes);
-      if (document._deleted) copies?.delete(document._id);
-      else copies?.set(document._id, { ...document, _rev: answer.rev! });
-    });
-    return answers;
+    if (!is_load) this.written.set(copy._id, this.pool.writes);
+    if (copy._deleted) copies?.delete(copy._id);
+    else copies?.set(copy._id, copy);
   }
 
   /** Stores rows of the server. Copies that were saved after `asked_at`, and changes that wait, keep their values. */
@@ -357,7 +381,7 @@ export class Model {
   }
 
   /** Puts changes that the server has not taken yet over its row. */
-  private async with_typed(row: StoredRow, copy: RecordCopy | undefined): Promise<StoredRow> {
+  async with_typed(row: StoredRow, copy: RecordCopy | undefined): Promise<StoredRow> {
     const { db } = this.pool;
     return copy && this.waits(copy)
       ? { ...row, ...(await typed_values(db, copy, db.pending.left_of(copy))) }
@@ -441,25 +465,12 @@ export class Model {
     }
   }
 
-  /** Writes the records of a save into their copies. Those of an offline save name its transaction. */
+  /** Stores the records of a save, with the id of its transaction if the server has not taken it yet. */
   async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
-    const records = Object.values(values ?? {});
-    const ids = records.map(({ id }) => this.get_record_id(id));
-    const stored = await this.stored(ids);
-    const transaction = pending_transaction?.id;
-    const documents: RecordCopy[] = [];
-    for (const [at, record] of records.entries()) {
-      const former = stored.get(ids[at]);
-      const copy = this.compose(transaction ? record : await this.with_typed(record, former), former);
-      if (transaction) {
-        if (!former) copy.origin_transaction = transaction;
-        copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
-      }
-      documents.push(copy);
-    }
-    const refused = (await this.write(documents)).find(({ error }) => error);
-    if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
-    return Object.fromEntries(documents.map(copy => [copy.id, copy]));
+    this.check_company();
+    const records = Object.values(values ?? {}).map(each => ({ model: this.name, values: each }));
+    const copies = await this.pool.save(records, pending_transaction?.id);
+    return Object.fromEntries(copies.map(copy => [copy.id, copy]));
   }
 }
 

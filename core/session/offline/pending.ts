@@ -73,16 +73,24 @@ interface Created extends Document {
   ids: [number, number][];
 }
 
+/** The fields of a row that a transaction writes, and those that link the row to its record. */
+interface Line {
+  names: readonly string[];
+  links: readonly string[];
+}
+
 /** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */
-interface Note {
+export interface Note {
   copies: string[];
   /** The lasting ids of the records that the transaction creates. */
   made: number[];
-  /** The fields that the transaction writes, and its time. Missing in notes of older versions. */
+  /** The fields of the record that the transaction writes, and its time. Missing in notes of older versions. */
   names?: string[];
   created_at?: string;
-  /** For new records: the highest id that the server had given before. Missing in notes of older versions. */
-  newest?: number;
+  /** The rows that the transaction changes in the record's lists, by their copies. Undefined if it never had any. */
+  lines?: { [copy: string]: Line };
+  /** The highest id that the server had given before, for each model of which the transaction creates records. */
+  highest?: { [model: string]: number };
   /** Withdrawn, because its record was deleted. The server may have carried it out before. */
   withdrawn?: true;
 }
@@ -127,18 +135,31 @@ export class PendingWork {
   }
 
   /** Must be called before the transaction is stored, or it is taken for another device's and never cleared away. */
-  async note(transaction: string, { copies, made, names, created_at, newest }: Sent): Promise<void> {
+  async note(transaction: string, { copies, made, names, created_at, lines, highest }: Sent): Promise<void> {
     const former = this.notes.get(transaction);
-    const note = {
-      copies: [...new Set([...(former?.copies ?? []), ...copies])],
+    const joined = (lines || former?.lines) && { ...former?.lines };
+    for (const [copy, { names, links }] of Object.entries(lines ?? {}))
+      joined![copy] = { names: [...new Set([...(joined![copy]?.names ?? []), ...names])], links };
+    await this.write(transaction, {
+      copies: [...new Set([...(former?.copies ?? []), ...copies, ...Object.keys(joined ?? {})])],
       made: [...(former?.made ?? []), ...made],
       names,
       created_at,
-      newest: former?.newest ?? newest,
-    };
+      lines: joined,
+      highest: { ...highest, ...former?.highest },
+    });
+  }
+  private async write(transaction: string, note: Note): Promise<void> {
     const stored = await read_document(this.records(), transaction);
     await this.records().put({ ...stored, _id: transaction, ...note });
     this.notes.set(transaction, note);
+  }
+  /** A new row was deleted before the transaction that creates it has left the device. */
+  async forget_line(transaction: string, copy: string, id: number): Promise<void> {
+    const note = this.notes.get(transaction)!;
+    const { [copy]: _, ...lines } = note.lines ?? {};
+    const copies = note.copies.filter(each => each !== copy);
+    await this.write(transaction, { ...note, copies, lines, made: note.made.filter(each => each !== id) });
   }
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);
@@ -188,6 +209,21 @@ export class PendingWork {
   origin_of(id: number): string | undefined {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
+  }
+  /** Whether a record made offline is a row in the list of another one. */
+  is_line(id: number): boolean {
+    const is_its = (copy: string) => copy.endsWith(`:${id}`);
+    return [...this.notes.values()].some(({ lines }) => Object.keys(lines ?? {}).some(is_its));
+  }
+  /** The copies of rows that the server has not created yet, with their transactions. */
+  new_lines(model: string): Map<string, string> {
+    const found = new Map<string, string>();
+    for (const [transaction, { lines }] of this.notes)
+      for (const copy of Object.keys(lines ?? {})) {
+        const [name, id] = copy.split(':');
+        if (name === model && is_lasting(Number(id))) found.set(copy, transaction);
+      }
+    return found;
   }
   /** The transactions for which a copy still waits. The copy may also name some that are gone. */
   left_of({ related_transactions: names = [] }: Partial<RecordCopy>): string[] {

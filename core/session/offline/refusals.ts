@@ -14,10 +14,11 @@ import {
   read_document,
   type Written,
 } from './documents';
+import { must_hold, noted, type Part, rows_of, without_deleted } from './lines';
 import { is_lasting, lasting_ids_in } from './pending';
 import { picked, read_transactions } from './sent';
 import { type Discarded, take_back_discarded } from './take-over';
-import { describe, open_record } from './waiting-work';
+import { describe, name_of, open_record } from './waiting-work';
 
 const is_refused = ({ status, error }: PendingTransaction) =>
   status !== 'done' && !!error && typeof error === 'string';
@@ -29,6 +30,8 @@ const is_refused = ({ status, error }: PendingTransaction) =>
 export class Refusals {
   private readonly told = new Set<string>();
   private readonly refused = observable.set<string>();
+  /** Refused transactions whose record was opened to correct them. */
+  private readonly in_correction = new Set<string>();
   /** The values with which a form is opened for a correction, by the copy's id. */
   private readonly to_correct = new Map<string, RecordValues>();
 
@@ -43,6 +46,15 @@ export class Refusals {
   }
   has(transaction: string): boolean {
     return this.refused.has(transaction);
+  }
+
+  /**
+   * Whether the values of a waiting transaction are shown over the server's. Of a refused one, only rows of lists are,
+   * once the user corrects it. The record itself gets its refused values as edits.
+   */
+  shows(transaction: string, copy: string): boolean {
+    const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
+    return !this.has(transaction) || (this.in_correction.has(transaction) && !!lines[copy]);
   }
 
   /** To be called when the transaction is being sent again. */
@@ -70,8 +82,37 @@ export class Refusals {
       const refusal = `${_id} ${created_at} ${transaction.error}`;
       if (this.told.has(refusal)) continue;
       this.told.add(refusal);
+      if (await this.drop_deleted_rows(transaction)) continue;
       await this.ask_about(transaction);
     }
+  }
+
+  /** A colleague may have deleted rows that the save names. Sends it again without them. */
+  private async drop_deleted_rows({ _id, args }: PendingTransaction): Promise<boolean> {
+    const { store } = this;
+    const [[key, record] = []] = Object.entries(args.values ?? {});
+    const gone: string[] = [];
+    const left =
+      record && (await without_deleted(store, args.model ?? '', record, gone).catch(() => undefined));
+    if (!left || !gone.length) return false;
+    const copies = await store.copies(gone);
+    await store.exclusively(async () => {
+      const { error, ...transaction } = await read_document<PendingTransaction>(store.structure, _id);
+      if (!error) return;
+      const values = { ...args.values, [key!]: left };
+      await store.structure.put({
+        ...(transaction as PendingTransaction),
+        status: 'new',
+        args: { ...args, values },
+      });
+      await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
+      this.note_corrected(_id);
+    });
+    const { locale, notifications } = store.connection;
+    const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
+    const message = translated(locale, 'Deleted meanwhile, and taken off the list: {names}', { names });
+    notifications.addSnack({ message, level: 'warning' });
+    return true;
   }
 
   async ask_about(transaction: PendingTransaction): Promise<void> {
@@ -100,8 +141,9 @@ export class Refusals {
     // Online, the form shows the server's values, so keep the refused ones for it. Offline, and for a record that was
     // never created, the form shows the device's copy, which contains them.
     if (!is_lasting(record.id) && !store.connection.offline_mode) {
-      const typed = { ...stored, ...record } as RecordCopy;
-      this.to_correct.set(copy, picked(typed, Object.keys(record)));
+      const own = without_lists(record);
+      this.to_correct.set(copy, picked({ ...stored, ...own } as RecordCopy, Object.keys(own)));
+      this.in_correction.add(id);
     }
     open_record(store, model, record.id);
   }
@@ -114,9 +156,9 @@ export class Refusals {
   }
 
   /** An accepted save corrects earlier refusals of the same fields. Call this within `exclusively`. */
-  async note_saved(copy: string, names: readonly string[]): Promise<void> {
+  async note_saved(copy: string, saved: StoredRow): Promise<void> {
     const refused = this.store.pending.transactions_of(copy).filter(id => this.has(id));
-    for (const id of refused) await this.drop_fields(id, names);
+    for (const id of refused) await this.drop_fields(id, [saved]);
   }
 
   /** Like `note_saved`, for saves that were made offline after the refused one. Returns the refused transactions. */
@@ -129,8 +171,8 @@ export class Refusals {
     return new Set(refused.map(({ _id }) => _id));
   }
 
-  /** The fields of the same record in later saves that the server has not refused. */
-  private async saved_since({ _id, created_at }: PendingTransaction): Promise<string[]> {
+  /** What later saves of the same record have sent, unless the server has refused them. */
+  private async saved_since({ _id, created_at }: PendingTransaction): Promise<StoredRow[]> {
     const { store } = this;
     const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
     const later = (await read_transactions(store)).filter(
@@ -139,26 +181,27 @@ export class Refusals {
         !is_refused(each) &&
         Date.parse(each.created_at) > Date.parse(created_at),
     );
-    return later.flatMap(({ args }) => Object.values(args.values ?? {}).flatMap(Object.keys));
+    return later.flatMap(({ args }) => Object.values(args.values ?? {}));
   }
 
-  /** Removes fields from a refused transaction, and sends the rest again, if any. */
-  private async drop_fields(id: string, names: readonly string[]): Promise<void> {
+  /** Removes the fields of these saves from a refused transaction, and sends the rest again, if any. */
+  private async drop_fields(id: string, saves: readonly StoredRow[]): Promise<void> {
     const { store } = this;
     const transaction = (await read_transactions(store)).find(({ _id }) => _id === id);
     const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
     // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
     if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
-    const left = Object.entries(record).filter(([name]) => name === 'id' || !names.includes(name));
-    if (left.length === Object.keys(record).length) return;
+    const left = saves.reduce(without, record);
+    if (JSON.stringify(left) === JSON.stringify(record)) return;
+    const names = Object.keys(left);
     const { error: _, ...others } = transaction;
     const { created_at } = others;
-    await store.pending.note(id, { copies: [], made: [], names: left.map(([name]) => name), created_at });
+    await store.pending.note(id, { copies: [], made: [], names, created_at });
     await store.structure.put({
       ...others,
       status: 'new',
-      args: { ...transaction.args, values: { [key]: Object.fromEntries(left) as StoredRow } },
-      ...(left.length <= 1 && { _deleted: true }),
+      args: { ...transaction.args, values: { [key]: left } },
+      ...(names.length <= 1 && { _deleted: true }),
     });
     this.note_corrected(id);
     store.views.forget('pending_transactions');
@@ -205,17 +248,19 @@ export class Refusals {
         if (never_made) return { ...copy, _deleted: true as const };
         return { ...copy, related_transactions: copy.related_transactions?.filter(id => !gone.has(id)) };
       });
-      await store.pool.write_copies(left);
+      await store.pool.write(left);
       await store.pending.clear(ids);
       store.views.forget('pending_transactions');
-      const sent = all
-        .filter(({ _id }) => gone.has(_id))
-        .flatMap(({ args }) => Object.values(args?.values ?? {}));
+      const sent = all.filter(({ _id }) => gone.has(_id));
       // A created record may still have its lasting id here. It is updated when the server's record is read.
       const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
       return shown.map(({ model_, id }): Discarded => {
-        const values = Object.assign({}, ...sent.filter(record => record.id === id));
-        return { model: model_, id, values };
+        const of_record = sent.filter(({ args }) => args?.model === model_);
+        return {
+          model: model_,
+          id,
+          values: Object.assign({}, ...of_record.map(({ args }) => args.values?.[id])),
+        };
       });
     });
     await store.updatePendingTransactionQty();
@@ -225,13 +270,32 @@ export class Refusals {
   }
 }
 
+/** What is left of a refused record after another save of it. Rows that only the refused save would create stay. */
+function without(refused: StoredRow, saved: RecordValues): StoredRow {
+  const lists = new Map(rows_of(refused));
+  const left = Object.entries(refused).flatMap(([name, value]): [string, unknown][] => {
+    if (name === 'id' || !(name in saved)) return [[name, value]];
+    const others = new Map(rows_of(saved)).get(name) ?? [];
+    const rows = (lists.get(name) as StoredRow[] | undefined)?.map(row => {
+      const other = others.find(({ id }) => id === row.id);
+      return other ? without(row, other) : row;
+    });
+    return rows?.some(row => is_lasting(row.id) || Object.keys(row).length > 1) ? [[name, rows]] : [];
+  });
+  return Object.fromEntries(left) as StoredRow;
+}
+
 /** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */
 function joined(earlier: unknown, later: unknown): unknown {
   if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
-  return later.map(row => {
-    const former = is_object(row) && earlier.find(each => is_object(each) && each.id === row.id);
-    return former ? { ...former, ...row } : row;
+  const among = (rows: unknown[], row: unknown) =>
+    is_object(row) ? rows.filter(is_object).find(({ id }) => id === row.id) : undefined;
+  const kept = earlier.filter(row => is_object(row) && !among(later, row));
+  const merged = later.map(row => {
+    const former = among(earlier, row);
+    return former ? joined_records([former, row as RecordValues]) : row;
   });
+  return [...kept, ...merged];
 }
 
 function joined_records(all: readonly RecordValues[]): RecordValues {
@@ -240,66 +304,90 @@ function joined_records(all: readonly RecordValues[]): RecordValues {
     for (const [name, value] of Object.entries(record)) result[name] = joined(result[name], value);
   return result;
 }
+function without_lists(record: RecordValues): RecordValues {
+  const lists = new Map(rows_of(record));
+  return Object.fromEntries(Object.entries(record).filter(([name]) => !lists.has(name)));
+}
+
+/** An earlier save of a record that still waits on the device, and can take a later save of the same record. */
+interface Earlier {
+  former: PendingTransaction;
+  /** The waiting saves of the record, the oldest first. */
+  all: readonly PendingTransaction[];
+}
 
 /**
- * Merges a save into an earlier save of the same record that was refused. By itself it would lack the refused values,
- * or wait for ever for a record that is never created. Undefined when there is nothing to correct.
+ * Finds the save with which this one must be joined. A save that was refused would lack its refused values otherwise, or
+ * wait for ever for a record that is never created. Of new rows, only the save that creates them can change them.
  */
-export async function correct_refused(
+export async function find_unsent(
   store: Database,
   { args, path, type }: OfflineRequest,
-): Promise<{ written: Written; former: PendingTransaction } | undefined> {
+): Promise<Earlier | undefined> {
   const [record, ...others] = Object.values(args?.values ?? {});
   if (!record || others.length) return undefined;
-  // Online, the user sees and corrects the values of the server.
-  if (!store.connection.offline_mode && !is_lasting(record.id)) return undefined;
-  const copy = store.get_record_id(args?.model ?? '', record.id);
-  const names = store.pending.transactions_of(copy);
+  const names = store.pending.transactions_of(store.get_record_id(args?.model ?? '', record.id));
+  if (!names.length) return undefined;
   const all = (await read_transactions(store))
-    .filter(({ _id }) => names.includes(_id))
+    .filter(({ _id, ...each }) => names.includes(_id) && each.type === type && each.path === path)
     .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-  const former = all.find(each => is_refused(each) && each.type === type && each.path === path);
-  if (!former) return undefined;
+  const held = all.find(each => each.held);
+  if (held) return { former: held, all: [held] };
+  const refused = all.filter(is_refused);
+  const origins = [...lasting_ids_in(record)].map(id => store.pending.origin_of(id));
+  const named = refused.find(({ _id }) => origins.includes(_id));
+  // Online, the user sees and corrects the values of the server.
+  const former = named ?? (store.connection.offline_mode || is_lasting(record.id) ? refused[0] : undefined);
+  return former && { former, all };
+}
 
+/** Joins a save with an earlier one of the same record, which is then sent again. */
+export async function join_earlier(
+  store: Database,
+  { former, all }: Earlier,
+  { args }: OfflineRequest,
+  parts: readonly Part[],
+): Promise<Written> {
+  const [record] = Object.values(args!.values!);
   const sent = (transaction: PendingTransaction): RecordValues => transaction.args.values?.[record.id] ?? {};
+  // Each save creates and names its own rows.
+  const shared = (each: PendingTransaction) => (each === former ? sent(each) : without_lists(sent(each)));
   // Later saves of a record that was never created wait for the refused one. They must not bring older values back.
   const waiting = all.filter(each => each !== former && each.status !== 'done');
   // Fields that a later save has brought to the server are left out, because they may have been changed there again.
-  const last = new Map(all.flatMap(each => Object.keys(sent(each)).map(name => [name, each] as const)));
-  const latest = joined_records([...all.map(sent), record]);
+  const last = new Map(all.flatMap(each => Object.keys(shared(each)).map(name => [name, each] as const)));
+  const latest = joined_records([...all.map(shared), record]);
   const values = Object.fromEntries(
     Object.entries(latest).filter(([name]) => name in record || last.get(name)?.status !== 'done'),
-  );
-  const { error: _error, ...kept } = former;
-  const made: number[] = [];
-  const dependencies = { ...former.dependencies };
-  for (const id of lasting_ids_in(values)) {
-    const origin = store.pending.origin_of(id);
-    if (!origin) made.push(id);
-    else if (!names.includes(origin)) dependencies[id] = origin;
-  }
+  ) as StoredRow;
+  const own = store.pending.transactions_of(store.get_record_id(args!.model!, record.id));
+  const { dependencies, note } = await noted(store, parts, values, own);
   // These must reach the server before the transaction that they wait for, because that one starts them.
   for (const each of waiting) {
-    const own = Object.keys(sent(each)).map(name => [name, latest[name]]);
-    const changed = { ...each.args.values, [record.id]: Object.fromEntries(own) };
+    const typed = Object.keys(shared(each)).map(name => [name, latest[name]]);
+    const changed = { ...each.args.values, [record.id]: { ...sent(each), ...Object.fromEntries(typed) } };
     const { error: _, ...rest } = each;
     if (!is_lasting(record.id) && !is_refused(each)) continue;
     await store.structure.put({ ...rest, status: 'new', args: { ...each.args, values: changed } });
     store.refusals.note_corrected(each._id);
   }
-  const created_at = store.pending.next_time();
-  await store.pending.note(former._id, { copies: [], made, names: Object.keys(values), created_at });
+  // A held save keeps its place, because others may build on it, unless it builds on later ones now.
+  const builds_on = Object.values(dependencies).map(id => store.pending.note_of(id)?.created_at ?? '');
+  const is_in_place = former.held && builds_on.every(at => Date.parse(at) < Date.parse(former.created_at));
+  const created_at = is_in_place ? former.created_at : store.pending.next_time();
+  await store.pending.note(former._id, { ...note, names: Object.keys(without_lists(values)), created_at });
+  const { error: _error, held, ...kept } = former;
+  const all_values = { ...former.args.values, [record.id]: values };
   const written = await store.structure.put({
     ...kept,
     status: 'new',
     created_at,
-    args: JSON.parse(
-      JSON.stringify({ ...former.args, ...args, values: { ...former.args.values, [record.id]: values } }),
-    ),
-    dependencies,
+    args: JSON.parse(JSON.stringify({ ...former.args, ...args, values: all_values })),
+    dependencies: { ...former.dependencies, ...dependencies },
+    ...((held || must_hold(store, all_values)) && { held: true }),
   });
   store.refusals.note_corrected(former._id);
   store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
-  return { written, former };
+  return written;
 }

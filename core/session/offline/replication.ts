@@ -1,6 +1,7 @@
 import { in_background } from '../background';
 import type { Database } from './database';
 import type { Document, Documents, Replication, ReplicationOptions } from './documents';
+import { release_held } from './lines';
 
 const longest_pause = 30_000;
 /** Doubles the pause between two attempts, but only up to half a minute, because the user waits for this. */
@@ -55,6 +56,7 @@ export class Replications {
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
     const { store } = this;
+    await release_held(store);
     const remote = store.remote_db as Documents;
     const options = { live, retry, back_off_function, query_params: { user: store.user } };
     const push = store.structure.replicate.to(remote, { ...options, filter: is_transaction });
@@ -92,5 +94,6 @@ export class Replications {
   }
 }
 
-/** Selects what leaves the device: the user's transactions and their deletions, except for those in doubt. */
-const is_transaction = ({ _id, doubt }: Document) => _id.startsWith('pending_transactions:') && !doubt;
+/** Selects what leaves the device: the user's transactions and their deletions, except for those that are held back. */
+const is_transaction = ({ _id, doubt, held }: Document) =>
+  _id.startsWith('pending_transactions:') && !doubt && !held;

@@ -1,11 +1,14 @@
 import { when } from 'mobx';
-import type { RecordId, RecordValues } from '../../records/types';
-import { is_object, succeeded } from '../answers';
+import type { RecordId, RecordValues, StoredRow } from '../../records/types';
+import { is_object, same_id, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
-import { is_row, type PendingTransaction } from './documents';
-import { is_lasting } from './pending';
+import { is_row } from './documents';
+import { split } from './lines';
+import { is_lasting, lasting_ids_in } from './pending';
+import { ids_of_lines, nearly_same, typed_values } from './sent';
+import { with_links } from './transactions';
 
 /** Milliseconds that a command waits for earlier saves to reach the server. */
 const longest_wait = 15_000;
@@ -53,6 +56,7 @@ export function answers_itself(
   if (path !== '/app/v1/data/save') return false;
   return (
     !!doubt ||
+    [...lasting_ids_in(args.values)].some(id => is_unmade(store, id)) ||
     Object.values(args.values ?? {}).some(
       ({ id }) => is_lasting(id) || transactions(id).some(each => !store.refusals.has(each)),
     )
@@ -81,30 +85,36 @@ export async function with_typed(
   const model = (store.getPath(path) === '/app/v1/data/get' && args?.model) || '';
   // Read once, because outside of an observer this value is computed anew each time.
   const { waiting } = store.pending;
-  const is_typed = (row: unknown) =>
-    is_row(row) &&
-    waiting.has(store.get_record_id(model, row.id)) &&
-    store.waiting_state(model, row.id) === 'waiting';
-  if (!waiting.size || !Array.isArray(answer) || !answer.some(is_typed)) return answer;
-  return Promise.all(
-    answer.map(async row => (is_typed(row) ? { ...row, ...(await typed_into(store, model, row.id)) } : row)),
+  if (!waiting.size || !Array.isArray(answer)) return answer;
+  const rows = await Promise.all(
+    answer.map(async row => {
+      const key = is_row(row) && store.get_record_id(model, row.id);
+      const transactions = key && waiting.has(key) ? store.pending.transactions_of(key) : [];
+      if (!key || !transactions.length || !transactions.every(id => store.refusals.shows(id, key)))
+        return row;
+      const [copy] = await store.copies([key]);
+      return copy ? { ...row, ...(await typed_values(store, copy, transactions)) } : row;
+    }),
   );
+  return args?.group_by?.length ? rows : [...rows, ...(await new_lines(store, model, args!, answer))];
 }
 
-async function typed_into(store: Database, model: string, id: RecordId): Promise<RecordValues> {
-  const key = store.get_record_id(model, id);
-  const [copy] = await store.copies([key]);
-  const typed: RecordValues = {};
-  for (const transaction of store.pending.transactions_of(key)) {
-    const { args } = await store.getDocument<PendingTransaction>(transaction);
-    // Lists of rows are left out, because the copy holds only what was changed in each row.
-    for (const name of Object.keys(args?.values?.[id] ?? {}))
-      for (const each of [name, `${name}.`])
-        if (copy && each in copy && !lists_rows(copy[each])) typed[each] = copy[each];
-  }
-  return typed;
+/** The new rows that the server has not stored yet, of those that a request asks for. */
+async function new_lines(store: Database, model: string, args: OfflineArgs, stored: readonly StoredRow[]) {
+  const { pending, refusals } = store;
+  const made = new Map([...pending.new_lines(model)].filter(([copy, id]) => refusals.shows(id, copy)));
+  if (!made.size) return [];
+  // The server may have stored them a moment ago, and the device doesn't know yet.
+  const notes = [...new Set(made.values())].map(id => pending.note_of(id)!);
+  const lines = Object.assign({}, ...notes.map(note => note.lines));
+  const highest = Math.min(...notes.map(note => note.highest?.[model] ?? 0));
+  const rows = stored.filter(row => is_row(row) && row.id > highest);
+  const copies = await store.copies([...made.keys()]);
+  for (const [id] of ids_of_lines({ lines }, copies, rows, pending.created, nearly_same))
+    made.delete(store.get_record_id(model, id));
+  const found = await store.pool.get(model).get_data({ ...args, limit: undefined, offset: 0 });
+  return (found as RecordValues[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
 }
-const lists_rows = (value: unknown) => Array.isArray(value) && value.some(is_object);
 
 /** Updates the copies and the stored answers with a successful answer of the server. */
 export async function mirror(
@@ -113,7 +123,7 @@ export async function mirror(
 ): Promise<void> {
   const path = store.getPath(address);
   if (type === 'GET') {
-    if (path === '/app/v1/data/get') await keep_whole(store, args, res, asked_at);
+    if (path === '/app/v1/data/get') await keep_read(store, args, res, asked_at);
     return store.answers.keep(path, args, res);
   }
   if (!succeeded(res)) return;
@@ -139,8 +149,18 @@ export async function mirror(
     const is_refused = sent.some(({ id }) => store.waiting_state(model.name, id) === 'refused');
     await store.exclusively(async () => {
       for (const record of is_refused ? sent : [])
-        await store.refusals.note_saved(model.get_record_id(record.id), Object.keys(record));
+        await store.refusals.note_saved(model.get_record_id(record.id), record);
       await model.save({ values });
+      // The answer doesn't contain the changed rows of its lists.
+      for (const record of sent) {
+        const { parts } = await split(store, model.name, record);
+        await store.pool.save(
+          await with_links(
+            store,
+            parts.slice(1).filter(row => row.values.id > 0),
+          ),
+        );
+      }
     });
     if (!is_refused) return;
     await store.updatePendingTransactionQty();
@@ -156,10 +176,16 @@ export async function mirror(
   }
 }
 
-/** Stores a record that was opened in a form. The form shows more of it than the list from which the copy was made. */
-async function keep_whole(store: Database, args: Mirrored['original_args'], res: unknown, asked_at?: number) {
+/**
+ * Stores the rows that the user reads in the list from which the copies are made, or in a form, which shows more of a
+ * record than that list.
+ */
+async function keep_read(store: Database, args: Mirrored['original_args'], res: unknown, asked_at?: number) {
   const model = store.pool.models[args?.model ?? ''];
-  const [row, ...others] = Array.isArray(res) ? res : [];
-  if (!model || !is_row(row) || others.length || searched_id(args ?? {}) === undefined) return;
-  if (store.connection.offlineAvailable(args!.view_id!)) await model.bulk_write([row], asked_at);
+  if (!model || !Array.isArray(res)) return;
+  const is_opened = res.length === 1 && searched_id(args!) !== undefined;
+  const is_kept = is_opened
+    ? store.connection.offlineAvailable(args!.view_id!)
+    : same_id(args!.view_id, model.master_view);
+  if (is_kept) await model.bulk_write(res, asked_at);
 }

@@ -1,8 +1,8 @@
 import type { RecordValues, StoredRow } from '../../records/types';
-import { is_object } from '../answers';
+import { bare_id, same_id } from '../answers';
 import type { Database } from './database';
 import { type Document, documents_of, type PendingTransaction, type RecordCopy } from './documents';
-import { is_lasting } from './pending';
+import { is_lasting, type Note } from './pending';
 
 /** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
@@ -21,7 +21,7 @@ export async function with_args<T extends Document>(
   const { args, created_at = '' } = transaction as Partial<PendingTransaction>;
   if (args) return { ...transaction, args, created_at };
   const note = store.pending.note_of(transaction._id);
-  const copies = await store.copies(note?.copies ?? []);
+  const copies = await store.copies(note?.copies.filter(copy => !note.lines?.[copy]) ?? []);
   const values = copies.map((copy): [number, StoredRow] => {
     const sent = Object.entries(picked(copy, note?.names ?? [])).filter(([name]) => !name.endsWith('.'));
     return [copy.id, { ...Object.fromEntries(sent), id: copy.id }];
@@ -43,8 +43,10 @@ export async function typed_values(
   for (const id of transactions) {
     const transaction = await store.getDocument(id);
     if (!transaction._id) continue;
-    const { args } = await with_args(store, transaction as Document);
-    Object.assign(typed, picked(copy, Object.keys(args.values?.[copy.id] ?? {})));
+    const { names, lines = {} } = store.pending.note_of(id) ?? {};
+    const { args } = transaction as Partial<PendingTransaction>;
+    const own = lines[copy._id]?.names ?? names ?? Object.keys(args?.values?.[copy.id] ?? {});
+    Object.assign(typed, picked(copy, own));
   }
   return typed;
 }
@@ -54,21 +56,25 @@ export async function read_transactions(store: Database): Promise<PendingTransac
   return Promise.all(all.map(transaction => with_args(store, transaction)));
 }
 
-/** Whether a row of the server may be the record that was created from these values. */
-function is_like(sent: RecordValues, row: RecordValues): boolean {
-  const plain = Object.entries(sent).filter(
+/** The sent values that can be compared with those of a row. */
+const comparable = (sent: RecordValues, row: RecordValues) =>
+  Object.entries(sent).filter(
     ([name, value]) =>
       name !== 'id' &&
       name in row &&
       ['string', 'number', 'boolean'].includes(typeof value) &&
       !is_lasting(value),
   );
-  const is_equal = ([name, value]: [string, unknown]) =>
+const count_differences = (sent: RecordValues, row: RecordValues): number =>
+  comparable(sent, row).filter(([name, value]) =>
     typeof value === 'number' && typeof row[name] === 'number'
-      ? Math.abs(value - row[name]) < 0.01
-      : String(value).trim() === String(row[name] ?? '').trim();
-  return plain.length > 0 && plain.every(is_equal);
-}
+      ? Math.abs(value - row[name]) >= 0.01
+      : String(value).trim() !== String(row[name] ?? '').trim(),
+  ).length;
+
+/** Whether a row of the server may be the record that was created from these values. */
+const is_like = (sent: RecordValues, row: RecordValues): boolean =>
+  comparable(sent, row).length > 0 && !count_differences(sent, row);
 
 /** The only row that can be the created record. Undefined when several can. */
 function find_made(sent: RecordValues, rows: readonly StoredRow[]): number | undefined {
@@ -76,33 +82,59 @@ function find_made(sent: RecordValues, rows: readonly StoredRow[]): number | und
   return others.length ? undefined : found?.id;
 }
 
-/**
- * Pairs the lasting ids in a transaction with the server's ids. The server creates the rows of a record's lists in the
- * order in which they were sent.
- */
-export function ids_given(
+/** Pairs the record that a transaction has created with the server's. */
+export function id_given(
   { args, update_records }: Pick<PendingTransaction, 'args' | 'update_records'>,
   rows: readonly StoredRow[],
 ): [number, number][] {
   const [record, ...others] = Object.values(args.values ?? {});
-  if (!record || others.length) return [];
+  if (!record || others.length || !is_lasting(record.id)) return [];
   const changed = update_records?.ids ?? [];
   const is_changed = ({ id }: StoredRow) => !changed.length || changed.includes(id);
-  const made_id = () =>
-    changed.length === 1 ? Number(changed[0]) : find_made(record, rows.filter(is_changed));
-  const id = is_lasting(record.id) ? made_id() : record.id;
-  if (!id) return [];
-  const pairs: [number, number][] = is_lasting(record.id) ? [[record.id, id]] : [];
-  const stored = rows.find(row => row.id === id);
-  for (const [name, value] of Object.entries(record)) {
-    const made = Array.isArray(value)
-      ? value.filter(row => is_object(row) && is_lasting(row.id)).map(row => row.id as number)
-      : [];
-    const real: number[] = Array.isArray(stored?.[name]) ? stored[name] : [];
-    const known = new Set(Array.isArray(value) ? value.map(row => row?.id ?? row) : []);
-    const added = real.filter(row => typeof row === 'number' && !known.has(row)).sort((a, b) => a - b);
-    if (made.length && made.length === added.length)
-      for (const [at, row] of made.sort((a, b) => a - b).entries()) pairs.push([row, added[at]]);
-  }
+  const id = changed.length === 1 ? Number(changed[0]) : find_made(record, rows.filter(is_changed));
+  return id ? [[record.id, id]] : [];
+}
+
+/** The share of values that may differ if the row may also be another one, such as a colleague's. */
+export const nearly_same = 0.25;
+
+/**
+ * Pairs new rows of lists with the server's, which are among the `rows` that the device didn't know before. The most
+ * alike come first, because servers may change what they store: up to `change` of the values.
+ */
+export function ids_of_lines(
+  { lines = {} }: Pick<Note, 'lines'>,
+  copies: readonly RecordCopy[],
+  rows: readonly StoredRow[],
+  created: ReadonlyMap<number, number>,
+  change = 1,
+): [number, number][] {
+  const taken = new Set(created.values());
+  const free = rows.filter(({ id }) => !taken.has(id)).sort((one, other) => one.id - other.id);
+  const pairs: [number, number][] = [];
+  let left = copies
+    .filter(({ _id, id }) => lines[_id] && is_lasting(id) && !created.has(id))
+    .sort((one, other) => one.id - other.id);
+  const most = Math.max(0, ...left.map(({ _id }) => lines[_id].names.length));
+  for (let differences = 0; left.length && free.length && differences <= most; differences++)
+    left = left.filter(copy => {
+      const { names, links } = lines[copy._id];
+      const sent = picked(copy, names);
+      const is_linked = (row: StoredRow) =>
+        links.every(name => {
+          const id = copy[name];
+          // Without the link, the row may belong to another record, so everything must be the same.
+          return name in row
+            ? same_id(bare_id(row[name]), is_lasting(id) ? created.get(id) : id)
+            : !differences;
+        });
+      const at = free.findIndex(
+        row =>
+          is_linked(row) &&
+          count_differences(sent, row) <= Math.min(differences, comparable(sent, row).length * change),
+      );
+      if (at >= 0) pairs.push([copy.id, free.splice(at, 1)[0].id]);
+      return at < 0;
+    });
   return pairs;
 }

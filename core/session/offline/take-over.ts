@@ -6,10 +6,11 @@ import { bare_id } from '../answers';
 import { in_background } from '../background';
 import { screens_within } from '../in-sight';
 import type { ScreenGroup } from '../screen-group';
-import { is_lasting, with_ids } from './pending';
+import { is_lasting, type PendingWork, with_ids } from './pending';
 
 /** Gives the server's ids to open records made offline, also in links and searches. Typed changes stay. */
-export function take_over_created(screens: readonly Screen[], created: ReadonlyMap<number, number>) {
+export function take_over_created(screens: readonly Screen[], pending: PendingWork) {
+  const { created } = pending;
   if (!created.size) return;
   for (const screen of screens) {
     runInAction(() => {
@@ -19,12 +20,19 @@ export function take_over_created(screens: readonly Screen[], created: ReadonlyM
         if (JSON.stringify(current) !== search) screen.current_search = current;
       }
     });
-    for (const record of screen.data.records) {
+    const { data, field_instance: list } = screen;
+    const records = data.records.filter(record => {
       follow_links(record, created);
-      const id = created.get(record.id);
-      if (id) take_over(record, id);
-    }
-    take_over_created(screens_within(screen), created);
+      return created.has(record.id) || (list && is_lasting(record.id) && !pending.origin_of(record.id));
+    });
+    runInAction(() => {
+      for (const record of records) take_over(record, created.get(record.id));
+    });
+    // The server may have changed the rows, and added some of its own.
+    if (list && 'list_screen' in list) {
+      if (records.length && list.current_record) in_background(list.reload(list.current_record, true));
+    } else for (const record of records) in_background(record.reload_values({ keep_changes: true }));
+    take_over_created(screens_within(screen), pending);
   }
 }
 
@@ -84,10 +92,13 @@ function follow_links(record: Record, created: ReadonlyMap<number, number>) {
   if (known.length) runInAction(() => record.store(Object.fromEntries(known)));
 }
 
-function take_over(record: Record, id: number) {
-  runInAction(() => {
-    record.id = id;
-    record.store({ id });
-  });
-  in_background(record.reload_values({ keep_changes: true }));
+/** A row of a list has no id if the server has merged it with another one. It leaves the list with the next read. */
+function take_over(record: Record, id: number | undefined) {
+  if (!id) return;
+  const group = record.screen.group_of(record);
+  // The list may have read the stored row already.
+  const twin = group.get_record_by_id(id);
+  if (twin) group.records = group.records.filter(each => each !== twin);
+  record.id = id;
+  record.store({ id });
 }

@@ -5,12 +5,13 @@ import { new_uuid } from '../uuid';
 import type { Database } from './database';
 import { delete_withdrawn, stored_since } from './deletions';
 import { type Document, ids_of, type PendingTransaction, type RecordCopy, type Written } from './documents';
+import { must_hold, noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
-import { is_lasting, lasting_ids_in, with_lasting_ids } from './pending';
-import { correct_refused } from './refusals';
+import { is_lasting, type Note, with_lasting_ids } from './pending';
+import { find_unsent, join_earlier } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
-import { ids_given, typed_values, with_args } from './sent';
+import { id_given, ids_of_lines, typed_values, with_args } from './sent';
 import { name_of } from './waiting-work';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
@@ -26,22 +27,15 @@ const secret = /^(authorization|x-auth-.*|cookie)$/i;
 export async function register(
   store: Database,
   { type, path, args, headers = {}, doubt }: OfflineRequest,
+  parts: readonly Part[] = Object.values(args?.values ?? {}).map(values => ({
+    model: args?.model ?? '',
+    values,
+  })),
 ): Promise<Written> {
-  const dependencies: { [record_id: string]: string } = {};
-  const made: number[] = [];
-  for (const id of lasting_ids_in(args?.values)) {
-    const origin = store.pending.origin_of(id);
-    if (origin) dependencies[id] = origin;
-    else made.push(id);
-  }
+  const { dependencies, note } = await noted(store, parts, args?.values);
   const _id = `pending_transactions:${new_uuid()}`;
-  const copies = Object.values(args?.values ?? {}).map(({ id }) =>
-    store.get_record_id(args!.model ?? '', id),
-  );
-  const names = [...new Set(Object.values(args?.values ?? {}).flatMap(record => Object.keys(record)))];
   const created_at = store.pending.next_time();
-  const newest = made.length ? await store.pool.models[args?.model ?? '']?.newest() : undefined;
-  await store.pending.note(_id, { copies, made, names, created_at, newest });
+  await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
     status: 'new',
@@ -55,7 +49,8 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
-    ...(doubt && { doubt }),
+    // The server may already have the new rows of a save that is in doubt.
+    ...(doubt ? { doubt } : must_hold(store, args?.values) && { held: true }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
     store.pending.forget(_id);
@@ -85,34 +80,43 @@ async function save_now(store: Database, request: OfflineRequest) {
   for (const { id } of Object.values(request.args?.values ?? {})) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   }
-  const unchanged = await unchanged_copies(store, model, request.args?.values ?? {});
-  if (unchanged) return unchanged;
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
-  const args = { ...request.args, values };
-  const shown = await with_links(store, model, values);
-  const corrected = await correct_refused(store, { ...request, args });
-  const pending_transaction = corrected?.written ?? (await register(store, { ...request, args }));
-  let saved: { [id: string]: StoredRow };
+  const earlier = await find_unsent(store, { ...request, args: { ...request.args, values } });
+  const parts: Part[] = [];
+  for (const [id, record] of Object.entries(values)) {
+    const apart = await split(store, model.name, record, earlier?.former._id);
+    values[id] = apart.sent;
+    parts.push(...apart.parts);
+  }
+  // Actions save their records first, also if nothing was changed.
+  const is_unchanged = ({ values: { id, ...others } }: Part) =>
+    !Object.keys(others).length && (id > 0 || !!store.pending.origin_of(id));
+  if (parts.every(is_unchanged)) return unchanged_copies(store, model, values);
+  const shown = await with_links(store, parts);
+  const whole = { ...request, args: { ...request.args, values } };
+  const written = earlier
+    ? await join_earlier(store, earlier, whole, parts)
+    : await register(store, whole, parts);
+  let saved: RecordCopy[];
   try {
-    saved = await model.save({ values: shown, pending_transaction });
+    saved = await store.pool.save(shown, written.id);
   } catch (error) {
-    await take_back(store, pending_transaction, corrected?.former);
+    await take_back(store, written, earlier?.former);
     throw error;
   }
-  const rows = await model.marked(Object.values(saved).map(copy => as_row(copy)));
-  return Object.fromEntries(rows.map(row => [sent_as.get(String(row.id)) ?? row.id, row]));
+  const rows: StoredRow[] = [];
+  for (const copy of saved)
+    if (copy.model_ === model.name && sent_as.has(String(copy.id)))
+      rows.push(await with_lists(store, model.name, as_row(copy) as StoredRow));
+  return Object.fromEntries(
+    (await model.marked(rows)).map(row => [sent_as.get(String(row.id)) ?? row.id, row]),
+  );
 }
 
-/** Actions save their records first. If nothing was changed, this gives the copies and there is nothing to send. */
 async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
-  const records = Object.entries(values);
-  const has_changes = ([, record]: [string, StoredRow]) => Object.keys(record).some(name => name !== 'id');
-  if (records.some(([, { id }]) => id < 0 && !is_lasting(id)) || records.some(has_changes)) return undefined;
-  const copies = await store.copies(records.map(([, { id }]) => store.get_record_id(model.name, id)));
+  const copies = await store.copies(Object.keys(values).map(id => store.get_record_id(model.name, id)));
   const rows = await model.marked(copies.map(as_row) as StoredRow[]);
-  return Object.fromEntries(
-    records.map(([key, sent]) => [key, rows.find(({ id }) => id === sent.id) ?? sent]),
-  );
+  return { ...values, ...Object.fromEntries(rows.map(row => [row.id, row])) };
 }
 
 async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
@@ -123,22 +127,24 @@ async function take_back(store: Database, { id, rev }: Written, former?: Pending
 }
 
 /** Adds the data of linked records. A save sends only their ids, but lists show their names. */
-async function with_links(store: Database, model: Model, values: { [id: string]: StoredRow }) {
-  const result: { [id: string]: StoredRow } = {};
-  for (const [id, record] of Object.entries(values)) {
+export async function with_links(store: Database, parts: readonly Part[]): Promise<Part[]> {
+  const result: Part[] = [];
+  for (const { model, values } of parts) {
+    const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
-    for (const [name, value] of Object.entries(record)) {
-      if (name === 'id' || name.endsWith('.') || `${name}.` in record) continue;
-      const field = await store.fields_handler.getFieldByName(name, model.master_view);
+    for (const [name, value] of Object.entries(values)) {
+      if (name === 'id' || name.endsWith('.') || `${name}.` in values) continue;
+      const field = await store.fields_handler.getFieldByName(name, master_view);
       if (field.target_model && !Array.isArray(value))
         links[`${name}.`] = value ? await store.linked_record(field.target_model, value) : null;
     }
-    result[id] = { ...record, ...links };
-    if (!is_lasting(record.id)) continue;
+    const shown: StoredRow = { ...values, ...links };
+    result.push({ model, values: shown });
+    if (!is_lasting(values.id)) continue;
     // The server names its records. Pickers need a name before it has this one.
-    const [copy] = await store.copies([store.get_record_id(model.name, record.id)]);
-    const { rec_name: _, ...all }: RecordValues = { ...copy, ...result[id] };
-    result[id].rec_name = name_of(store, model.name, all);
+    const [copy] = await store.copies([store.get_record_id(model, values.id)]);
+    const { rec_name: _, ...all }: RecordValues = { ...copy, ...shown };
+    shown.rec_name = name_of(store, model, all);
   }
   return result;
 }
@@ -248,8 +254,8 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
     }
     // These records were made on the device, or deleted on the server.
     const gone = copies.filter(({ _id }) => waiting.has(_id));
-    await store.pool.write_copies(gone.map(copy => ({ ...copy, _deleted: true })));
-    await delete_done(store, ready, fresh);
+    await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
+    await delete_done(store, ready, fresh, copies);
   });
   store.on_created();
 }
@@ -275,19 +281,22 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   for (const { model_, id } of copies) if (!is_lasting(id)) want(model_, [id]);
   const fresh = new Map<string, StoredRow[]>();
   for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
-  // If the server doesn't say which records it has created, they are among its newest ones.
-  const is_unnamed = ({ args, update_records }: SentTransaction) =>
-    !update_records?.ids?.length && Object.values(args.values ?? {}).some(({ id }) => is_lasting(id));
-  const unnamed = done.filter(is_unnamed);
-  for (const name of new Set(unnamed.map(({ args }) => args.model ?? ''))) {
+  // The server doesn't say which rows of lists it has created, and perhaps not which records. They are among its newest.
+  // The device may have loaded them with their list since, so the search starts at the id noted before.
+  const highest = new Map<string, number>();
+  for (const { _id, args, update_records } of done) {
+    const note = store.pending.note_of(_id);
+    const is_unnamed =
+      !update_records?.ids?.length && Object.values(args.values ?? {}).some(({ id }) => is_lasting(id));
+    const known = { ...(is_unnamed && { [args.model ?? '']: Number.POSITIVE_INFINITY }), ...note?.highest };
+    for (const [name, id] of Object.entries(known))
+      if (name !== args.model || is_unnamed) highest.set(name, Math.min(id, highest.get(name) ?? id));
+  }
+  for (const [name, id] of highest) {
     const model = store.pool.models[name];
     if (!model) continue;
-    // The device may have loaded them with their list since, so the search starts at the id noted before.
-    const known = unnamed.flatMap(({ _id, args }) =>
-      args.model === name ? (store.pending.note_of(_id)?.newest ?? []) : [],
-    );
-    const newest = known.length ? Math.min(...known) : await model.newest();
-    fresh.set(name, [...(fresh.get(name) ?? []), ...(await model.fetch_newer(newest))]);
+    const rows = await model.fetch_newer(Number.isFinite(id) ? id : await model.newest());
+    fresh.set(name, [...(fresh.get(name) ?? []), ...rows]);
   }
   return fresh;
 }
@@ -296,12 +305,24 @@ async function delete_done(
   store: Database,
   done: readonly SentTransaction[],
   fresh: ReadonlyMap<string, StoredRow[]>,
+  copies: readonly RecordCopy[],
 ) {
-  const created = done.flatMap(transaction => {
-    const rows = fresh.get(transaction.args.model ?? '') ?? [];
-    const ids = ids_given(transaction, rows);
-    return ids.length ? [store.pending.created_document(transaction._id, ids)] : [];
-  });
+  const created: Document[] = [];
+  for (const transaction of done) {
+    const { _id, args } = transaction;
+    const ids = id_given(transaction, fresh.get(args.model ?? '') ?? []);
+    const note: Partial<Note> = store.pending.note_of(_id) ?? {};
+    // Rows are found by the record that they belong to, which may be a new row itself.
+    for (let known = -1; known < ids.length; ) {
+      known = ids.length;
+      for (const [name, highest] of Object.entries(note.highest ?? {})) {
+        const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
+        const own = copies.filter(({ model_ }) => model_ === name);
+        ids.push(...ids_of_lines(note, own, rows, new Map(ids)));
+      }
+    }
+    if (ids.length) created.push(store.pending.created_document(_id, ids));
+  }
   await store.records.bulkDocs(created);
   const left = done.filter(({ _rev }) => _rev);
   await store.structure.bulkDocs(left.map(transaction => ({ ...transaction, _deleted: true })));

@@ -1,0 +1,313 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, start_server } from '../../../devserver/server';
+import '../..';
+import type { One2ManyField } from '../../fields/one2many/one2many';
+import type { Record } from '../../records/record/record';
+import type { RecordValues, StoredRow } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
+import type { ViewDefinition } from '../../screens/types';
+import { ScreenGroup } from '../screen-group';
+import { snack_texts } from '../testing';
+import { lose_answer, Phone, with_short_pauses } from './testing';
+
+let server: DevServer;
+let phone: Phone;
+const patience = 60_000;
+with_short_pauses();
+
+beforeEach(async () => {
+  server = await start_server({ today: '2026-03-10' });
+  phone = new Phone(server.url);
+});
+afterEach(async () => {
+  await phone.close_app().catch(() => {});
+  await server.close();
+});
+
+/** Signs in, waits until everything needed offline is on the device, and leaves the network. */
+async function go_out(email = 'eva@example.com') {
+  await phone.sign_in(email);
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  phone.network(false);
+}
+async function restart() {
+  await phone.close_app().catch(() => {});
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+}
+const all_sent = () => vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
+
+const seen = ({ product, quantity, note }: RecordValues) => [product, quantity, note].join();
+/** The lines that the server has: their product, quantity and note. */
+const on_server = (sale: number) =>
+  server.world.db
+    .all('sale.line')
+    .filter(line => line.sale === sale)
+    .map(seen)
+    .sort();
+/** The three lines with which the first sale begins. */
+const first = ['13,5,', '3,1,', '8,2,'];
+
+async function open_sale(id?: number) {
+  const group = new ScreenGroup(phone.connection);
+  phone.connection.main_screen_group = group;
+  const view = (await phone.connection.ensureRouteDefinition(21)) as ViewDefinition;
+  const screen = group.addScreen(view, false, id ? { current_search: [['id', '=', id]] } : {}) as Screen;
+  await vi.waitFor(() => expect(screen.active_record && screen.default_save_action).toBeTruthy());
+  const sale = () => screen.active_record as Record;
+  const field = () => sale().get_field('lines') as One2ManyField;
+  field().initialize(sale());
+  await vi.waitFor(() => expect(field().list_screen).toMatchObject({ initialized: true }));
+  const rows = () => field().getRecords();
+  if (id) await vi.waitFor(() => expect(rows()).not.toEqual([]));
+  return {
+    sale,
+    shown: () =>
+      rows()
+        .map(row => seen({ ...row._values }))
+        .sort(),
+    ids: () => rows().map(row => row.id),
+    line: (note: string) => rows().find(row => row.get_value('note') === note)!,
+    add: (note: string, quantity = 2) =>
+      field().addRecord({ values: { product: 3, quantity, price: 5, note } }),
+    remove: (row: Record) =>
+      field()
+        .list_screen!.actions.find(({ type }) => type === 'delete_record')!
+        .execute([row], false, true),
+    save: () => screen.default_save_action!.execute([sale()]),
+  };
+}
+
+test.each([
+  ['', 'eva@example.com', false],
+  [' on a server that keeps only the ids of done work', 'rita@example.com', false],
+  [' on a server that changes and adds lines', 'eva@example.com', true],
+])('lines saved offline stay complete, and arrive once%s', async (_case, email, reworks) => {
+  await go_out(email);
+  const form = await open_sale(1);
+  form.line('').set_value('note', 'Ring twice');
+  form.add('New');
+  form.add('Other', 4);
+  await form.save();
+  const expected = ['13,5,', '3,1,Ring twice', '3,2,New', '3,4,Other', '8,2,'];
+  expect([form.shown(), snack_texts(phone.connection)]).toEqual([expected, ['Saved']]);
+  server.world.reworks_lines = reworks;
+  phone.network(true);
+  await all_sent();
+  await vi.waitFor(() => expect(form.ids().every(id => id > 0)).toBe(true));
+  await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
+  expect(on_server(1)).toEqual(reworks ? [...expected, '14,1,Delivery'].sort() : expected);
+  phone.network(false);
+  expect((await open_sale(1)).shown()).toEqual(on_server(1));
+});
+
+test('new lines are changed and deleted offline, also after a restart', async () => {
+  await go_out();
+  let form = await open_sale(1);
+  form.add('Wrong');
+  form.add('Kept');
+  await form.save();
+  form.sale().set_value('comment', 'Second save');
+  await form.save();
+  await restart();
+  form = await open_sale(1);
+  await form.remove(form.line('Wrong'));
+  form.line('Kept').set_value('quantity', 7);
+  await form.save();
+  const expected = [...first, '3,7,Kept'].sort();
+  expect(form.shown()).toEqual(expected);
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual(expected);
+  expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Second save' });
+});
+
+test('a new sale takes its lines along, and goes on with the ids of the server', async () => {
+  await go_out();
+  const form = await open_sale();
+  form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  await form.save();
+  form.line('New').set_value('quantity', 7);
+  form.add('Later');
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  await vi.waitFor(() => expect([form.sale().id, ...form.ids()].every(id => id > 0)).toBe(true));
+  expect(on_server(form.sale().id)).toEqual(['3,2,Later', '3,7,New']);
+  form.line('New').set_value('quantity', 8);
+  await form.save();
+  expect(on_server(form.sale().id)).toEqual(['3,2,Later', '3,8,New']);
+});
+
+test('a line that the server may have can be changed after its answer, all others at once', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  phone.network(false);
+  form.line('').set_value('note', 'Ring twice');
+  await form.save();
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  expect(snack_texts(phone.connection).at(-1)).toMatch('The server may already have this new line');
+  upload.release();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,2,New', '8,2,']);
+  await vi.waitFor(() => expect(form.line('New').id).toBeGreaterThan(0));
+  expect(form.line('New').get_value('quantity')).toBe(7);
+  await form.save();
+  expect(on_server(1)).toContain('3,7,New');
+});
+
+test('a refused line can be corrected, and is not lost by other saves', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New', 0);
+  form.sale().set_value('comment', 'With it');
+  await form.save();
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(
+    () => expect(dialog_queue).toMatchObject([{ message: expect.stringContaining('At least 1') }]),
+    patience,
+  );
+  const other = await open_sale(1);
+  expect(other.shown()).toEqual(first);
+  other.line('').set_value('note', 'Ring twice');
+  await other.save();
+  expect(on_server(1)).toContain('3,1,Ring twice');
+
+  const opened = vi.fn();
+  phone.connection.linkOpener = opened;
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
+  const again = await open_sale(1);
+  again.line('New').set_value('quantity', 4);
+  await again.save();
+  await all_sent();
+  expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,4,New', '8,2,']);
+  expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'With it' });
+});
+
+test('a discarded save takes its new lines off the list', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New', 0);
+  await form.save();
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+  await all_sent();
+  await vi.waitFor(() => expect(form.shown()).toEqual(first));
+  phone.network(false);
+  expect((await open_sale(1)).shown()).toEqual(first);
+});
+
+test('a line that a colleague deletes meanwhile does not hold up the others', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  for (const _ of first) form.line('').set_value('note', 'Changed');
+  await form.save();
+  server.world.db.remove('sale.line', 2);
+  server.world.db.insert('sale.line', { sale: 1, product: 5, quantity: 9, price: 1, note: 'By a colleague' });
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual(['13,5,Changed', '3,1,Changed', '3,2,New', '5,9,By a colleague']);
+  expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
+  await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
+});
+
+test.each([
+  ['a stored sale', 1],
+  ['a new sale', undefined],
+])('a line of %s is not stored twice if the network fails during its save', async (_case, id) => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale(id);
+  if (!id) form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  await lose_answer(server, () => form.save());
+  expect(phone.connection.offline_mode).toBe(true);
+  form.sale().set_value('comment', 'Later');
+  await form.save();
+  server.world.faults.clear();
+  phone.network(true);
+  if (!id) {
+    const { dialog_queue } = phone.connection.notifications;
+    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
+    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+  }
+  await all_sent();
+  await form.save();
+  const { db } = server.world;
+  expect(db.all('sale.line').filter(({ note }) => note === 'New')).toHaveLength(1);
+  expect(db.all('sale').filter(({ comment }) => comment === 'Later')).toHaveLength(1);
+  await vi.waitFor(() => expect(form.shown()).toEqual(on_server(form.sale().id)));
+});
+
+test('refuses to save lines that the server does not offer offline, and keeps what was typed', async () => {
+  await go_out();
+  delete phone.store.pool.models['sale.line'];
+  const answer = await phone.connection.dispatch('POST', '/data/save', {
+    model: 'sale',
+    values: { 1: { id: 1, lines: [{ id: 1, note: 'Typed' }] } },
+  });
+  expect([answer, phone.store.pending.own]).toEqual([false, []]);
+  expect(snack_texts(phone.connection)).toEqual([expect.stringContaining('"Lines" can only be changed')]);
+});
+
+test.each([0, 1, 2, 3, 4, 5, 6, 7, 8, 9])(
+  'lines reported as saved arrive once when the app ends at write %i',
+  async at => {
+    await go_out();
+    const save = async (...lines: object[]) => {
+      const args = { model: 'sale', values: { 1: { id: 1, lines } } };
+      const answer = await phone.connection.dispatch('POST', '/data/save', args).catch(() => undefined);
+      return !phone.has_ended && answer;
+    };
+    phone.end_after(at);
+    const is_made = await save({ id: 1 }, { id: -5, product: 3, quantity: 2, price: 5, note: 'New' });
+    const search = [['note', '=', 'New']];
+    const asked = { view_id: 22, model: 'sale.line', search, order: [] };
+    const [made] = (await phone.connection.dispatch('GET', '/data/get', asked)) as StoredRow[];
+    const is_changed = is_made && (await save({ id: 1 }, { id: made.id, quantity: 7 }));
+    await restart();
+    phone.network(true);
+    await all_sent();
+    const found = on_server(1).filter(line => line.endsWith('New'));
+    if (is_changed) expect(found).toEqual(['3,7,New']);
+    else if (is_made) expect(['3,2,New', '3,7,New']).toContain(found.join(';'));
+    else expect(found.length).toBeLessThanOrEqual(1);
+  },
+);
+
+test('two phones of one user add lines to the same sale', async () => {
+  const phones = [phone, new Phone(server.url)];
+  const add = async (device: Phone, note: string) => {
+    const values = { 1: { id: 1, lines: [{ id: -5, product: 3, quantity: 2, price: 5, note }] } };
+    expect(await device.connection.dispatch('POST', '/data/save', { model: 'sale', values })).toBeTruthy();
+  };
+  for (const device of phones) {
+    phone = device;
+    await go_out();
+    await add(device, `By phone ${phones.indexOf(device) + 1}`);
+  }
+  for (const device of phones) device.network(true);
+  for (const { store } of phones) await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
+  const expected = [...first, '3,2,By phone 1', '3,2,By phone 2'].sort();
+  expect(on_server(1)).toEqual(expected);
+  for (const device of phones) {
+    await device.store.populateModels();
+    device.network(false);
+    phone = device;
+    expect((await open_sale(1)).shown()).toEqual(expected);
+  }
+  await phones[0].close_app();
+});
