@@ -1,3 +1,4 @@
+import { autorun } from 'mobx';
 import { expect, test } from 'vitest';
 import type { Values } from '../../devserver/http';
 import { is } from '../../devserver/views/build';
@@ -127,6 +128,38 @@ test.each<[what: string, list: Values, form: Values]>([
   items.get_state_attrs(form.active_record as Record);
   await Promise.resolve();
   expect([row.readonly, items.list_screen!.readonly]).toEqual([true, !!list.readonly]);
+});
+
+/** Draws the field of a list for each record that the form shows. The app sets up the list only afterwards. */
+const draw = (form: Screen, name: string) =>
+  autorun(() => {
+    const record = form.active_record;
+    if (record) form.get_field_by_name(name)?.get_state_attrs(record);
+  });
+
+test.each<[what: string, field: Values, status?: Values]>([
+  ['their field', { readonly: true }],
+  ['a rule of their field', { readonly_if: is('name', 'Specimen 2') }],
+  ['the status of their record', {}, { _readonly: true }],
+])('rows of the next record in a form are read-only when %s locks them', async (_what, of_field, status) => {
+  Object.assign(items_field(), of_field);
+  const { form } = await open_specimen(1);
+  const stops = [draw(form, 'items')];
+  await form.do_search({ current_search: [['id', '=', 2]] });
+  await settled(form);
+  const items = await shown_rows(form, 'items');
+  if (status) {
+    // The server may close a record with the answer to a save.
+    (form.active_record as Record).store({ record_status: status });
+    (form.active_record as Record).set_record_status();
+    await Promise.resolve();
+  }
+  const row = await open_row(items, items.getRecords()[0]);
+  stops.push(draw(row, 'parts'));
+  const parts = await shown_rows(row, 'parts');
+  expect([items, parts].map(field => field.list_screen!.readonly)).toEqual([true, true]);
+  expect(row.readonly).toBe(true);
+  for (const stop of stops) stop();
 });
 
 test('the view decides whether stored rows can be deleted, but an unsaved row can always be removed', async () => {

@@ -142,8 +142,10 @@ export class One2ManyField extends Many2OneField {
   }
   override get_state_attrs(record: Record, depth = 0): FieldState {
     const flags = super.get_state_attrs(record, depth);
+    // The list for this record appears after the first draw. Reading the screens now makes it draw again then.
+    const { open_screens } = this;
     if (this.is_bound_to(record)) {
-      for (const screen of this.open_screens) {
+      for (const screen of open_screens) {
         // A read-only list also makes the forms of its rows read-only.
         const is_locked = flags.readonly || (screen !== this.list_screen && !!this.list_screen?.readonly);
         // This runs while a component draws, so change the screen afterwards.
