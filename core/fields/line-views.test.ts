@@ -5,7 +5,7 @@ import { is } from '../../devserver/views/build';
 import { declare_environment } from '../expr/environment';
 import { compile_script } from '../expr/scripts';
 import type { Record } from '../records/record/record';
-import { may_delete } from '../screens/may-change';
+import { may_change, may_delete } from '../screens/may-change';
 import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
@@ -277,6 +277,51 @@ test('on a slow line, a row opens with its columns, and its other fields follow'
   expect(await save(row)).toBeTruthy();
   expect(await save(form)).toBeTruthy();
   expect(server.world.db.get('specimen.item', first.id)).toMatchObject({ name: 'Typed', remark: 'Remark 1' });
+});
+
+test.each([
+  ['before the list was read', true],
+  ['since the list was read', true],
+  ['since the list was read, on a slow line', false],
+])(
+  'the form of a row that the server has locked %s is read-only until it is unlocked',
+  async (when, is_fast) => {
+    const model = server.world.db.model('specimen.item')!;
+    const lock = () => {
+      model.status = () => ({ _readonly: true });
+    };
+    try {
+      if (when.startsWith('before')) lock();
+      const { items } = await open_specimen(1);
+      await until(() => items.list_screen!.data.is_counted, 'the last request');
+      lock();
+      const answer = server.world.faults.hold('/data/get');
+      if (is_fast) answer.release();
+      const [first] = items.getRecords() as [Record];
+      const may_edit = (row: Screen) =>
+        may_change(row.active_record as Record, row.get_field_by_name('name')!);
+      const locked = await open_row(items, first);
+      expect(may_edit(locked)).toBe(!is_fast);
+      answer.release();
+      await until(() => !may_edit(locked), 'the lock');
+
+      model.status = undefined;
+      expect(may_edit(await open_row(items, first))).toBe(true);
+    } finally {
+      model.status = undefined;
+    }
+  },
+);
+
+test('a form keeps the fields of its row read-only that the server has locked', async () => {
+  const { items } = await open_specimen(1);
+  const [first] = items.getRecords() as [Record];
+  first.store({ record_context: '{"readonly_fields": ["name"]}' });
+  // The form shows what the list knows while the row can't be read.
+  server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+  const row = await open_row(items, first);
+  const may = (name: string) => may_change(row.active_record as Record, row.get_field_by_name(name)!);
+  expect([may('name'), may('amount')]).toEqual([false, true]);
 });
 
 test('loads the missing fields of a row after a failure, once the server answers again', async () => {

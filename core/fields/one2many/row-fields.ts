@@ -14,7 +14,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
-import { copy_mark, mark_copy } from '../../session/offline/unread';
+import { copy_mark, is_unread, mark_copy } from '../../session/offline/unread';
 import { createField } from '../create-field';
 import type { One2ManyField } from './one2many';
 
@@ -84,24 +84,35 @@ function fill_unread(field: One2ManyField, record: Record, rest: RecordValues) {
   ]);
   runInAction(() => {
     record.note_source(rest);
-    record.store(Object.fromEntries(values));
+    record.store({ ...Object.fromEntries(values), ...latest_status(record, rest) });
+    record.set_record_status();
   });
   // After a failed read, the server may have worked out values without these.
   const asked = Object.keys(record._changed).filter(name => record.screen.needs_server_on_change(name));
   if (asked.length) void record.server_on_change(asked, { silent: true });
 }
 
+/** What the server has locked in the row. `rest` is newer than the row, and omits this if nothing is locked. */
+const latest_status = (row: Record, rest: RecordValues | undefined): RecordValues =>
+  Object.fromEntries(
+    ['record_status', 'record_context'].map(name => [
+      name,
+      rest && !is_unread(rest, name) ? rest[name] : row.get_value(name),
+    ]),
+  );
+
 /** The values of a row for its form. Unsaved edits of the row are newer than `rest`, read just now. */
-export function values_in_form(field: One2ManyField, row: Record, rest: RecordValues = {}): RecordValues {
+export function values_in_form(field: One2ManyField, row: Record, rest?: RecordValues): RecordValues {
   const names = new Set(field.row_fields.map(({ name }) => name));
   for (const name of names_to_save(row)) names.delete(name);
-  const read = Object.entries(rest).filter(([name]) => names.has(field_of(name)));
+  const read = Object.entries(rest ?? {}).filter(([name]) => names.has(field_of(name)));
   const values = {
     ...field.cleanValues(row.get_all_values(), true),
     ...Object.fromEntries(read),
+    ...latest_status(row, rest),
     id: row.id,
   };
-  copy_mark(rest, values);
+  copy_mark(rest ?? {}, values);
   return values;
 }
 
