@@ -62,6 +62,18 @@ journey('dragging the lines of a sale scrolls the whole form', async ({ page, se
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
 
+journey('the lines of a sale are exported from their list', async ({ page, server }) => {
+  const { designs } = server.world;
+  const of_sales = designs.edit(20).actions.find(({ name }) => name === 'export')!;
+  designs.edit(22).actions.push({ ...of_sales, description: 'Export lines', show_button: true });
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0001');
+  await page.getByRole('button', { name: /^Lines/ }).click();
+  const download = page.waitForEvent('download');
+  await button(page, 'Export lines').click();
+  expect((await download).suggestedFilename()).toMatch(/^report\./);
+});
+
 journey('a discarded line is gone, and kept edits are there later', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -85,6 +85,8 @@ export const View_ = observer((props: ViewProps) => {
   const { screen } = props;
   const translate = useTranslate();
   const is_focused = useIsFocused();
+  // Lists in a form have no `ViewWrapper`, but their actions print and export, too.
+  useLayoutEffect(() => screen.set_file_handler(file_handler(translate)), [screen]);
   if (screen.load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
   // In a dialog, a form is only as high as its fields.
   const fill =
@@ -131,12 +133,10 @@ interface ViewWrapperProps {
   [key: string]: unknown;
 }
 
-/** Connects a screen with the device: it opens downloaded files, and takes photos for its fields. */
+/** Connects a screen with the device's camera, which takes photos for its fields. */
 export const ViewWrapper = observer(({ screen, Component, open, ...props }: ViewWrapperProps) => {
   const translate = useTranslate();
   const [target, set_target] = useState<CameraTarget | false>(false);
-
-  useLayoutEffect(() => screen.set_file_handler(file_handler(translate)), [screen]);
 
   const openCamera = useCallback<OpenCamera>(async wanted => {
     if (!wanted || (await may_use_camera(translate))) set_target(wanted);
