@@ -108,12 +108,12 @@ const is_method = (name: string): name is WriteMethod | 'GET' => methods.include
 
 /** Sends values without saving them. What is typed during the request is newer than its answer. */
 async function send_values(...request: Parameters<typeof run_on_server>): Promise<unknown> {
-  const [screen, , , , body, records = []] = request;
+  const [screen, type, , , body, records = []] = request;
   // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
   for (const record of records) if (!record.work.is_saving) record.note_sent();
-  // The method may store the values, so the next save first looks for new rows of lists.
-  const rows_sent = note_sent_rows(screen, body);
-  const answer = await run_on_server(...request).finally(() => rows_sent());
+  // The method may store the values, so the next save first looks for new rows of lists. A mail stores none.
+  const rows_sent = type === 'send_email' ? undefined : note_sent_rows(screen, body);
+  const answer = await run_on_server(...request).finally(() => rows_sent?.());
   if (answer instanceof Failure) records.forEach(note_unsaved);
   return answer;
 }

@@ -124,6 +124,17 @@ test.each(['a new sale', 'a stored sale'])(
   },
 );
 
+test('saves new lines while a mail about their sale is being sent', async () => {
+  const { form, count } = await with_new_lines('a stored sale');
+  const mail = server.world.faults.hold('/actions/send_mail', 'request');
+  const sending = new Action({ id: 980, name: 'mail', type: 'send_email' }, form).execute([active(form)]);
+  await mail.ready;
+  expect(await save(form)).toBeTruthy();
+  expect(notes_since(count)).toEqual(['First', 'Second']);
+  mail.release();
+  await sending;
+});
+
 test.each(['a new sale', 'a stored sale'])(
   'stores what is typed into a new line of %s during its save, although the server has changed the line',
   async kind => {
