@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Action } from '../records/action/action';
 import type { BinaryValue } from '../records/holders/binary-value';
+import { before_save } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
@@ -71,8 +72,31 @@ test.each([
 
 test('a save does not wait for a file that was removed while it was being read', async () => {
   const field = form.get_field_by_name('file') as BinaryField;
-  (field.get_value(record) as BinaryValue).take(() => new Promise(() => {}));
+  const read_for_ever = () => (field.get_value(record) as BinaryValue).take(() => new Promise(() => {}));
+  read_for_ever();
+  const waiting = before_save(record);
   field.choose(false, record);
+  expect(await waiting).toBe(true);
+
+  read_for_ever();
+  field.choose(false, record);
+  expect(await form.save_active_record()).toBeTruthy();
+});
+
+test('a file that can not be read, such as one in a cloud folder, does not block saves for ever', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  try {
+    vi.spyOn(NodeFileReader.prototype, 'readAsDataURL').mockImplementation(async () => {});
+    const field = form.get_field_by_name('file') as BinaryField;
+    field.set_value({ ...picked('notes.txt'), data: new Blob(['hello']) }, record);
+    const saving = form.save_active_record();
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(snack_texts(connection).join()).toContain('The file could not be read');
+    expect(await saving).toBe(false);
+  } finally {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  }
   expect(await form.save_active_record()).toBeTruthy();
 });
 

@@ -9,13 +9,25 @@ interface ReadContent {
 /** A file as a picker or the server gives it: the content itself, or an object that carries it in `data`. */
 export type FileContent = Blob | ReadContent | { data: Blob | ReadContent };
 
+/** Milliseconds without progress, after which reading fails. A file in a cloud folder may never arrive. */
+const longest_pause = 60_000;
+
 function read_data_url(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const reading = new Promise<string>((resolve, reject) => {
     const reader = new FileReader();
+    const fail = () => reject(reader.error ?? new Error('The file could not be read'));
+    const wait = () => {
+      clearTimeout(timer);
+      timer = setTimeout(fail, longest_pause);
+    };
     reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(reader.error ?? new Error('The file could not be read'));
+    reader.onerror = fail;
+    reader.onprogress = wait;
+    wait();
     reader.readAsDataURL(file);
   });
+  return reading.finally(() => clearTimeout(timer));
 }
 
 /** Reads a file: base64 if the phone's picker has read it, an object URL in a browser, otherwise a data URL. */

@@ -44,6 +44,8 @@ export class BinaryValue extends watched_members {
   loading = false;
   /** Set while a chosen file is being read. Gives false if that failed. A save waits for it. */
   reading?: Promise<boolean>;
+  /** Ends `reading` for a save that waits for it, because the file is no longer wanted. */
+  private let_go?: () => void;
 
   constructor(
     readonly field: BinaryField,
@@ -81,7 +83,7 @@ export class BinaryValue extends watched_members {
 
   /** `again` repeats a failed download once the server answers. */
   async get_data(again?: Missing): Promise<FileData> {
-    if (this.reading) await this.reading;
+    while (this.reading) await this.reading;
     if (this.data) return this.data;
     const asked_for = this.id;
     const data = await this.field.get_binary_value(this.record, again);
@@ -101,8 +103,12 @@ export class BinaryValue extends watched_members {
   }
   /** Reads a chosen file. `done` is called with it, unless another file was chosen meanwhile. */
   take(read: () => Promise<FileToKeep>, done?: (file: FileToKeep) => void) {
+    this.let_go?.();
     const is_wanted = () => this.reading === reading;
-    const reading: Promise<boolean> = this.keep(read, is_wanted, done).finally(() => {
+    const reading: Promise<boolean> = new Promise<boolean>(end => {
+      this.let_go = () => end(true);
+      this.keep(read, is_wanted, done).then(end);
+    }).finally(() => {
       if (is_wanted()) this.reading = undefined;
     });
     this.reading = reading;
@@ -126,6 +132,7 @@ export class BinaryValue extends watched_members {
       });
       return true;
     } catch {
+      if (!is_wanted()) return true;
       const { connection, notifications } = this.record.screen;
       const message = translated(connection.locale, 'The file could not be read');
       notifications.addSnack({ message, level: 'error' });
@@ -134,6 +141,7 @@ export class BinaryValue extends watched_members {
   }
   clear_value() {
     this.reading = undefined;
+    this.let_go?.();
     runInAction(() => {
       this.data = null;
       this.name = '';
