@@ -279,49 +279,46 @@ test('on a slow line, a row opens with its columns, and its other fields follow'
   expect(server.world.db.get('specimen.item', first.id)).toMatchObject({ name: 'Typed', remark: 'Remark 1' });
 });
 
-test.each([
-  ['before the list was read', true],
-  ['since the list was read', true],
-  ['since the list was read, on a slow line', false],
-])(
-  'the form of a row that the server has locked %s is read-only until it is unlocked',
-  async (when, is_fast) => {
-    const model = server.world.db.model('specimen.item')!;
-    const lock = () => {
-      model.status = () => ({ _readonly: true });
-    };
-    try {
-      if (when.startsWith('before')) lock();
-      const { items } = await open_specimen(1);
-      await until(() => items.list_screen!.data.is_counted, 'the last request');
-      lock();
-      const answer = server.world.faults.hold('/data/get');
-      if (is_fast) answer.release();
-      const [first] = items.getRecords() as [Record];
-      const may_edit = (row: Screen) =>
-        may_change(row.active_record as Record, row.get_field_by_name('name')!);
-      const locked = await open_row(items, first);
-      expect(may_edit(locked)).toBe(!is_fast);
-      answer.release();
-      await until(() => !may_edit(locked), 'the lock');
+const may_edit = (form: Screen, name: string) =>
+  may_change(form.active_record as Record, form.get_field_by_name(name)!);
 
+test.each(['only the fields of its list', 'more fields than its list'])(
+  'the form of a row with %s is read-only if the server has locked the row, until it is unlocked',
+  async fields => {
+    const model = server.world.db.model('specimen.item')!;
+    const [list, form_of_row] = [82, 83].map(id => server.world.designs.edit(id));
+    const columns = new Set(list!.fields.map(({ name }) => name));
+    if (fields.startsWith('only'))
+      form_of_row!.fields = form_of_row!.fields.filter(({ name }) => columns.has(name));
+    model.status = () => ({ _readonly: true });
+    try {
+      const { form, items } = await open_specimen(1);
+      const [first] = items.getRecords() as [Record];
+      expect(may_edit(await open_row(items, first), 'name')).toBe(false);
+
+      // The list still knows the row as locked.
       model.status = undefined;
-      expect(may_edit(await open_row(items, first))).toBe(true);
+      const row = await open_row(items, first);
+      expect(may_edit(row, 'name')).toBe(true);
+      type(row, 'name', 'Typed');
+      expect([await save(row), await save(form)].every(Boolean)).toBe(true);
+      expect(server.world.db.get('specimen.item', first.id)!.name).toBe('Typed');
     } finally {
       model.status = undefined;
     }
   },
 );
 
-test('a form keeps the fields of its row read-only that the server has locked', async () => {
+test('on a slow line, the form of a row has the locks that its list knows, and then those of the server', async () => {
   const { items } = await open_specimen(1);
+  await until(() => items.list_screen!.data.is_counted, 'the last request');
   const [first] = items.getRecords() as [Record];
   first.store({ record_context: '{"readonly_fields": ["name"]}' });
-  // The form shows what the list knows while the row can't be read.
-  server.world.faults.add({ path: '/data/get', drop: 'before', times: 1 });
+  const answer = server.world.faults.hold('/data/get');
   const row = await open_row(items, first);
-  const may = (name: string) => may_change(row.active_record as Record, row.get_field_by_name(name)!);
-  expect([may('name'), may('amount')]).toEqual([false, true]);
+  expect(['name', 'amount'].map(name => may_edit(row, name))).toEqual([false, true]);
+  answer.release();
+  await until(() => may_edit(row, 'name'), 'the answer');
 });
 
 test('loads the missing fields of a row after a failure, once the server answers again', async () => {

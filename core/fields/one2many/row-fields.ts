@@ -39,13 +39,15 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
 const usual_wait = 700;
 
 /**
- * Shows a row in its form. For a stored row, first reads the values that the list doesn't have. If that takes long, the
- * form shows the values of the list, and the user can edit the other fields once they are read.
+ * Shows a row in its form. For a stored row, first reads the values that the list doesn't have, and whether a locked row
+ * is still locked. If that takes long, the form shows what the list knows, and the rest once it is read.
  */
 export async function show_row(field: One2ManyField, form: Screen, row: Record) {
   const is_latest = field.row_reads();
-  const holds_all = !field.row_fields.length || !saved_somewhere(row.id) || form.data_origin === 'none';
-  if (holds_all) return field._load_record_into_form(form, row);
+  const is_locked = row._readonly || !!row._context.readonly_fields;
+  const lacks_values = field.row_fields.length > 0 || is_locked;
+  if (!lacks_values || !saved_somewhere(row.id) || form.data_origin === 'none')
+    return field._load_record_into_form(form, row);
   const former = form.active_record;
   const position = former && former.work.edits.position;
   let shown: Record | false = false;
