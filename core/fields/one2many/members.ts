@@ -145,6 +145,14 @@ export function load_into_form(field: One2ManyField, form: Screen, row: Record, 
   if (row.is_answer_due) record.note_coming('late', copy_late_answers(row, record));
 }
 
+/** The list may not have read this row yet. */
+export function edit_other_row(field: One2ManyField, form_record: Record) {
+  const { data } = field.list_screen!;
+  const values = { ...field.cleanValues(form_record.get_all_values(), true), id: form_record.id };
+  field.unconfirmed = undefined;
+  field.list_active_record = data.get_record_by_id(form_record.id) ?? data.addRecord({ values });
+}
+
 /** Copies answers that the row is still waiting for into its form. */
 async function copy_late_answers(row: Record, form_record: Record) {
   const { edits } = row.work;

@@ -280,6 +280,10 @@ export class One2ManyField extends Many2OneField {
   flush_open_form() {
     members.flush_open_form(this);
   }
+  /** Call this when a button has put another stored row into the form, such as the new half of a split line. */
+  edit_other_row(form_record: Record) {
+    members.edit_other_row(this, form_record);
+  }
   @action _load_record_into_form(form: Screen, row: Record, rest?: RecordValues) {
     members.load_into_form(this, form, row, rest);
   }

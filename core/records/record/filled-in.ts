@@ -11,6 +11,7 @@ import { reload_rows, take_row } from './reload';
 import {
   latest_record,
   latest_records,
+  names_other,
   replace_record,
   row_in_list,
   server_id,
@@ -52,7 +53,8 @@ function fill_in(sent: Record, answer: RecordValues, sent_at: number): Record | 
     in_background(shown_record(sent).reload_values({ keep_changes: true }));
     return [];
   }
-  if (!saved_somewhere(sent.id) && saved_somewhere(answer.id)) {
+  const is_created = !saved_somewhere(sent.id) && saved_somewhere(answer.id);
+  if (is_created || names_other(sent, row_in_list(sent, answer))) {
     const created = replace_record(sent.screen, sent, answer);
     created.adopt_edits(
       sent,

@@ -2,14 +2,15 @@ import { runInAction } from 'mobx';
 import { is_set } from '../../expr/common/is-set';
 import { type_of } from '../../expr/field-types';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
+import { is_object, same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
 import type { RecordGroup } from '../record-group';
-import { saved_somewhere } from '../record-ids';
+import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import { field_of } from './edits';
+import { is_one2many } from './field-index';
 import { identity_of } from './new-rows';
 import type { Record } from './record';
 
@@ -55,6 +56,10 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
   return replace_all(screen, new Map([[record, values]])).get(record)!;
 }
 
+/** A method may answer another record in place of the given one, such as its copy. */
+export const names_other = ({ id }: Record, row: RecordValues): boolean =>
+  known_to_server(id) && known_to_server(row.id) && !same_id(id, row.id);
+
 /** Returns the new records by the old ones. All in one go, because an action may run on thousands. */
 function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): Map<Record, Record> {
   const replaced = new Map<Record, Record>();
@@ -77,17 +82,24 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     // `record.ts` imports this module, so its class can't be imported here.
     const Row = record.constructor as typeof Record;
     const left_out = values_left_out(record, values);
-    const row = { ...left_out, ...row_in_list(record, values) };
+    const answered = row_in_list(record, values);
+    const is_other = names_other(record, answered);
+    const row = is_other ? answered : { ...left_out, ...answered };
     const saved = new Row(row, screen, data, record.groupby_parent);
     // The server may omit a value because it is now empty, so read the record again to be sure.
     if (rows.size === 1 && Object.keys(left_out).length)
       in_background(saved.reload_values({ keep_changes: true }));
-    // The embedded lists stay, with their unsaved rows, and belong to the new record from now on.
-    for (const field of data.o2m_fields) {
-      if (field.current_record !== record) continue;
-      field.current_record = saved;
-      field.list_screen?.data.loads.keep_for_next_search();
+    // The embedded lists stay, with their unsaved rows, and belong to the new object from now on. If that is another
+    // record, it has rows of its own.
+    for (const field of data.o2m_fields.filter(({ current_record }) => current_record === record)) {
+      if (is_other) field.release();
+      else {
+        field.current_record = saved;
+        field.list_screen?.data.loads.keep_for_next_search();
+      }
     }
+    const list = screen.single_record && screen.field_instance;
+    if (is_other && list && is_one2many(list)) list.edit_other_row(saved);
     replaced.set(record, saved);
     if (successors.has(record)) overtaken.add(record);
     give_place(record, saved);
