@@ -63,7 +63,7 @@ test('a button runs its action, method, workflow or callback', async () => {
   await expect(field<Button>('text id').execute(record)).rejects.toThrow('has no action');
 });
 
-test('an on-change script can write the record, and the server is asked what follows', async () => {
+test('the server is asked what follows from an edit, but not from the values that its script has set', async () => {
   const on_change = `
     const quantity = record.get_value('quantity');
     record.set_value('total', value * quantity);
@@ -76,7 +76,7 @@ test('an on-change script can write the record, and the server is asked what fol
       { name: 'note', type: 'char' },
     ],
     { quantity: 3 },
-    { needs_server_on_change: (name: string) => name !== 'price' },
+    { needs_server_on_change: () => true },
   );
   const asked: string[] = [];
   record.server_on_change = async names => void asked.push(...names);
@@ -85,7 +85,7 @@ test('an on-change script can write the record, and the server is asked what fol
   const shown = () => [record.get_value('total'), record.get_value('note')];
   await vi.waitFor(() => expect(shown()).toEqual([7.5, 'at 2.5']));
   expect(record._changed).toEqual({ total: true, note: true });
-  await vi.waitFor(() => expect(asked).toEqual(['total', 'note']));
+  await vi.waitFor(() => expect(asked).toEqual(['price']));
 });
 
 test('an on-change script does not overwrite what the user typed after the edit that started it', async () => {

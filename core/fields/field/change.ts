@@ -106,15 +106,11 @@ async function follow_up(field: Field, value: unknown, edited: Record, edit: num
   if (!screen) return true;
   const record = latest_record(edited);
   let answer: unknown = true;
-  // Ask the server after the script has run, so that it sees the script's changes. They come from the same edit.
-  const { edits } = record.work;
-  const by_script = Object.keys(record._changed).filter(
-    name => name !== field.name && edits.is_typed(name) && edits.edit_of(name) === edit,
-  );
-  const asked = [field.name, ...by_script].filter(name => screen.needs_server_on_change(name));
-  if (asked.length) {
+  // Ask the server after the script has run, so that it sees the script's changes. Don't ask what follows from these: a
+  // script may set a product with its agreed price, and the answer would bring the list price.
+  if (screen.needs_server_on_change(field.name)) {
     try {
-      answer = await record.server_on_change(asked);
+      answer = await record.server_on_change([field.name]);
     } catch (error) {
       console.warn(`On-change request of field ${field.name} failed:`, String(error));
       return false;

@@ -445,10 +445,11 @@ test('a sale has nothing to save after a method has stored one of its lines', as
   expect([lines.getRecords()[0]!.get_value('price'), form.is_dirty]).toEqual([77, false]);
 });
 
-test('the server works out what follows from the values that a script of an action has set', async () => {
+test('the server is not asked what follows from the values that a script of an action has set', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const asked = vi.spyOn(active(form), 'server_on_change');
   await named(form, 'shout').execute([active(form)]);
-  await until(() => active(form).get_value('summary') === 'SPECIMEN 1 × 7, yes, green', 'the summary');
+  expect([active(form).get_value('name'), asked.mock.calls]).toEqual(['SPECIMEN 1', []]);
 });
 
 test('the answer of a custom method updates all rows that it contains', async () => {

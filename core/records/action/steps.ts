@@ -8,9 +8,9 @@ import { go_to_route } from '../../session/screen-names';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
-import { changes_since, is_closed, is_record_dirty, next_moment } from '../record/edits';
+import { is_closed, is_record_dirty } from '../record/edits';
 import { Record } from '../record/record';
-import { go_on_to, latest_record, latest_records, record_in_form, typed_since } from '../record/replacing';
+import { go_on_to, latest_record, record_in_form, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
 import { saved_somewhere } from '../record-ids';
 import { is_same_record } from '../same-record';
@@ -53,18 +53,12 @@ export async function run_validation_script(action: Action, records: readonly Re
 
 export async function run_frontend_script(action: Action, records: readonly Record[]): Promise<unknown> {
   const run = { action, caller: script_run() };
-  const began = next_moment();
   try {
     const script = await readable(action, 'frontend');
     return !is_session_over(action.screen) && (await script?.run_as(run, action, records));
   } catch (error) {
     const message = `A problem ocurred with the custom  action : ${action.name}  =>  ${text_of(error)}`;
     action.screen.notifications.addSnack({ message, level: 'error', timeout: 5000 });
-  } finally {
-    // The server works out what follows from the values that the script has set.
-    if (!is_session_over(action.screen))
-      for (const record of latest_records(records))
-        in_background(record.run_default_on_change(changes_since(record, began)));
   }
 }
 
