@@ -536,6 +536,23 @@ test('does not save a record that is discarded while the button of its row waits
   expect(server.world.db.get('specimen', 1)!.memo).not.toBe('Discarded');
 });
 
+test('does not save a record that is discarded while the button of a row with the same id waits for the save', async () => {
+  const { form, items } = await open_specimen(1);
+  const row = await open_row(items, items.getRecords()[0]);
+  expect((row.active_record as Record).id).toBe(1);
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const answer = server.world.faults.hold('/data/on_change');
+  type(form, 'memo', 'Discarded');
+  void (form.active_record as Record).server_on_change(['name']);
+  await answer.ready;
+  const working = row.run_method('check', row.active_record as Record);
+  await quiet(server);
+  note_discarded(form);
+  answer.release();
+  expect(await working).toBe(false);
+  expect(server.world.db.get('specimen', 1)!.memo).not.toBe('Discarded');
+});
+
 test('keeps what is typed into the list while a button of a row works', async () => {
   const { form, items } = await open_specimen(1);
   const [first, second] = items.getRecords() as [Record, Record];

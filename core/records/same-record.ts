@@ -6,7 +6,10 @@ import { saved_somewhere } from './record-ids';
  * different records may have the same.
  */
 export function is_same_record(one: Record | false | undefined, other: Record | false | undefined): boolean {
-  return one === other || (!!one && !!other && saved_somewhere(one.id) && one.id === other.id);
+  if (one === other) return true;
+  if (!one || !other || !saved_somewhere(one.id)) return false;
+  // A line and the order around it may have the same id.
+  return one.id === other.id && one.screen.model === other.screen.model;
 }
 
 /**
