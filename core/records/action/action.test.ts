@@ -857,6 +857,25 @@ describe('the steps around a run', () => {
     expect(sales().slice(count)).toMatchObject([{ comment: 'For all of them', priority: 'low' }]);
   });
 
+  test.each([
+    ['custom_method', '/actions/custom_action'],
+    ['classmethod', '/actions/classmethod'],
+  ])('`clean_reload` after a %s empties a form that has no save action', async (type, path) => {
+    const request = await open_view(connection, 25);
+    const reason = () => active(request).get_value('reason') ?? '';
+    const send = { id: 900, type, custom_method_op: 'POST', key_fields: 'note', post_action: 'clean_reload' };
+    for (const typed_meanwhile of ['', 'Next']) {
+      active(request).set_value('reason', 'Sent');
+      const answer = server.world.faults.hold({ path, body: { done: true } });
+      const running = new Action(send, request).execute();
+      await answer.ready;
+      if (typed_meanwhile) active(request).set_value('reason', typed_meanwhile);
+      answer.release();
+      await running;
+      expect(reason()).toBe(typed_meanwhile);
+    }
+  });
+
   test.each(['close_reload', 'close_dialog', 'close_reload_root_parent'])(
     '%s does not close a form from the menu, so what is typed there next counts as unsaved',
     async post_action => {

@@ -312,8 +312,8 @@ async function run_action(
   if (asked_for) await screen.open_human_input(asked_for, latest);
   if (is_object(result) && result.next_action) return result;
 
-  if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown);
-  const answer = await steps.run_post_action(action, given.shown, result, values =>
+  if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown, sent_at);
+  const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
     take_filled_in(screen, latest, values, sent_at),
   );
   if (action.show_success_message) action.showSuccessMessage();

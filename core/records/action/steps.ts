@@ -127,9 +127,9 @@ function has_moved_on(screen: Screen, record: Record): boolean {
 
 /**
  * Puts a blank record with the server's defaults in place of the one that was shown when the action began. It keeps the
- * values that the action names, and what was typed while the former record was being saved.
+ * values that the action names, and what was typed after `sent_at`, during the work of the action.
  */
-function start_afresh({ screen, keep_field_values }: Action, shown: Record | false) {
+function start_afresh({ screen, keep_field_values }: Action, shown: Record | false, sent_at: number) {
   const former = screen.active_record;
   // The user may have opened another record during the work.
   if (!former || !shown || !is_same_record(former, record_in_form(shown))) return;
@@ -140,13 +140,14 @@ function start_afresh({ screen, keep_field_values }: Action, shown: Record | fal
   put_defaults(fresh, Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
   go_on_to(fresh, former);
   screen.data.replaceRecord(former, fresh);
-  fresh.adopt_edits(former, typed_since(former));
+  const is_news = (name: string) => former.work.edits.is_later(name, sent_at);
+  fresh.adopt_edits(former, typed_since(former).filter(is_news));
 }
 
 /** Begins the next new record. The saved one is no longer in sight, so a message says that it is saved. */
-export function offer_next(action: Action, shown: Record | false) {
+export function offer_next(action: Action, shown: Record | false, sent_at: number) {
   const { connection, notifications } = action.screen;
-  start_afresh(action, shown);
+  start_afresh(action, shown, sent_at);
   if (!action.show_success_message)
     notifications.addSnack({ message: translated(connection.locale, 'Saved'), level: 'success' });
 }
@@ -158,6 +159,7 @@ export async function run_post_action(
   action: Action,
   shown: Record | false,
   result: unknown,
+  sent_at: number,
   replace: (answer: unknown) => unknown,
 ): Promise<unknown> {
   const { screen } = action;
@@ -171,7 +173,7 @@ export async function run_post_action(
       break;
     case 'clean_reload':
       in_background(screen.reload_parent());
-      start_afresh(action, shown);
+      start_afresh(action, shown, sent_at);
       break;
     case 'reload_parent':
       in_background(screen.reload_parent());
