@@ -272,8 +272,25 @@ test.each<[string, Partial<Fault>, ActionDefinition]>([
   },
 );
 
+test.each<[string, Partial<Fault>]>([
+  ['', {}],
+  [', also if the answer gets lost', { drop: 'after' }],
+])('a record shows that it was sent%s', async (_case, fault) => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  active(form).set_value('priority', 'low');
+  const call = server.world.faults.hold({ path: '/actions/send_mail', ...fault });
+  const running = new Action({ name: 'send', type: 'send_email' }, form).execute([active(form)]);
+  await call.ready;
+  stored(id).comment = 'Sent';
+  call.release();
+  await running;
+  await until(() => active(form).get_value('comment') === 'Sent', 'the note of the server');
+  expect(active(form).get_value('priority')).toBe('low');
+});
+
 test.each<[string, boolean, ActionDefinition]>([
-  ['/actions/send_mail', false, { type: 'send_email' }],
+  ['/actions/send_mail', true, { type: 'send_email' }],
   ['/actions/report', false, { type: 'report', send_to_queue: true }],
   ['/actions/custom_action', true, { type: 'custom_method', custom_method_op: 'POST' }],
   ['/actions/custom_action', true, { type: 'custom_method', custom_method_op: 'GET' }],

@@ -2,6 +2,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
 import { Failure, plain_answer } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
 import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
 import { dialog_parent } from '../parent';
@@ -156,8 +157,13 @@ export async function batch_update(action: Action, records: readonly Record[]): 
 
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
   if (!validate_records(records)) return false;
+  const { screen } = action;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
-  return plain_answer(
-    await send_values(action.screen, 'send_email', 'POST', '/actions/send_mail', body, records),
-  );
+  const answer = await send_values(screen, 'send_email', 'POST', '/actions/send_mail', body, records);
+  // The server may have noted in the record that it was sent. If the screen didn't show that, people would send it again.
+  if (!is_session_over(screen)) {
+    in_background(screen.reload_workflow_result());
+    screen.reload_beside();
+  }
+  return plain_answer(answer);
 }
