@@ -120,7 +120,7 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   if (has_ended || is_lost(failure)) note_unanswered(record, asked);
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
-  if (is_lost(failure)) tell_failure(screen, 'repeat');
+  if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
   return false;
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
@@ -419,6 +419,47 @@ test('the calendar shows what the forms of its events have saved', async () => {
   expect(made.map(record => [record.id > 0, record.get_value('start')])).toEqual([
     [true, '2026-03-18 08:00:00'],
   ]);
+});
+
+/** The server gives a task another title for each start that it is asked about. */
+function name_by_start() {
+  for (const view of [tasks, 41])
+    server.world.designs.edit(view).fields.find(({ name }) => name === 'start')!.on_change_method = true;
+  const model = server.world.db.model('task')!;
+  model.on_change = ({ start }, changed) => (changed.includes('start') ? { title: `On ${start}` } : {});
+  onTestFinished(() => {
+    model.on_change = undefined;
+  });
+}
+
+test('a moved event takes what the server fills in for its new start, and a refused move takes it back', async () => {
+  name_by_start();
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  const event = () => calendar.get_record_by_id(id)!;
+  const move = (to: string) => calendar.move_event(event(), to);
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  expect(await move('2026-03-20 09:00:00')).toBe(false);
+  expect([event().get_value('title'), event()._changed]).toEqual(['Event', {}]);
+  await move('2026-03-21 09:00:00');
+  expect(server.world.db.get('task', id)!.title).toBe('On 2026-03-21 09:00:00');
+
+  server.world.faults.add({ path: '*', drop: 'before' });
+  connection.notifications.snack_queue.length = 0;
+  expect(await move('2026-03-25 09:00:00')).toBe(false);
+  expect([event().get_value('start'), event()._changed]).toEqual(['2026-03-21 09:00:00', {}]);
+  expect(snack_texts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
+});
+
+test('a new event takes what the server fills in for the chosen time', async () => {
+  name_by_start();
+  // The server itself proposes no start.
+  server.world.faults.add({ path: '/view/default_values', body: [{ state: 'open' }] });
+  const calendar = await open_calendar(tasks);
+  await calendar.new_event({ start: '2026-03-18 08:00:00' });
+  const record = (await opened(calendar)).active_record as Record;
+  await until(() => record.get_value('title') === 'On 2026-03-18 08:00:00', 'the answer');
+  expect([requests('/data/on_change').length, record.work.edits.position]).toEqual([1, 0]);
 });
 
 test('a calendar without an end field loads its month, and a new event starts on the clicked day', async () => {

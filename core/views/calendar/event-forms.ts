@@ -1,13 +1,13 @@
 import { validateDate } from '../../expr/common/dates';
 import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
-import { put_defaults } from '../../records/record/defaults';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/background';
 import { follow_form, named_view } from '../forms';
+import { begin_in_place } from '../what-follows';
 import type { CalendarScreen } from './calendar';
 import { moment_of } from './event-times';
 import type { EventTemplate, SlotInfo } from './types';
@@ -66,7 +66,7 @@ export function fill_new_form(
   const record = form.active_record;
   if (!record || !first) return;
   const value = validateDate(moment_of(start), first.type || 'date');
-  put_defaults(record, { [first.name]: value, ...(last && { [last.name]: value }) });
+  begin_in_place(record, { [first.name]: value, ...(last && { [last.name]: value }) });
   // A template may create several events, or events that look different here, so all are read again.
   const reload = async () => {
     await screen.reload_data();

@@ -1,4 +1,3 @@
-import { runInAction } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import { add_days, is_temporal, moment, read_utc, starts_day, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
@@ -12,6 +11,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import { in_background } from '../../session/background';
 import { Failure, tell_failure } from '../../session/failures';
+import { set_place, take_back_place } from '../what-follows';
 
 import type { CalendarScreen } from './calendar';
 import type { CalendarEvent, Moment } from './types';
@@ -107,8 +107,8 @@ function events_within(screen: CalendarScreen, range: { start: Moment; end: Mome
 }
 
 /**
- * The stored times of events that are being moved. The user may move an event again before the server answers. If all
- * fails, it returns to these times.
+ * The stored values of events that are being moved. The user may move an event again before the server answers. If all
+ * fails, it returns to these values.
  */
 const before_moves = new WeakMap<Record, RecordValues>();
 
@@ -142,13 +142,12 @@ export async function update_times(
     return false;
   }
 
-  const [from, to] = [record.get_value(first.name), record.get_value(last.name)];
-  const former = before_moves.get(record) ?? { [first.name]: from, [last.name]: to };
+  const former = before_moves.get(record) ?? { ...record._values };
   const [former_start, former_end] = [stored(record, first), stored(record, last)];
   const has_no_length = !!former_start && former_start.valueOf() === former_end?.valueOf();
   const new_end = has_no_length && !is_resize ? start : storage_end(screen, start, end);
   const new_start = validateDate(moment_of(start), first.type || 'date');
-  record.set_values({
+  set_place(record, {
     // Moving an event without an end doesn't give it one.
     ...((former_end || is_resize) && {
       [last.name]: validateDate(new_end && moment_of(new_end), last.type || 'date'),
@@ -175,10 +174,8 @@ export async function update_times(
     screen.take_saved(record.id, saved.record._values);
     return;
   }
-  runInAction(() => {
-    for (const [name, value] of Object.entries(former)) current.discard_field_edit(name, value);
-    screen.redraw_events();
-  });
+  take_back_place(current, former);
+  screen.redraw_events();
   in_background(tell_undone(screen, record.id, first, new_start));
   return false;
 }

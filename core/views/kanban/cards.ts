@@ -2,7 +2,6 @@ import type { Domain } from '../../expr/types';
 import { execute_with } from '../../records/action/execute';
 import { own } from '../../records/by-name';
 import { read_apart } from '../../records/group/apart';
-import { put_defaults } from '../../records/record/defaults';
 import type { Record } from '../../records/record/record';
 import { replace_record } from '../../records/record/replacing';
 import { saved_somewhere } from '../../records/record-ids';
@@ -16,6 +15,7 @@ import { missing_in } from '../../session/connection/recovery';
 import { write_design } from '../../session/design-write';
 import { Failure } from '../../session/failures';
 import { follow_form, named_view } from '../forms';
+import { begin_in_place } from '../what-follows';
 import type { KanbanScreen } from './kanban';
 import type { KanbanColumn } from './types';
 
@@ -47,7 +47,7 @@ export async function create_in_column(
  */
 export function seed_new_record(form: Screen | false, name: string, value: unknown): void {
   const record = form && form.active_record;
-  if (record) put_defaults(record, { [name]: value });
+  if (record) begin_in_place(record, { [name]: value });
 }
 
 export async function open_card(kanban: KanbanScreen, card: Record): Promise<unknown> {

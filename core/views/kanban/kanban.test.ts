@@ -76,6 +76,27 @@ test("a refused card returns to its place, even if the columns can't be read", a
   expect(requests('/data/reorder')).toEqual([]);
 });
 
+test('a moved card takes what the server fills in for its new column, and a refused move takes it back', async () => {
+  server.world.designs.edit(tasks).fields.find(({ name }) => name === 'state')!.on_change_method = true;
+  const model = server.world.db.model('task')!;
+  model.on_change = ({ state }) => ({ title: `Now ${state}` });
+  onTestFinished(() => {
+    model.on_change = undefined;
+  });
+  const kanban = await open_kanban();
+  const [open, , done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];
+  const { id } = open.data.records[0]!;
+  const title = () => kanban.get_record_by_id(id)!.get_value('title');
+  const former = title();
+  server.world.faults.add({ path: '/data/save', error: 'Closed', times: 1 });
+  server.world.faults.add({ path: '/data/get', drop: true });
+  await kanban.moveCard(kanban.get_record_by_id(id)!, open, done);
+  expect(title()).toBe(former);
+  server.world.faults.clear();
+  await kanban.moveCard(kanban.get_record_by_id(id)!, open, done);
+  expect(server.world.db.get('task', id)!.title).toBe('Now done');
+});
+
 test('a card that is moved again before the server answers ends at its last place', async () => {
   const kanban = await open_kanban();
   const [open, blocked, done] = kanban.columns as [KanbanColumn, KanbanColumn, KanbanColumn];

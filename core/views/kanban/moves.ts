@@ -6,11 +6,12 @@ import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import { is_same_record } from '../../records/same-record';
-import type { ActionDefinition, RecordId } from '../../records/types';
+import type { ActionDefinition, RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object, succeeded } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
+import { set_place, take_back_place } from '../what-follows';
 
 import { load_columns } from './columns';
 import type { KanbanScreen } from './kanban';
@@ -118,7 +119,7 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
   const within = is_within(move);
   const has_place = index !== null && kanban.can_reorder_records;
   const former_place = source.data.records.indexOf(card);
-  const former_value = kanban.record_column_value(card);
+  const former_values = { ...card._values };
   const position = kanban._relocate_card(card, source, target, index);
   let outcome: Outcome = within ? 'moved' : 'refused';
   try {
@@ -130,7 +131,7 @@ async function move_now(kanban: KanbanScreen, move: Move): Promise<boolean> {
     kanban.notifications.addSnack({ message, level: 'error' });
   }
   // The card returns before the reload: that may fail, too, and would leave the card in the wrong column.
-  if (outcome !== 'moved') take_back(kanban, move, former_place, former_value);
+  if (outcome !== 'moved') take_back(kanban, move, former_place, former_values);
   await load_columns(kanban, within ? [target] : [source, target]);
   // If only the answer was lost, the reload has found the card in the target column.
   const is_back = outcome === 'refused' && !target.data.get_record_by_id(card.id);
@@ -148,8 +149,7 @@ async function ask_server(kanban: KanbanScreen, card: Record, target: KanbanColu
     if (!transition) throw new Error('No valid transition');
     answer = await kanban._run_transition(card, transition);
   } else {
-    // The last argument marks the value as changed even if the cards lack this field.
-    card.set_values({ [kanban.group_field!]: target.descriptor.value }, false, true);
+    set_place(card, { [kanban.group_field!]: target.descriptor.value });
     card.work.takes_back = true;
     answer = await kanban.save_active_record_proxy(card).finally(() => {
       card.work.takes_back = false;
@@ -163,13 +163,12 @@ function take_back(
   kanban: KanbanScreen,
   { card: given, source, target }: Move,
   place: number,
-  value: unknown,
+  former: RecordValues,
 ): void {
   // A save before the transition may have replaced the record.
   const card = latest_record(given);
   runInAction(() => {
-    if (kanban.group_field && kanban.kanban_mode !== 'workflow')
-      card.discard_field_edit(kanban.group_field, value);
+    if (kanban.group_field && kanban.kanban_mode !== 'workflow') take_back_place(card, former);
     // If a reload has already moved the card, it stays there.
     if (target.data.records.includes(card)) relocate(card, target, source, Math.max(place, 0));
   });
