@@ -98,6 +98,24 @@ test('an event from midnight to midnight shows and moves as a whole day', async 
   });
 });
 
+test.each([
+  // Clocks go forward in the night to March 29.
+  ['the day before the change', 10, 28, 8],
+  ['the day of the change', 10, 29, 8],
+  ['the night of the change', 10, 28, 20],
+  ['a day before it, from the day of the change', 29, 28, 8],
+])('a shift of 13 hours lasts as long on the clock after a move to %s', async (_case, from, to, hour) => {
+  process.env.TZ = 'Europe/Madrid';
+  const time = (day: number, hours: number) =>
+    moment(new Date(2026, 2, day, hours))
+      .utc()
+      .format('YYYY-MM-DD HH:mm:ss');
+  const { id } = add_task(time(from, hour), time(from, hour + 13));
+  const calendar = await open_calendar(tasks);
+  await calendar.move_event(calendar.get_record_by_id(id)!, new Date(2026, 2, to, hour));
+  expect(server.world.db.get('task', id)).toMatchObject({ start: time(to, hour), end: time(to, hour + 13) });
+});
+
 // In Chile and Egypt, clocks go forward at midnight, so the day begins at 1:00. In Cuba they go back to midnight.
 const changes = [
   ['America/Santiago', '2026-09-06'],

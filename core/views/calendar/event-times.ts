@@ -200,14 +200,21 @@ async function tell_undone(
   if (row && !is_moved) tell_failure(screen, 'undone');
 }
 
+/** What clocks show at this moment, as a time in UTC, where each day has 24 hours. */
+function on_clocks(value: Temporal) {
+  const parts = value.toArray();
+  // Where clocks change at midnight, one day of the year begins at 1:00.
+  return moment.utc(value.isLocal() && starts_day(value) ? parts.slice(0, 3) : parts);
+}
+
 /**
- * The shown end of an event if it is moved to `start`. Counts its length in days first, so that whole days stay whole
- * when the clocks change.
+ * The shown end of an event if it is moved to `start`. Counts its length as clocks show it: whole days stay whole, and a
+ * shift from 8:00 to 21:00 keeps these hours, even if the clocks change meanwhile.
  */
 export function moved_end(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
   const [from, to] = [start_of(screen, event), end_of(screen, event)];
   if (!from || !to) return start;
-  // A day of 23 hours counts as one.
-  const days = Math.round(to.diff(from, 'days', true));
-  return add_days(moment_of(start), days).add(to.diff(add_days(from, days)));
+  const begin = moment_of(start);
+  const end = on_clocks(begin).add(on_clocks(to).diff(on_clocks(from)));
+  return begin.isLocal() ? moment(end.toArray()) : end;
 }
