@@ -38,11 +38,14 @@ journey('a formatted text opens a website only when the user presses its link', 
 
 journey('a formatted text stays in its frame, and the frame keeps its size', async ({ page, server }) => {
   const text = `<a href="https://example.com/"><form><input type="hidden" name="matches">Sign in</form></a>
-    <div style="min-height:100vh;padding:9px">As high as the page</div>`;
+    <div style="min-height:100vh;padding:9px">As high as the page</div>
+    <img src="https://never.example.com/">`;
   Object.assign(server.world.db.get('specimen', 1)!, { page: text });
   await page
     .context()
     .route(/example\.com/, route => route.fulfill({ body: 'A website', contentType: 'text/html' }));
+  // This picture gets no answer.
+  await page.context().route(/never/, () => {});
   await sign_in(page, server.url);
   await open_specimen(page);
   const frame = page.getByTitle('Formatted text', { exact: true });
@@ -50,7 +53,8 @@ journey('a formatted text stays in its frame, and the frame keeps its size', asy
   const link = frame.contentFrame().getByText('Sign in');
   await link.waitFor();
   await page.waitForTimeout(1000);
-  expect((await frame.boundingBox())!.height).toBeLessThan(400);
+  const { height } = (await frame.boundingBox())!;
+  expect([height > 100, height < 400]).toEqual([true, true]);
 
   const opened = page.context().waitForEvent('page');
   await link.click({ force: true });

@@ -2,11 +2,15 @@ import { runInNewContext } from 'node:vm';
 import { expect, test } from 'vitest';
 import { html_document } from './html-document';
 
-/** A frame that takes on each height that its page reports. `content` gives the height of the page's body. */
+/**
+ * A frame that takes on the height that its page has reported when the browser draws next. `content` gives the height of
+ * the page's body. One of its pictures never answers, so the page gets no "load" event.
+ */
 class Frame {
   innerWidth = 300;
   innerHeight = 0;
   private readonly heard = new Map<string, () => void>();
+  private reported = 0;
   private told = 0;
   private shown = 0;
   private look = () => {};
@@ -19,7 +23,7 @@ class Frame {
       document,
       ReactNativeWebView: {
         postMessage: (text: string) => {
-          this.innerHeight = JSON.parse(text).height;
+          this.reported = JSON.parse(text).height;
         },
       },
       addEventListener: (type: string, listener: () => void) => this.heard.set(type, listener),
@@ -34,12 +38,12 @@ class Frame {
       Object.defineProperty(window, name, { get: () => this[name] });
     const [, script] = /<script[^>]*>([\s\S]*?)<\/script>/.exec(html_document('', undefined, 'k'))!;
     runInNewContext(script!, Object.assign(window, { window }));
-    this.heard.get('load')!();
+    this.heard.get('DOMContentLoaded')!();
   }
   /** Lets the browser draw until nothing changes. A busy browser tells the page of its new size late, or not at all. */
   draw(is_busy: boolean) {
     for (let times = 0; times < 50; times++) {
-      const { innerHeight } = this;
+      const innerHeight = (this.innerHeight = this.reported);
       const height = this.content(innerHeight);
       if (innerHeight === this.told && height === this.shown) break;
       if (innerHeight !== this.told && !is_busy) this.heard.get('resize')?.();

@@ -62,10 +62,13 @@ function height(){return body()?Math.ceil(body().getBoundingClientRect().height)
 // Content that is always higher than its frame would make the frame grow forever, so stop after three tries. Content
 // that grows by itself, such as a picture that has loaded, does so while the frame keeps its height.
 function measure(){var h=height();
-if(innerWidth!==width||innerHeight===tall&&h!==seen||h<=last)chases=0;else if(innerHeight!==tall)chases++;
+if(innerWidth!==width||innerHeight===tall&&h!==seen||h<=innerHeight)chases=0;else if(innerHeight!==tall)chases++;
 width=innerWidth;tall=innerHeight;seen=h;
 if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
-addEventListener('load',function(){measure();addEventListener('resize',measure);
+// "load" waits for each picture, and some never answer.
+addEventListener('DOMContentLoaded',function(){measure();addEventListener('resize',measure);
+// Pictures that load while the frame grows look like content that grows with it. So try again once all are there.
+addEventListener('load',function(){chases=0;measure()});
 if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
 })()</script></head><body>${harmless(html)}</body></html>`;
 }
