@@ -31,7 +31,12 @@ for (const [timezoneId, hours_from_utc] of [
 
     await field(page, 'Day').click();
     const calendar = page.getByRole('dialog');
-    await calendar.getByRole('button', { name: 'Next month' }).click();
+    // A day in another decade takes a few presses.
+    const years = calendar.getByRole('button', { name: 'Choose month and year' });
+    await years.click();
+    await years.click();
+    for (const name of ['Next month', '2045', 'May'])
+      await calendar.getByRole('button', { name, exact: true }).click();
     await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
     await field(page, 'Day and time').click();
     await calendar.getByRole('gridcell').filter({ hasText: /^17$/ }).click();
@@ -42,7 +47,7 @@ for (const [timezoneId, hours_from_utc] of [
 
     await page.getByRole('button', { name: 'Save', exact: true }).click();
     await expect.poll(() => specimen().decimal).toBe(1234567.05);
-    expect(specimen().day).toMatch(/-17$/);
+    expect(specimen().day).toBe('2045-05-17');
     const local = new Date(
       Date.parse(`${specimen().moment.replace(' ', 'T')}Z`) + hours_from_utc * 3_600_000,
     );

@@ -1,6 +1,7 @@
 import { memo, type Ref, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { on_keys } from '../host/keys';
+import { Icon } from './icon';
 import { IconButton } from './icon-button';
 import {
   add_days,
@@ -38,26 +39,36 @@ const week_start = 1;
 /** Servers write languages as "pt_BR", which `Intl` refuses. */
 const tag_of = (lang: string) => lang.replaceAll('_', '-');
 
+const years_shown = 30;
+
+/** How many months the arrows in the heading turn: while days are shown, while months are, and while years are. */
+const steps = [1, 12, 12 * years_shown] as const;
+
 /** Kept between redraws: creating these formats takes longer than drawing a month with them. */
 export const formats_of = (lang: string) => ({
   month_format: new Intl.DateTimeFormat(tag_of(lang), { month: 'long', year: 'numeric' }),
+  short_month: new Intl.DateTimeFormat(tag_of(lang), { month: 'short' }),
   weekday: new Intl.DateTimeFormat(tag_of(lang), { weekday: 'short' }),
   full_date: new Intl.DateTimeFormat(tag_of(lang), { dateStyle: 'full' }),
 });
 
-/** Shows a month to pick a day from. Arrow keys move by day and week, Page Up and Page Down by month. */
+/**
+ * Shows a month to pick a day from. Its heading leads to the months of the year, and from there to other years. Arrow
+ * keys move by day and week, Page Up and Page Down by month.
+ */
 export function Calendar(props: CalendarProps) {
   const { value, min, lang = 'en', onPick, autoFocus, marks, onTurn, texts } = props;
   const { colors } = useTokens();
   const [cursor, set_cursor] = useState(() => day_of(value ?? opening_day(min)));
-  const [years, show_years] = useState(false);
+  /** What is shown to pick from: 0 for the days of a month, 1 for the months of a year, 2 for years. */
+  const [level, set_level] = useState<0 | 1 | 2>(0);
   const cursor_view = useRef<View>(null);
   const follow = useRef(!!autoFocus);
 
   // Once the user moves the cursor by keyboard, the focus follows it.
   useEffect(() => {
     if (follow.current) (cursor_view.current as { focus?(): void } | null)?.focus?.();
-  }, [cursor, years]);
+  }, [cursor, level]);
 
   // The calendar's owner may set a day of another month, so show that month. A picker gets a new object of the same day
   // with each redraw, which must not undo a turn to another month.
@@ -90,10 +101,14 @@ export function Calendar(props: CalendarProps) {
     End: to(add_days(cursor, 6 - weekday_place)),
   });
 
-  const { month_format, weekday, full_date } = useMemo(() => formats_of(lang), [lang]);
+  const { month_format, short_month, weekday, full_date } = useMemo(() => formats_of(lang), [lang]);
   const month = month_format.format(cursor);
   // Months start with a capital here, as in a heading, although many languages write them small: "Diciembre de 2026".
   const month_name = month.charAt(0).toLocaleUpperCase(tag_of(lang)) + month.slice(1);
+  const year = cursor.getFullYear();
+  const first_year = year - (year % years_shown);
+  const heading = [month_name, year, `${first_year} – ${first_year + years_shown - 1}`][level];
+  const step = steps[level];
   const weeks = month_weeks(cursor, week_start);
   const today = new Date();
   const latest_pick = useRef(onPick);
@@ -108,18 +123,19 @@ export function Calendar(props: CalendarProps) {
           color="primary"
           label={texts.previous}
           repeats="step"
-          onPress={() => turn(years ? -12 : -1)}
+          onPress={() => turn(-step)}
         />
         <Pressable
           role="button"
           aria-label={`${texts.choose_year}: ${month_name}`}
-          aria-expanded={years}
-          onPress={() => show_years(!years)}
+          aria-expanded={level > 0}
+          onPress={() => set_level(level === 0 ? 1 : level === 1 ? 2 : 0)}
           style={styles.month}
         >
           <Text aria-live="polite" style={[styles.month_name, { color: colors.text.primary }]}>
-            {years ? cursor.getFullYear() : month_name}
+            {heading}
           </Text>
+          <Icon name={level === 2 ? 'arrow-drop-up' : 'arrow-drop-down'} color={colors.text.muted} />
         </Pressable>
         <IconButton
           name="chevron-right"
@@ -127,16 +143,25 @@ export function Calendar(props: CalendarProps) {
           color="primary"
           label={texts.next}
           repeats="step"
-          onPress={() => turn(years ? 12 : 1)}
+          onPress={() => turn(step)}
         />
       </View>
-      {years ? (
-        <Months
-          cursor={cursor}
-          lang={lang}
-          onPick={month => {
-            go(add_months(cursor, month - cursor.getMonth()));
-            show_years(false);
+      {level === 1 ? (
+        <Choices
+          names={Array.from({ length: 12 }, (_, place) => short_month.format(new Date(2000, place)))}
+          chosen={value?.getFullYear() === year ? value.getMonth() : undefined}
+          onPick={place => {
+            go(add_months(cursor, place - cursor.getMonth()));
+            set_level(0);
+          }}
+        />
+      ) : level === 2 ? (
+        <Choices
+          names={Array.from({ length: years_shown }, (_, place) => String(first_year + place))}
+          chosen={value && value.getFullYear() - first_year}
+          onPick={place => {
+            go(add_months(cursor, 12 * (first_year + place - year)));
+            set_level(1);
           }}
         />
       ) : (
@@ -246,28 +271,37 @@ function Dots({ colors, over }: { colors: readonly string[]; over?: string }) {
   );
 }
 
-/** All months of a year, for a quick way to a distant day. */
-function Months({ cursor, lang, onPick }: { cursor: Date; lang: string; onPick(month: number): void }) {
+interface ChoicesProps {
+  names: readonly string[];
+  /** The place of the chosen name, if it is among these. */
+  chosen?: number;
+  onPick(place: number): void;
+}
+
+/** The months of a year, or many years: a quick way to a distant day. */
+function Choices({ names, chosen, onPick }: ChoicesProps) {
   const { colors } = useTokens();
-  const name = new Intl.DateTimeFormat(tag_of(lang), { month: 'short' });
   return (
-    <View style={styles.months}>
-      {Array.from({ length: 12 }, (_, month) => {
-        const chosen = month === cursor.getMonth();
-        return (
-          <Pressable
-            key={name.format(new Date(2000, month, 1))}
-            role="button"
-            aria-pressed={chosen}
-            onPress={() => onPick(month)}
-            style={[styles.month_cell, chosen && { backgroundColor: colors.primary }]}
+    <View style={styles.choices}>
+      {names.map((name, place) => (
+        <Pressable
+          key={name}
+          role="button"
+          aria-pressed={place === chosen}
+          onPress={() => onPick(place)}
+          style={[
+            styles.choice,
+            names.length > 12 && styles.small_choice,
+            place === chosen && { backgroundColor: colors.primary },
+          ]}
+        >
+          <Text
+            style={[typography.body, { color: place === chosen ? colors.text.inverse : colors.text.primary }]}
           >
-            <Text style={[typography.body, { color: chosen ? colors.text.inverse : colors.text.primary }]}>
-              {name.format(new Date(2000, month, 1))}
-            </Text>
-          </Pressable>
-        );
-      })}
+            {name}
+          </Text>
+        </Pressable>
+      ))}
     </View>
   );
 }
@@ -278,7 +312,14 @@ const styles = StyleSheet.create({
   dots: { height: 5, flexDirection: 'row', gap: 2 },
   dot: { width: 5, height: 5, borderRadius: radii.pill },
   head: { flexDirection: 'row', alignItems: 'center', marginBottom: spacing.sm },
-  month: { flex: 1, minHeight: 40, alignItems: 'center', justifyContent: 'center', borderRadius: radii.md },
+  month: {
+    flex: 1,
+    minHeight: 40,
+    flexDirection: 'row',
+    alignItems: 'center',
+    justifyContent: 'center',
+    borderRadius: radii.md,
+  },
   month_name: typography.title,
   week: { flexDirection: 'row' },
   weekday: { flex: 1, textAlign: 'center', textTransform: 'capitalize', paddingVertical: spacing.xs },
@@ -292,8 +333,8 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderColor: 'transparent',
   },
-  months: { flexDirection: 'row', flexWrap: 'wrap' },
-  month_cell: {
+  choices: { flexDirection: 'row', flexWrap: 'wrap' },
+  choice: {
     width: '31.33%',
     minHeight: 44,
     marginVertical: spacing.sm,
@@ -302,4 +343,5 @@ const styles = StyleSheet.create({
     justifyContent: 'center',
     borderRadius: radii.pill,
   },
+  small_choice: { width: '18%', marginVertical: 1 },
 });
