@@ -3,6 +3,7 @@ import { is_set } from '../expr/common/is-set';
 import { find_value } from '../expr/templates';
 import type { Clause, Domain } from '../expr/types';
 import type { Record } from '../records/record/record';
+import { saved_somewhere } from '../records/record-ids';
 import { is_loaded } from '../records/same-record';
 import type { RecordId } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
@@ -115,7 +116,7 @@ export class Many2OneField extends Field {
     return record.set_values({ [this.name]: id, [this.data_name]: value || null });
   }
   override has_value(record: Record): boolean {
-    return Number(record.get_value(this.name)) > 0;
+    return saved_somewhere(record.get_value(this.name));
   }
 
   // The companion

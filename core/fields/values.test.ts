@@ -62,6 +62,8 @@ test.each<[type: string, value: Json, has: boolean]>([
   ['boolean', false, false],
   ['multi_selection', '["a"]', true],
   ['many2one', -1, false],
+  // A record that was made offline.
+  ['many2one', -5e15, true],
   ['multi_link', [], false],
   ['binary', 'report.pdf', true],
   ['binary', null, false],
