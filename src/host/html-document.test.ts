@@ -4,7 +4,7 @@ import { html_document } from './html-document';
 
 /**
  * A frame that takes on the height that its page has reported when the browser draws next. `content` gives the height of
- * the page's body. One of its pictures never answers, so the page gets no "load" event.
+ * the page's body. The page gets its "load" event, which waits for all pictures, only if the test calls `load`.
  */
 class Frame {
   innerWidth = 300;
@@ -40,6 +40,9 @@ class Frame {
     runInNewContext(script!, Object.assign(window, { window }));
     this.heard.get('DOMContentLoaded')!();
   }
+  load() {
+    this.heard.get('load')?.();
+  }
   /** Lets the browser draw until nothing changes. A busy browser tells the page of its new size late, or not at all. */
   draw(is_busy: boolean) {
     for (let times = 0; times < 50; times++) {
@@ -69,4 +72,11 @@ test('a frame grows with each picture that loads', () => {
     frame.content = () => height;
     expect(frame.draw(false)).toBe(height);
   }
+});
+
+test('a frame holds all pictures, even if each of them loads while it grows', () => {
+  const frame = new Frame(height => (height < 150 ? height + 50 : 600));
+  frame.draw(false);
+  frame.load();
+  expect(frame.draw(false)).toBe(600);
 });
