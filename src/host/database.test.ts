@@ -60,3 +60,11 @@ test('stores replicated revisions and local documents, and reports conflicts', a
   expect(await db.get('_local/x')).toMatchObject({ at: 3 });
   expect(await db.get('a')).toMatchObject({ n: 7 });
 });
+
+test('answers when there is nothing to write or to read', async () => {
+  const db = new Documents('nothing');
+  await db.put({ _id: 'a' });
+  expect(await db.bulkDocs([])).toEqual([]);
+  expect((await db.allDocs({ keys: [] })).rows).toEqual([]);
+  expect(await db.get('a')).toMatchObject({ _id: 'a' });
+});

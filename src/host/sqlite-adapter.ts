@@ -6,7 +6,8 @@ type Written = { id?: string; rev?: string; error?: unknown };
 interface Adapter {
   auto_compaction?: boolean;
   _get(id: string, options: object, done: Done<unknown>): void;
-  _bulkDocs(request: unknown, options: object, done: Done<Written[]>): void;
+  _allDocs(options: { limit?: number }, done: Done<{ rows: unknown[] }>): void;
+  _bulkDocs(request: { docs: unknown[] }, options: object, done: Done<Written[]>): void;
 }
 interface AdapterClass {
   (this: Adapter, options: { auto_compaction?: boolean }, done: Done<unknown>): void;
@@ -34,7 +35,15 @@ function check_writes(api: Adapter) {
     });
 }
 
-/** Mends two faults of the SQLite adapter: it ignores `auto_compaction`, and reports failed writes as done. */
+/** The adapter never ends a write of no documents, which locks the database. A read of none gives it the first one. */
+function answer_empty(api: Adapter) {
+  const { _allDocs: read, _bulkDocs: write } = api;
+  api._allDocs = (options, done) => (options.limit === 0 ? done(null, { rows: [] }) : read(options, done));
+  api._bulkDocs = (request, options, done) =>
+    request.docs.length ? write(request, options, done) : done(null, []);
+}
+
+/** Mends faults of the SQLite adapter. It also ignores `auto_compaction`. */
 export default (PouchDB: Database) =>
   sqlite_adapter({
     adapter(name: string, Class: AdapterClass, preferred: boolean) {
@@ -42,6 +51,7 @@ export default (PouchDB: Database) =>
         Class.call(this, options, done);
         this.auto_compaction = options.auto_compaction;
         check_writes(this);
+        answer_empty(this);
       };
       Careful.valid = Class.valid;
       Careful.use_prefix = Class.use_prefix;
