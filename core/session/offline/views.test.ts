@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { limits } from '../../expr/scripts/realm';
 import { Phone } from './testing';
 import { DesignViews } from './views';
 
@@ -49,5 +50,21 @@ test('finds done transactions whose photos are larger than the memory of the scr
   const rows = await new DesignViews(db).query('pending_transactions/done_ids');
   const kept = { values: { 1: { id: 1, name: 'Leak', photo: { name: 'leak.jpg' } } } };
   expect(rows.map(({ value }) => value)).toMatchObject([{ args: kept }, { args: kept }, { args: kept }]);
+  await db.close();
+});
+
+test('reads more descriptions than the script engine can on a slow phone without a pause', async () => {
+  const { time } = limits;
+  onTestFinished(() => {
+    limits.time = time;
+  });
+  // Twenty times what the engine needs for one portion, because other work may slow down this machine.
+  limits.time = 1000;
+  const db = new new Phone('').Database('slow');
+  const slow =
+    'function (doc) { const end = Date.now() + 1; while (Date.now() < end); emit(doc._id, null); }';
+  await db.put({ _id: '_design/fields', views: { by_view: { map: slow } } });
+  await db.bulkDocs(Array.from({ length: 2000 }, (_, at) => ({ _id: `fields:${at}` })));
+  expect(await new DesignViews(db).query('fields/by_view')).toHaveLength(2000);
   await db.close();
 });

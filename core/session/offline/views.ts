@@ -1,3 +1,4 @@
+import { uptime } from '../../expr/clock';
 import { compile_script } from '../../expr/scripts';
 import { type Document, type Documents, ids_of, read_document } from './documents';
 
@@ -106,9 +107,14 @@ export class DesignViews {
     const read = await this.db.allDocs({ include_docs: true, keys: ids });
     const documents = read.rows.flatMap(({ doc }) => doc ?? []);
     const rows: ViewRow[] = [];
+    let took = 0;
     for (let from = 0; from < documents.length; from += at_once) {
+      // The engine ends a script that keeps the app busy, so the app gets as much time as the script has taken.
+      if (from) await new Promise(done => setTimeout(done, took));
+      const began = uptime();
       const part = await script.run(JSON.stringify(documents.slice(from, from + at_once), leave_out));
       rows.push(...JSON.parse(String(part)));
+      took = uptime() - began;
     }
     return rows;
   }
