@@ -465,11 +465,15 @@ export class Database {
   async setUserContext(values: UserContextValues): Promise<Written> {
     return this.structure.put(await this.composeDocument(this.getUserContextId(), values, true));
   }
-  /** The latest user context that the device knows. At least the one with which the session was opened. */
+  /**
+   * The latest user context that the device knows. At least the one with which the session was opened, which alone tells
+   * whose session it is: scripts can change the stored answer.
+   */
   async getUserContext(): Promise<UserContextValues> {
+    const { id } = this.context;
     const latest = await this.answers.get('/app/v1/user/context', {});
     const document = await this.getDocument<UserContextValues>(this.getUserContextId());
-    return { ...this.context, ...document, ...(is_object(latest) && latest) };
+    return { ...this.context, ...document, ...(is_object(latest) && latest), ...(id && { id }) };
   }
   async getRoutes(): Promise<Partial<Document>> {
     const { role } = await this.getUserContext();

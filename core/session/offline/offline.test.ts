@@ -620,6 +620,8 @@ test('a script that changes the answer about its user does not make the next sta
   expect(user()).toBe(eva);
   await phone.connection.resetUserContext();
   expect(user()).toBe(eva);
+  await save({ id: 1, remark: 'one' });
+  expect(await read_transactions(phone.store)).toMatchObject([{ user: eva }]);
 });
 
 test('a late answer does not reach the next user of the phone', async () => {
