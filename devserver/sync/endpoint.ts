@@ -13,7 +13,9 @@ type Handler = (request: IncomingMessage, response: ServerResponse) => void;
 /** The databases with which devices synchronise, one for each user who works offline. */
 export class SyncEndpoint {
   private started?: Promise<Handler>;
+  private Database: any;
   private readonly databases = new Map<number, any>();
+  private resets = 0;
   private readonly feeds: { cancel(): void }[] = [];
 
   constructor(private readonly world: World) {}
@@ -25,16 +27,27 @@ export class SyncEndpoint {
       import('express-pouchdb'),
     ]);
     // The random prefix keeps the databases of several servers in one process apart.
-    const Database = PouchDB.plugin(memory).defaults({ adapter: 'memory', prefix: `${randomUUID()}-` });
+    this.Database = PouchDB.plugin(memory).defaults({ adapter: 'memory', prefix: `${randomUUID()}-` });
     // The handler comes first, because it only serves databases that are created after it.
-    const handler = express_pouchdb(Database, { mode: 'minimumForPouchDB' });
-    for (const user of users.filter(each => each.offline)) {
-      const db = new Database(database_of(user));
-      await db.bulkDocs(structure_of(this.world, user));
-      this.databases.set(user.id, db);
-      this.follow(user, db);
-    }
+    const handler = express_pouchdb(this.Database, { mode: 'minimumForPouchDB' });
+    for (const user of users.filter(each => each.offline)) await this.create(user);
     return handler;
+  }
+
+  private async create(user: User) {
+    const db = new this.Database(this.name_of(user));
+    await db.bulkDocs(structure_of(this.world, user));
+    this.databases.set(user.id, db);
+    this.follow(user, db);
+  }
+  private name_of(user: User) {
+    return `${database_of(user)}${this.resets ? `_${this.resets}` : ''}`;
+  }
+
+  /** Loses all databases, and makes them anew, for tests. */
+  async reset() {
+    this.resets++;
+    for (const user of users.filter(each => each.offline)) await this.create(user);
   }
 
   /** Runs the transactions that a device uploads, oldest first, but each after those that it depends on. */
@@ -86,7 +99,7 @@ export class SyncEndpoint {
       response.end(JSON.stringify({ error: user ? 'forbidden' : 'unauthorized' }));
       return;
     }
-    request.url = request.url!.slice('/sync'.length);
+    request.url = request.url!.slice('/sync'.length).replace(database, this.name_of(user));
     (await this.handler())(request, response);
   }
 

@@ -502,11 +502,15 @@ export class Database {
     return this.pending_transaction_qty;
   }
   async countNewTransactions(): Promise<number> {
+    return (await this.new_transactions()).length;
+  }
+  /** The ids of the transactions that the server has not carried out yet. */
+  async new_transactions(): Promise<string[]> {
     // A save is stored before it is counted, so it must not fail if the server's function does.
-    const { length } = await this.views.query('pending_transactions/new').catch(() => []);
-    if (length) return length;
+    const rows = await this.views.query('pending_transactions/new').catch(() => []);
+    if (rows.length) return rows.map(({ id }) => id);
     const transactions = await documents_of(this.structure, 'pending_transactions');
-    return transactions.filter(({ status }) => status === 'new').length;
+    return transactions.flatMap(({ _id, status }) => (status === 'new' ? _id : []));
   }
   async getRelatedRecords(transactions: string[]) {
     const copies = await free_copies(this, transactions);

@@ -88,6 +88,10 @@ export interface ReplicationOptions {
   filter: string | ((document: Document) => boolean);
   query_params: { [name: string]: unknown };
   back_off_function?: (delay: number) => number;
+  /** Replicates only these documents. */
+  doc_ids?: string[];
+  /** False: doesn't continue where an earlier replication ended, but compares all documents. */
+  checkpoint?: false;
 }
 
 export interface Replication extends PromiseLike<unknown> {

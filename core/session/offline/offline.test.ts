@@ -85,6 +85,42 @@ test('offline work survives a restart and reaches the server once and in order',
   expect(ids.toSorted()).toEqual([...named('NEW-1'), ...named('NEW-2')].map(({ id }) => id));
 });
 
+test('sends the photos of a day in several requests, because gateways refuse large ones', async () => {
+  await ready();
+  phone.network(false);
+  const data = 'x'.repeat(300_000);
+  for (const id of [1, 2]) await save({ id, photo: { name: 'box.png', data } });
+  for (const id of [3, 4]) await save({ id, remark: 'small' });
+  const sent = vi.spyOn(globalThis, 'fetch');
+  onTestFinished(() => sent.mockRestore());
+  phone.network(true);
+  await all_sent();
+  const bodies = sent.mock.calls.flatMap(([address, init]) =>
+    String(address).endsWith('/_bulk_docs') ? String(init!.body) : [],
+  );
+  const saves = bodies.map(body => JSON.parse(body).docs.filter((doc: any) => doc.status === 'new').length);
+  expect(saves.slice(0, 2)).toEqual([1, 3]);
+});
+
+test('sends waiting work again after the server has lost it', async () => {
+  // The server receives work, but carries it out only after the loss.
+  vi.spyOn(server.sync as any, 'follow').mockReturnValueOnce(undefined);
+  await ready();
+  const at_server = async () => (await server.sync.documents(eva, 'pending_transactions:')).length;
+  phone.network(false);
+  await save({ id: 1, remark: 'one' });
+  phone.network(true);
+  await vi.waitFor(async () => expect(await at_server()).toBe(1), patience);
+  await server.sync.reset();
+  await save({ id: 1, quantity: 7 });
+  await vi.waitFor(() => expect(movement(1).quantity).toBe(7), patience);
+
+  phone.network(false);
+  phone.network(true);
+  await vi.waitFor(() => expect(movement(1).remark).toBe('one'), patience);
+  await all_sent();
+});
+
 test('a save is kept on the device also when counting the waiting saves fails', async () => {
   await ready();
   phone.network(false);

@@ -2,12 +2,14 @@ import { uptime } from '../../expr/clock';
 import { Unreachable } from '../answers';
 import { with_timeout } from '../connection/timeout';
 import { transfer } from '../connection/transfer';
-import type { Documents, DocumentsClass } from './documents';
+import type { Document, Documents, DocumentsClass, Written } from './documents';
 
 /** Milliseconds between two equal requests for changes. */
 const shortest_pause = 1000;
 /** Milliseconds. Servers hold a request for changes open for up to a minute. */
 const longest_silence = 90_000;
+/** Characters. Weak lines and gateways refuse larger requests, such as one with all photos of a day. */
+const largest_request = 500_000;
 const no_changes = () => new Response('{"results":[]}');
 
 /**
@@ -28,6 +30,25 @@ export function throttled(request: typeof fetch): typeof fetch {
     return request(input, init);
   };
 }
+
+/** The documents in their order, in portions for one request each. A larger document gets a request of its own. */
+function portions_of(documents: readonly Document[]): Document[][] {
+  const portions: Document[][] = [];
+  let size = largest_request;
+  for (const document of documents) {
+    const { length } = JSON.stringify(document);
+    size += length;
+    if (size > largest_request) {
+      portions.push([]);
+      size = length;
+    }
+    portions.at(-1)!.push(document);
+  }
+  return portions;
+}
+
+/** As replications call it. */
+type Write = (request: { docs: readonly Document[] }, options: object) => Promise<Written[]>;
 
 /** The server's database. Every request carries the headers. */
 export function open_remote(
@@ -60,5 +81,12 @@ export function open_remote(
   // Replications call this to note their progress, and don't handle its failure.
   const info = remote.info.bind(remote);
   remote.info = () => info().catch(() => ({ db_name, update_seq: 0 }));
-  return remote;
+  const write = remote.bulkDocs as unknown as Write;
+  const write_in_portions: Write = async (request, options) => {
+    const written: Written[] = [];
+    for (const docs of portions_of(request.docs))
+      written.push(...(await write.call(remote, { ...request, docs }, options)));
+    return written;
+  };
+  return Object.assign(remote, { bulkDocs: write_in_portions });
 }

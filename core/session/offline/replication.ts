@@ -9,12 +9,12 @@ const back_off_function = (delay: number) => Math.min(longest_pause, delay ? del
 
 /** The running replications between the device and the server's database. They all stop together. */
 export class Replications {
-  private readonly running = new Set<Replication>();
+  private running = new Set<Replication>();
 
   constructor(private readonly store: Database) {}
 
   /** True when the replication has finished. One that was stopped has not transferred everything. */
-  private async follow(replication: Replication, part: 'structure' | 'transactions'): Promise<boolean> {
+  private async follow(replication: Replication, part?: 'structure' | 'transactions'): Promise<boolean> {
     this.running.add(replication);
     try {
       await replication;
@@ -25,7 +25,7 @@ export class Replications {
     } finally {
       this.running.delete(replication);
       // A replication that stops during a transfer doesn't reset its status.
-      if (this.store.status[part] === 'syncing') this.store.setStatus({ [part]: false });
+      if (part && this.store.status[part] === 'syncing') this.store.setStatus({ [part]: false });
     }
   }
 
@@ -59,7 +59,24 @@ export class Replications {
     await release_held(store);
     const remote = store.remote_db as Documents;
     const options = { live, retry, back_off_function, query_params: { user: store.user } };
-    const push = store.structure.replicate.to(remote, { ...options, filter: is_transaction });
+    const push = (more?: Partial<ReplicationOptions>) => {
+      const replication = store.structure.replicate.to(remote, {
+        ...options,
+        filter: is_transaction,
+        ...more,
+      });
+      replication.on('error', () => {});
+      replication.on('requestError', error => store.note_refusal(error));
+      return this.follow(replication);
+    };
+    const { running } = this;
+    const push_all = async () => {
+      const doc_ids = await store.new_transactions();
+      if (running !== this.running) return false;
+      // The server may have lost transactions that it had already, so compare all that wait.
+      const waiting = { live: false, checkpoint: false, doc_ids } as const;
+      return (await push(waiting)) && push();
+    };
     const pull_options: ReplicationOptions = { ...options, filter: 'pending_transactions_filter/by_user' };
     const begin_pull = () => {
       const pull = store.structure.replicate.from(remote, pull_options);
@@ -78,9 +95,7 @@ export class Replications {
       in_background(store.updatePendingTransactionQty());
       in_background(store.note_full_sync());
     };
-    push.on('error', () => {});
-    push.on('requestError', error => store.note_refusal(error));
-    const pushed = this.follow(push, 'transactions');
+    const pushed = push_all();
     if (live) {
       await Promise.all([pushed, begin_pull()]);
       return;
@@ -89,8 +104,9 @@ export class Replications {
   }
 
   stop() {
-    for (const replication of this.running) replication.cancel();
-    this.running.clear();
+    const { running } = this;
+    this.running = new Set();
+    for (const replication of running) replication.cancel();
   }
 }
 
