@@ -178,6 +178,8 @@ const movement: Model = {
     weight: f.float('Weight kg', { decimals: 3 }),
     checked: f.flag('Checked', { group_by: true }),
     remark: f.char('Remark'),
+    photo: { type: 'binary', description: 'Photo' },
+    others: f.links('Packed with', 'product'),
   },
   defaults: ({ db }) => ({ date: db.today, direction: 'in', quantity: 1, checked: false }),
   methods: {

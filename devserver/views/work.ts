@@ -219,6 +219,8 @@ export const work_views: ViewSource[] = [
       'employee',
       'checked',
       'remark',
+      'photo',
+      'others',
     ],
     actions: [save, remove],
   },

@@ -15,6 +15,7 @@ export function path_getters(store: Database): Map<string, Getter> {
   return new Map<string, Getter>([
     ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],
     ['/app/v1/field/field_options', args => store.fields_handler.getFieldOptions(args)],
+    ['/app/v1/field/get_option_values', args => store.fields_handler.getOptionValues(args)],
     ['/app/v1/view/actions', args => store.getActions(args)],
     ['/app/v1/data/get', async args => store.pool.get(args.model).get_data(args)],
     ['/app/v1/user/context', async () => as_row(await store.getUserContext())],

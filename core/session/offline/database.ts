@@ -486,9 +486,10 @@ export class Database {
   model_of_route(id: ViewId | undefined): string | undefined {
     return this.connection.offline_routes.find(route => same_id(route.id, id))?.model;
   }
-  async linked_record(model: string, id: unknown): Promise<RecordValues | null> {
-    const [copy] = model in this.pool.models ? await this.copies([this.get_record_id(model, id)]) : [];
-    return copy ? as_row(copy) : null;
+  /** The records with these ids of which the device has a copy. */
+  async linked_records(model: string, ids: readonly unknown[]): Promise<RecordValues[]> {
+    if (!(model in this.pool.models)) return [];
+    return (await this.copies(ids.map(id => this.get_record_id(model, id)))).map(as_row);
   }
 
   // Work that the server has not seen yet

@@ -65,9 +65,15 @@ export class FieldsHandler {
     return rows.find(row => parts_of(row)[1] === name && same_id(parts_of(row)[0], view_id));
   }
 
+  /** A field of a view, or of another view of its model: forms have fields that their list doesn't have. */
   async getFieldByName(name: string, view_id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
-    const row = await this.find_row(name, view_id);
-    return row ? this.db.getDocument<FieldDefinition>(row.id) : {};
+    const model = this.db.model_of_route(view_id);
+    const others = this.connection.offline_routes.filter(route => route.model === model);
+    for (const id of [view_id, ...others.map(route => route.id)]) {
+      const row = await this.find_row(name, id);
+      if (row) return this.db.getDocument<FieldDefinition>(row.id);
+    }
+    return {};
   }
 
   async getFieldType(name: string, view_id: ViewId): Promise<string | false> {
@@ -89,5 +95,11 @@ export class FieldsHandler {
       ],
     });
     return docs;
+  }
+  /** The linked records of a field, whose names a form asks for when it only has their ids. */
+  async getOptionValues({ id, ids }: OfflineArgs): Promise<RecordValues[] | undefined> {
+    const { target_model } = await this.getFieldById(id);
+    const rows = await this.db.linked_records(String(target_model), [ids].flat());
+    return rows.length ? rows : undefined;
   }
 }

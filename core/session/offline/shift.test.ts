@@ -332,6 +332,23 @@ test('pickers offer the same records offline, and those made offline', async () 
   expect(await names()).toEqual([...online, 'Oat bran'].sort());
 });
 
+test('links that are chosen or filled in offline have names', async () => {
+  const { connection } = phone;
+  const form = await open_view(51);
+  Object.assign(server.world.db.get('movement', 1)!, { others: [1] });
+  await read(1);
+  phone.network(false);
+  await save(phone, { id: 1, others: [2, 3] });
+  const [{ 'others.': others }] = await read(1);
+  const names = [2, 3].map(id => server.world.db.get('product', id)!.name);
+  expect(others.map(({ rec_name }: any) => rec_name)).toEqual(names);
+
+  const { id } = form.get_field_by_name('product')!;
+  expect(await connection.dispatch('GET', '/field/get_option_values', { ids: 2, id, view_id: 51 })).toEqual([
+    expect.objectContaining({ id: 2, rec_name: names[0] }),
+  ]);
+});
+
 test('an app started offline works for the company of its last run, and loads the rest when the network is back', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;

@@ -135,8 +135,10 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
     for (const [name, value] of Object.entries(values)) {
       if (name === 'id' || name.endsWith('.') || `${name}.` in values) continue;
       const field = await store.fields_handler.getFieldByName(name, master_view);
-      if (field.target_model && !Array.isArray(value))
-        links[`${name}.`] = value ? await store.linked_record(field.target_model, value) : null;
+      if (!field.target_model) continue;
+      const rows = await store.linked_records(field.target_model, [value].flat());
+      if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
+      else if (rows.length === value.length) links[`${name}.`] = rows;
     }
     const shown: StoredRow = { ...values, ...links };
     result.push({ model, values: shown });
