@@ -18,6 +18,8 @@ import { take_filled_in } from '../record/filled-in';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
 import { is_under_way, one_run, type Saves } from '../record/runs';
+import { settle } from '../record/save';
+import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
 import { asked_step } from '../workflow/human-input';
@@ -82,6 +84,8 @@ interface Kind {
   run: Run;
   /** Sends the record's values without saving the record first, so it must wait until they are complete. */
   sends_values?: true;
+  /** The server may store these values. */
+  may_store?: true;
   /** Opens another view. Every call runs by itself, because each may lead elsewhere. */
   leads_on?: true;
 }
@@ -93,7 +97,11 @@ const kinds = new Map<string, Kind>(
         called_by(caller, () => action.executeCustomFrontendMethod(action, records)),
     },
     create_update: { run: (action, records) => blocked(action, () => action.executeCreateUpdate(records)) },
-    batch_update: { run: (action, records) => action.executeBatchUpdate(records), sends_values: true },
+    batch_update: {
+      run: (action, records) => action.executeBatchUpdate(records),
+      sends_values: true,
+      may_store: true,
+    },
     link: {
       run: (action, records, { initialize_callback, parent_ref, extra, owner, modal }) =>
         action.executeLinkAction(records, initialize_callback, parent_ref, search_in(extra), owner, modal),
@@ -121,6 +129,7 @@ const kinds = new Map<string, Kind>(
         }
       },
       sends_values: true,
+      may_store: true,
     },
     delete_record: { run: (action, records) => action.executeDeleteRecord(records) },
     send_email: { run: (action, records) => action.executeSendMail(records), sends_values: true },
@@ -295,7 +304,15 @@ async function run_action(
 
   if (!kind) return '';
   // A save before the work may have replaced the records.
-  const latest = latest_records(records);
+  let latest = latest_records(records);
+  const in_doubt = () => latest_records(latest).flatMap(record => rows_in_doubt(record));
+  if (kind.may_store) {
+    do {
+      const settled = await settle(latest, action);
+      if (!settled) return false;
+      latest = settled;
+    } while (in_doubt().some(is_on_its_way));
+  }
   const sent_at = next_moment();
   let result: unknown;
   try {
@@ -316,6 +333,8 @@ async function run_action(
   const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
     take_filled_in(screen, latest, values, sent_at),
   );
+  // Look for stored rows now. Later, colleagues may have changed them.
+  if (kind.may_store) in_background(find_rows(in_doubt()));
   if (action.show_success_message) action.showSuccessMessage();
   if (!action.is_async && action.return_action) void follow_up(action, answer, latest);
   return answer;

@@ -1,15 +1,18 @@
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { in_background } from '../../session/background';
-import { Failure, plain_answer } from '../../session/failures';
+import { Failure, is_lost, plain_answer, Unsent } from '../../session/failures';
 import { is_session_over } from '../../session/session-owner';
+import type { RequestArgs } from '../../session/types';
 import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
+import { left_if_lost } from '../record/lost-save';
 import type { Record } from '../record/record';
-import { map_new_records, note_unsaved, replace_named } from '../record/replacing';
+import { latest_record, map_new_records, note_unsaved, replace_named } from '../record/replacing';
 import { note_sent_rows } from '../record/sent-lists';
+import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
 import { reload_around, run_on_records, run_on_server, save_first } from './run';
@@ -107,15 +110,28 @@ export async function class_method(
 const methods: readonly string[] = ['POST', 'PUT', 'PATCH', 'GET', 'DELETE'];
 const is_method = (name: string): name is WriteMethod | 'GET' => methods.includes(name);
 
-/** Sends values without saving them. What is typed during the request is newer than its answer. */
-async function send_values(...request: Parameters<typeof run_on_server>): Promise<unknown> {
-  const [screen, type, , , body, records = []] = request;
+/** Sends the values of records without saving them first. What is typed during the request is newer than its answer. */
+async function send_values(
+  { screen }: Action,
+  type: 'batch_update' | 'custom_method' | 'send_email',
+  method: WriteMethod | 'GET',
+  path: string,
+  body: RequestArgs,
+  records: readonly Record[],
+  /** The values that the server may store. */
+  rows: readonly RecordValues[] = [],
+): Promise<unknown> {
   // A save that is running keeps its own `sent_at`, because later edits are still unsaved.
   for (const record of records) if (!record.work.is_saving) record.note_sent();
-  // The method may store the values, so the next save first looks for new rows of lists. A mail stores none.
-  const rows_sent = type === 'send_email' ? undefined : note_sent_rows(screen, body);
-  const answer = await run_on_server(...request).finally(() => rows_sent?.());
+  const rows_saved = note_sent_rows(screen, { rows });
+  // A screen without a data source has no records on the server. New rows of a list are noted above.
+  const is_stored_alone = rows.length > 0 && screen.data_origin !== 'none' && !screen.field_instance;
+  const created = is_stored_alone ? records.filter(({ id }) => !saved_somewhere(id)) : [];
+  const left = created.map(record => left_if_lost(record, record.get_changed_values(), rows_saved));
+  const answer = await run_on_server(screen, type, method, path, body, records).finally(() => rows_saved());
   if (answer instanceof Failure) records.forEach(note_unsaved);
+  if (is_lost(answer) && !(answer instanceof Unsent))
+    for (const [at, record] of created.entries()) latest_record(record).work.lost = left[at];
   return answer;
 }
 
@@ -132,7 +148,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const method = action.custom_method_op ?? '';
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
   const path = action.custom_path || '/actions/custom_action';
-  const answer = await send_values(screen, 'custom_method', method, path, body, records);
+  const answer = await send_values(action, 'custom_method', method, path, body, records, data);
   if (!action.return_action) in_background(screen.reload_field_childs());
   return plain_answer(answer);
 }
@@ -151,7 +167,7 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
   return plain_answer(
-    await send_values(screen, 'batch_update', 'POST', '/actions/batch_update', body, records),
+    await send_values(action, 'batch_update', 'POST', '/actions/batch_update', body, records, [data]),
   );
 }
 
@@ -159,7 +175,7 @@ export async function send_mail(action: Action, records: readonly Record[]): Pro
   if (!validate_records(records)) return false;
   const { screen } = action;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
-  const answer = await send_values(screen, 'send_email', 'POST', '/actions/send_mail', body, records);
+  const answer = await send_values(action, 'send_email', 'POST', '/actions/send_mail', body, records);
   // The server may have noted in the record that it was sent. If the screen didn't show that, people would send it again.
   if (!is_session_over(screen)) {
     in_background(screen.reload_workflow_result());

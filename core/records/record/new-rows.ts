@@ -21,6 +21,8 @@ export interface Identity {
   /** Set when the row is sent, until its id is known. */
   sent?: {
     values: RecordValues;
+    /** Later edits are not in `values`. */
+    at: number;
     /** The place among the rows of the same request. The user may have moved rows since they were added. */
     place: number;
     /** The rows that the list had before. None of them is the new row. */

@@ -26,10 +26,19 @@ import type { Identity } from './new-rows';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { take_row } from './reload';
-import { latest_record, map_new_records, note_saved, note_unsaved, server_id } from './replacing';
+import {
+  latest_record,
+  latest_records,
+  map_new_records,
+  note_saved,
+  note_unsaved,
+  server_id,
+} from './replacing';
 import { in_turn, type Takes } from './runs';
 import {
   find_rows,
+  forget_sent_rows,
+  is_on_its_way,
   lists_saved,
   note_sent_rows,
   rows_in_doubt,
@@ -171,7 +180,16 @@ function take_answer(
   return { answer, record: saved };
 }
 
-/** Finds out whether an earlier save has created these rows. False if the save must not go on. */
+/** After a lost answer, finds out whether the record was created. Undefined if that is clear. False if it must not be sent. */
+function settle_creation(record: Record, action?: Action): Promise<boolean> | undefined {
+  const { lost } = record.work;
+  if (saved_somewhere(record.id)) record.work.lost = undefined;
+  else if (lost?.kind === 'creation') return is_free_to_create(record, lost, action);
+  else forget_sent_rows(record);
+  return undefined;
+}
+
+/** Finds out whether an earlier request has created these rows. False if they must not be sent now. */
 async function settle_rows(record: Record, in_doubt: readonly Identity[]): Promise<boolean> {
   if (!(await find_rows(in_doubt))) {
     tell_failure(record.screen, 'repeat');
@@ -181,6 +199,25 @@ async function settle_rows(record: Record, in_doubt: readonly Identity[]): Promi
   return (await before_save(record)) !== false;
 }
 
+/** Takes over the record that a lost request has created, once the user has recognised it. */
+function take_found(record: Record, action?: Action): SavedRecord | undefined {
+  const { lost } = record.work;
+  return lost?.kind === 'found' ? take_answer(record, action, { [record.id]: lost.row }, []) : undefined;
+}
+
+/**
+ * Call this before a server method gets the values of records, because it may store them. Returns the records as the server
+ * knows them, or false if their values must not be sent now.
+ */
+export async function settle(given: readonly Record[], action: Action): Promise<Record[] | false> {
+  const records = given.map(record => take_found(record, action)?.record ?? record);
+  for (const record of records) {
+    if ((await settle_creation(record, action)) === false) return false;
+    if (!(await settle_rows(record, rows_in_doubt(record)))) return false;
+  }
+  return latest_records(records);
+}
+
 async function post(
   record: Record,
   given_action: Action | undefined,
@@ -188,23 +225,26 @@ async function post(
 ): Promise<SavedRecord | false> {
   const { screen, work } = record;
   const save_action = given_action ?? screen.default_save_action;
-  // The user has recognised the record that a lost save created. Take it over, then save what was changed since.
-  if (work.lost?.kind === 'found') {
-    const found = take_answer(record, given_action, { [record.id]: work.lost.row }, []);
+  const found = take_found(record, given_action);
+  if (found) {
+    // Save what was changed since.
     const has_more = is_record_dirty(found.record) || rows_in_doubt(found.record, () => ({})).length > 0;
     return has_more ? post(found.record, given_action, takes) : found;
   }
   let doubt = doubt_for_device(record, save_action);
-  if (!doubt) {
-    if (work.lost?.kind !== 'creation' || saved_somewhere(record.id)) work.lost = undefined;
-    else if (!(await is_free_to_create(record, work.lost, save_action))) return false;
-  }
+  const settling = doubt ? undefined : settle_creation(record, save_action);
+  if (settling && !(await settling)) return false;
   const waiting = before_save(record);
   if (waiting && !(await waiting)) return false;
-  const in_doubt = rows_in_doubt(record, () => save_body(record, save_action).sent);
-  // Without the server, only the device can find out later whether it has these rows.
-  if (in_doubt.length && keeps_on_device(screen)) doubt ??= [];
-  else if (in_doubt.length && !(await settle_rows(record, in_doubt))) return false;
+  const in_doubt = () => rows_in_doubt(record, () => save_body(record, save_action).sent);
+  for (let rows = in_doubt(); rows.length; rows = in_doubt().filter(is_on_its_way)) {
+    // Without the server, only the device can find out later whether it has these rows.
+    if (keeps_on_device(screen)) {
+      doubt ??= [];
+      break;
+    }
+    if (!(await settle_rows(record, rows))) return false;
+  }
   if (is_session_over(screen) || !record.validate()) return false;
 
   const custom_path = save_action?.custom_path;

@@ -3,9 +3,10 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, server, settled, until, with_server } from '../../screens/testing';
 import { Action } from '../action/action';
+import type { ActionDefinition } from '../types';
 import type { Record } from './record';
 import { find_sent_rows } from './sent-lists';
-import { a_draft, active, new_sale, open_sale, type } from './testing';
+import { a_draft, active, new_sale, open_sale, sales, type } from './testing';
 
 with_server();
 beforeEach(() => {
@@ -39,11 +40,16 @@ async function with_new_lines(kind: string) {
 
 const save = (form: Screen) => form.save_active_record({ with_childs: true });
 
-/** Saves until it succeeds. If the app finds the record of a save without an answer, the user recognises it. */
-async function save_again(form: Screen) {
-  if (await save(form)) return;
+/** The app has found the record of a request without an answer, and the user recognises it. */
+async function recognise() {
   const [question] = connection.notifications.dialog_queue;
   await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+}
+
+/** Saves until it succeeds. */
+async function save_again(form: Screen) {
+  if (await save(form)) return;
+  await recognise();
   await until(() => active(form).id > 0 && !form.is_dirty, 'the saved record');
 }
 
@@ -105,24 +111,49 @@ test('while the list shows a line both as stored and as new, edits count once an
   expect(stored_lines()[count]).toMatchObject({ quantity: 9 });
 });
 
-test.each(['a new sale', 'a stored sale'])(
-  'stores the lines of %s once if a method has stored them',
-  async kind => {
-    const { form, count } = await with_new_lines(kind);
-    const { id } = active(form);
-    const dispatch = connection.dispatch.bind(connection);
-    vi.spyOn(connection, 'dispatch').mockImplementation((method, path, args, ...others) => {
-      if (path !== '/actions/custom_action') return dispatch(method, path, args, ...others);
-      const [values] = (args as { data: object[] }).data;
-      return dispatch(method, '/data/save', { model: 'sale', values: { [id]: values } }, ...others);
-    });
-    const definition = { id: 980, name: 'approve', type: 'custom_method', custom_method_op: 'POST' };
-    await new Action({ ...definition, post_action: 'update_record' }, form).execute([active(form)]);
-    expect(active(form).id).toBeGreaterThan(0);
+/** Presses the button of a method that gets the sale's values without a save, and stores them or only computes. */
+function method_on(form: Screen, definition: object, { stores = true } = {}) {
+  const dispatch = connection.dispatch.bind(connection);
+  vi.spyOn(connection, 'dispatch').mockImplementation((method, path, args, ...others) => {
+    if (!path.startsWith('/actions/')) return dispatch(method, path, args, ...others);
+    const [sale] = [(args as { data: { id: number } | [{ id: number }] }).data].flat();
+    if (!stores) return Promise.resolve({ [sale!.id]: { reason: 'Computed' } });
+    return dispatch(method, '/data/save', { model: 'sale', values: { [sale!.id]: sale } }, ...others);
+  });
+  const action = { id: 980, name: 'approve', post_action: 'update_record', ...definition };
+  return () => new Action(action as ActionDefinition, form).execute([active(form)]);
+}
+const custom_method = { type: 'custom_method', custom_method_op: 'POST' };
+
+test.each([
+  ['a new sale', 'a method', custom_method],
+  ['a stored sale', 'a method', custom_method],
+  ['a stored sale', 'an update of its lines', { type: 'batch_update' }],
+])(
+  'stores %s and its lines once if %s has stored them, also when its answer got lost',
+  async (kind, _what, definition) => {
+    const { form, lines, count } = await with_new_lines(kind);
+    const before = sales().length;
+    const press = method_on(form, { ...definition, batch_records_field: lines.id });
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    expect(await press()).toBeFalsy();
+    expect(sales()).toHaveLength(before + Number(kind === 'a new sale'));
+    if (!(await press())) await recognise();
+    expect(await press()).toBeTruthy();
     expect(await save(form)).toBeTruthy();
     expect(notes_since(count)).toEqual(['First', 'Second']);
+    expect(sales()).toHaveLength(before + Number(kind === 'a new sale'));
   },
 );
+
+test('keeps what a colleague has made of a line that a method has stored', async () => {
+  const { form, first, count } = await with_new_lines('a stored sale');
+  expect(await method_on(form, custom_method)()).toBeTruthy();
+  await until(() => first.id > 0, 'the id of the line');
+  Object.assign(stored_lines()[count]!, { note: 'Changed', product: 2 });
+  expect(await save(form)).toBeTruthy();
+  expect(notes_since(count)).toEqual(['Changed', 'Second']);
+});
 
 test('saves new lines while a mail about their sale is being sent', async () => {
   const { form, count } = await with_new_lines('a stored sale');
@@ -133,6 +164,21 @@ test('saves new lines while a mail about their sale is being sent', async () => 
   expect(notes_since(count)).toEqual(['First', 'Second']);
   mail.release();
   await sending;
+});
+
+test('a line that is deleted after a method has computed something, and then entered again, is stored', async () => {
+  const { form, lines, first, second, count } = await with_new_lines('a new sale');
+  expect(await method_on(form, custom_method, { stores: false })()).toBeTruthy();
+  const { id: _, ...values } = first.get_all_values();
+  expect(await lines.deleteRecords([first, second], true)).toBeTruthy();
+  lines.addRecord({ values });
+  expect(await save(form)).toBeTruthy();
+  for (const comment of ['One', 'Two']) {
+    type(form, 'comment', comment);
+    expect(await save(form)).toBeTruthy();
+    await settled(lines.list_screen!);
+  }
+  expect(notes_since(count)).toEqual(['First']);
 });
 
 test.each(['a new sale', 'a stored sale'])(

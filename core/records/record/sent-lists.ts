@@ -9,6 +9,7 @@ import type { RecordGroup } from '../record-group';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
+import { last_moment } from './edits';
 import { is_one2many } from './field-index';
 import { comparison } from './lost-creation';
 import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
@@ -97,20 +98,41 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
   });
   for (const [place, each] of rows.entries()) {
     const known = made_once(lists, each.beside, () => known_ids(each));
-    each.row.sent = { values: each.values, place, known, saving, is_stored: false };
+    each.row.sent = { values: each.values, at: last_moment(), place, known, saving, is_stored: false };
   }
   return is_stored => {
-    for (const { row } of rows) {
-      if (is_stored === false) row.sent = undefined;
-      else if (row.sent) row.sent = { ...row.sent, saving: undefined, is_stored: !!is_stored };
+    for (const { row, values } of rows) {
+      // Another request may have sent the row since.
+      if (row.sent?.values !== values) continue;
+      row.sent = is_stored === false ? undefined : { ...row.sent, saving: undefined, is_stored: !!is_stored };
     }
     end();
   };
 }
 
-/** The new rows that an earlier save may have created, if they are in the record's values or must be deleted. */
-export function rows_in_doubt({ screen, id }: Record, values: () => RecordValues): Identity[] {
-  const sent = known_to_server(id) ? [...identities(screen).values()].filter(row => row.sent) : [];
+/** Call this while the server can't have the record yet. Then no method that got its values has stored one of its rows. */
+export function forget_sent_rows(record: Record) {
+  const is_below = (row: Identity): boolean => {
+    const holder = holder_of(row);
+    const around = holder && identity_of(holder);
+    return holder === record || (!!around && is_below(around));
+  };
+  for (const row of identities(record.screen).values()) if (row.sent && is_below(row)) row.sent = undefined;
+}
+
+/** Check this right before a request: while it waited, another one may have sent the same row. */
+export const is_on_its_way = ({ sent }: Identity): boolean => !!sent?.saving;
+
+/**
+ * The new rows that an earlier request may have created, if they are in `values` or must be deleted. By default, looks at
+ * the record itself and all its rows.
+ */
+export function rows_in_doubt(
+  record: Record,
+  values = (): RecordValues => ({ rows: [record.get_all_values()] }),
+): Identity[] {
+  const { screen } = record;
+  const sent = [...identities(screen).values()].filter(row => row.sent);
   if (!sent.length) return [];
   const sent_again = new Set(rows_in(screen, values()).map(({ row }) => row));
   return sent.filter(row => row.delete_stored || sent_again.has(row));
@@ -195,7 +217,7 @@ function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], scr
 }
 
 function name_row(row: Identity, id: RecordId) {
-  const { provisional_id, field } = row;
+  const { provisional_id, field, sent } = row;
   row.id = id;
   row.sent = undefined;
   for (const { data } of field.open_screens) {
@@ -205,7 +227,8 @@ function name_row(row: Identity, id: RecordId) {
     const twin = data.get_record_by_id(id);
     if (twin) data.records = data.records.filter(each => each !== twin);
     name_record(record, id);
-    // The server may have changed what was sent, so only later edits are unsaved.
+    // The server may have changed what was sent, so only later edits are unsaved. A form may have been opened since.
+    if (data === field.list_screen?.data) record.work.sent_at = sent?.at;
     record._changed = Object.fromEntries(typed_since(record).map(name => [name, true as const]));
     if (twin) record.adopt_edits(twin);
   }
