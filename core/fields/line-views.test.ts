@@ -752,16 +752,24 @@ test('saves what is typed into a part while the form of its item has edits, too'
   expect(parts_named('Typed')).toHaveLength(1);
 });
 
-test('a list without a server keeps its rows when one is added during a save', async () => {
-  describe_rows({ data_origin: 'none' });
-  server.world.reworks_lines = true;
-  const { form, items } = await open_specimen(1);
-  items.addRecord({ values: { name: 'First' } });
-  await during_save(
-    () => save(form),
-    async () => items.addRecord({ values: { name: 'Second' } }),
-  );
-  await settled(items.list_screen!);
-  expect(await save(form)).toBeTruthy();
-  expect(items.getRecords().map(row => row.get_value('name'))).toEqual(['First', 'Second']);
-});
+test.each(['names its rows', 'names no rows', 'gets lost'])(
+  'a list without a server stores its new rows once if the answer %s',
+  async what => {
+    describe_rows({ data_origin: 'none' });
+    server.world.reworks_lines = what === 'names no rows';
+    const { form, items } = await open_specimen(1);
+    const before = stored(1).length;
+    items.addRecord({ values: { name: 'First' } });
+    const held = server.world.faults.hold({ path: '/data/save', drop: what === 'gets lost' && 'after' });
+    const saving = save(form);
+    await held.ready;
+    items.addRecord({ values: { name: 'Second' } });
+    held.release();
+    await saving;
+    await settled(items.list_screen!);
+    expect(await save(form)).toBeTruthy();
+    expect(items.getRecords().map(row => row.get_value('name'))).toEqual(['First', 'Second']);
+    const names = stored(1).map(({ name }) => name);
+    expect(names.slice(before)).toEqual(['First', 'Second']);
+  },
+);

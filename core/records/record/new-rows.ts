@@ -63,8 +63,7 @@ export const is_unique_id = (id: unknown): boolean =>
 
 /** Call this when a row is put into a list, whether it is new there or was kept as plain values. */
 export function note_row({ id, screen }: Record, field: One2ManyField) {
-  // A list without a server has no other ids.
-  if (saved_somewhere(id) || screen.data_origin === 'none') return;
+  if (saved_somewhere(id)) return;
   const rows = identities(screen);
   const row = made_once(rows, id, (): Identity => ({ provisional_id: id, field, holder: false }));
   row.field = field;

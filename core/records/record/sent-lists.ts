@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { made_once } from '../../expr/common/made-once';
 import type { Clause } from '../../expr/types';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
 import { Failure } from '../../session/failures';
@@ -15,6 +16,7 @@ import { comparison } from './lost-creation';
 import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
+import { read_row } from './reload';
 import { latest_record, name_record, note_saved, typed_since } from './replacing';
 import { embedded_list } from './values';
 import { local_rows } from './waiting-rows';
@@ -163,6 +165,7 @@ async function find_row(row: Identity): Promise<boolean> {
   const id = id_of_holder(holder);
   if (!known_to_server(id)) return true;
   if (holder.id !== id) name_record(holder, id);
+  if (list.data_origin === 'none') return find_in_record(field, holder);
   const search = (field.get_domain(holder).current_search ?? []) as Clause[];
   const server_only = !keeps_on_device(list);
   // Rows that are sent during this read may be missing from its answer.
@@ -186,10 +189,22 @@ async function find_row(row: Identity): Promise<boolean> {
   return true;
 }
 
+/** A list without a server can't be searched, but the record around it names its rows. */
+async function find_in_record(field: One2ManyField, holder: Record): Promise<boolean> {
+  const rows = [...identities(holder.screen).values()]
+    .filter(row => row.sent && !row.sent.saving && row.field === field && holder_of(row) === holder)
+    .sort((one, other) => one.sent!.place - other.sent!.place);
+  const stored = await read_row(holder, { server_only: true, behind: true });
+  if (stored instanceof Failure) return false;
+  runInAction(() => name_in_order(rows, ids_in(stored?.[field.name])));
+  for (const row of rows) row.sent = undefined;
+  return true;
+}
+
 /** The server creates rows in the order of their list. If it names as many as were sent, this order tells their ids. */
 function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]) {
   const free = stored.filter(id => !rows[0].sent?.known.has(id)).sort((one, other) => one - other);
-  if (free.length !== rows.length || !rows.every(({ sent }) => sent?.is_stored)) return;
+  if (free.length !== rows.length || !rows.every(({ sent }) => sent)) return;
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
 }
 
