@@ -289,6 +289,26 @@ test.each<[string, Partial<Fault>]>([
   expect(active(form).get_value('priority')).toBe('low');
 });
 
+test.each<[string, Partial<Fault>]>([
+  ['got lost', { drop: 'after' }],
+  ['is empty', { status: 204 }],
+])('a record shows what a dialog over it has done, also if the answer %s', async (_case, fault) => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const link = { type: 'link', target_view: 25, modal: true, inline_loading: true };
+  const dialog = (await new Action(link, form).execute([active(form)])) as Screen;
+  await until(() => active(dialog), 'the dialog');
+  active(dialog).set_value('reason', 'Paid');
+  const call = server.world.faults.hold({ path: '/actions/custom_action', ...fault });
+  const send = { type: 'custom_method', custom_method_op: 'POST', post_action: 'close_reload' };
+  const running = new Action(send, dialog).execute();
+  await call.ready;
+  stored(id).comment = 'Paid';
+  call.release();
+  await running;
+  await until(() => active(form).get_value('comment') === 'Paid', 'the note of the server');
+});
+
 test.each<[string, boolean, ActionDefinition]>([
   ['/actions/send_mail', true, { type: 'send_email' }],
   ['/actions/report', false, { type: 'report', send_to_queue: true }],
