@@ -10,6 +10,7 @@ import type { Screen } from '../screens/screen/screen';
 import { record_actions } from '../screens/screen/view-group';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import type { SearchState } from '../screens/types';
+import { add_screen } from '../session/add-screen';
 import { ScreenGroup } from '../session/screen-group';
 import { has_edits, note_discarded } from '../session/unsaved-work';
 import { quiet } from '../testing';
@@ -62,6 +63,14 @@ test.each([
   describe_rows(changes);
   const { items } = await open_specimen(1);
   expect(items.getRecords()).toHaveLength(stored(1).length);
+});
+
+test('shows the rows that a colleague has added since a record was last open', async () => {
+  const { form, items } = await open_specimen(1);
+  const [{ id: _, ...row }] = stored(1);
+  server.world.db.insert('specimen.item', { ...row, name: 'Added' });
+  add_screen(form.group, form.view, { search: { current_search: [['id', '=', 1]] } });
+  await until(() => items.getRecords().some(item => item.get_value('name') === 'Added'), 'the new row');
 });
 
 test('a read-only list keeps its pages, and saves all rows, not just the visible page', async () => {

@@ -241,7 +241,10 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
     });
   }
   leave_record(screen, state);
-  if (searches || !starts_empty) await screen.do_search(given || undefined);
+  const { active_record: former } = screen;
+  // The form keeps the lists of the record that it showed last. If it shows the same one again, they may be out of date.
+  const read_lists = () => is_same_record(former, screen.active_record) && screen.reload_field_childs();
+  if (searches || !starts_empty) await screen.do_search(given || undefined).finally(read_lists);
   await open_linked(screen, state);
 }
 
