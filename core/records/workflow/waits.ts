@@ -171,8 +171,8 @@ function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
  * Call this if the answer to work got lost. Reads what may have changed, and looks for steps that it may have begun.
  */
 export async function look_for_outcome(screen: Screen) {
-  // The work of a dialog often changes the record under it.
-  if (screen.modal) in_background(screen.reload_parent());
+  // A dialog or a tile may have changed what its parent shows. An embedded list reads its parent below.
+  if (!screen.field_instance) in_background(screen.reload_parent());
   await screen.reload_workflow_result();
   in_background(read_after_steps(screen));
 }

@@ -483,3 +483,21 @@ test("a dashboard's script reaches the records in its tiles, but not the token o
   );
   expect(await run('return action.screen.widgets[1].guest_token || "none"')).toBe('none');
 });
+
+test('after a lost answer to a form tile without a data source, the tile beside it shows what was done', async () => {
+  const board = await open_board([
+    { id: 1, type: 'view', widget_view: { id: 40, model: 'task', title: 'Tasks', type: 'list' } },
+    { id: 2, type: 'view', widget_view: { id: 41, title: 'New', type: 'form', data_origin: 'none' } },
+  ]);
+  const [list, form] = board.view_widgets.map(({ screen }) => screen) as [Screen, Screen];
+  const call = server.world.faults.hold({ path: '/actions/custom_action', drop: 'after' });
+  const action = new Action({ name: 'enter', type: 'custom_method', custom_method_op: 'POST' }, form);
+  (form.active_record as Record).set_value('title', 'Entered');
+  const running = action.execute([form.active_record as Record]);
+  await call.ready;
+  const { id: _, ...task } = server.world.db.all('task').find(({ company }) => company === 1)!;
+  const { id } = server.world.db.insert('task', { ...task, title: 'Entered' });
+  call.release();
+  expect(await running).toBe(false);
+  await until(() => list.get_record_by_id(id), 'the new task');
+});
