@@ -76,6 +76,17 @@ test('a record created in a dialog appears in the list below', async () => {
   await until(() => list.get_record_by_id(shown(form).id), 'the new row');
 });
 
+test('a record changed in a dialog is so in the list below, also if that mixes models', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 43);
+  const task = list.data.records.find(row => row.get_value('real_model') === 'task')!;
+  const form = (await list._modal_action(41).execute([])) as FormScreen;
+  await until(() => form.default_save_action && form.active_record && shown(form).get_value('state'));
+  await form.do_search({ current_search: [['id', '=', task.get_value('real_id')]] });
+  type(form, 'title', 'Changed');
+  expect(await form.default_save_action!.execute()).toBeTruthy();
+  await until(() => list.data.records.some(row => row.get_value('name') === 'Changed'), 'the changed row');
+});
+
 test('refreshing asks whether to save or discard unsaved changes', async () => {
   const form = await open_party();
   await form.request_reload();

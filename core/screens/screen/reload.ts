@@ -207,19 +207,20 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
 }
 
 /**
- * After a save, reads other visible screens with the same model again: the list under a dialog, and the other tiles of
- * a dashboard. Otherwise users think that the new record is missing, and enter it again.
+ * After a save, reads other visible screens with the same model again, or with several: the list under a dialog, and the
+ * other tiles of a dashboard. Otherwise users think that the new record is missing, and enter it again.
  */
 export function reload_beside(screen: Screen): void {
   const seen = new Set([screen]);
+  const may_show = ({ model, data_origin }: Screen) =>
+    model === screen.model || data_origin === 'model_mixin';
   for (const inner of seen) {
     const { parent: around } = inner;
     if (!around) return;
     const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
     // Skip screens without a search so far: they stay empty.
     for (const other of shown)
-      if (other !== inner && other.model === screen.model && other.running_search)
-        in_background(other.reload_data());
+      if (other !== inner && may_show(other) && other.running_search) in_background(other.reload_data());
     // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
   }
