@@ -308,8 +308,10 @@ export function resume_work(connection: Connection) {
   for (const screen of resumed.flatMap(({ screens }) => screens).flatMap(with_opened))
     in_background(screen.resume());
   const is_elsewhere = own.some(({ company }) => company !== user_context.company);
-  if (!resumed.length && !is_elsewhere) return;
-  const message = resumed.length
+  // A calendar takes a move back when the session ends, so its screen may have no unsaved changes any more.
+  const is_here = resumed.some(({ screens }) => screens.some(screen => unsaved_in(screen).length));
+  if (!is_here && !is_elsewhere) return;
+  const message = is_here
     ? 'Your unsaved changes are still here.'
     : 'You have unsaved changes in another company.';
   connection.notifications.addSnack({ message: translated(connection.locale, message), level: 'info' });

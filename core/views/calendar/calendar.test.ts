@@ -4,6 +4,7 @@ import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import { ScreenGroup } from '../../session/screen-group';
 import { snack_texts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 
@@ -185,6 +186,20 @@ test('a refused move is undone, and a move whose answer was lost shows what the 
   await until(() => start() === '2026-03-20 09:00:00');
   // The server has moved the event, so no message says that the move was undone.
   expect(snack_texts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
+});
+
+test('a move that the end of the session prevented is reported after signing in', async () => {
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  server.world.sign_out();
+  await calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-20 09:00:00');
+  await until(() => connection.status === false);
+  connection.notifications.snack_queue.length = 0;
+  const group = new ScreenGroup(connection);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  expect(group.getScreen(tasks)).toBe(calendar);
+  await until(() => snack_texts(connection).length);
+  expect(snack_texts(connection)).toEqual(['The move was undone.']);
 });
 
 test('a moved event keeps the length that a colleague has given it meanwhile', async () => {

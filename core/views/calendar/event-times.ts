@@ -1,3 +1,4 @@
+import { when } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import { add_days, is_temporal, moment, read_utc, starts_day, type Temporal } from '../../expr/temporal';
 import type { Domain } from '../../expr/types';
@@ -11,6 +12,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import { in_background } from '../../session/background';
 import { Failure, tell_failure } from '../../session/failures';
+import { is_session_over } from '../../session/session-owner';
 import { set_place, take_back_place } from '../what-follows';
 
 import type { CalendarScreen } from './calendar';
@@ -195,6 +197,8 @@ async function tell_undone(
   start: Field,
   wanted: unknown,
 ): Promise<void> {
+  // If the session has ended, the user learns it after signing in again.
+  await when(() => !is_session_over(screen));
   const row = await screen.refresh_event(id);
   const is_moved = row && !(row instanceof Failure) && row[start.name] === wanted;
   if (row && !is_moved) tell_failure(screen, 'undone');
