@@ -16,7 +16,11 @@ export function set_place(record: Record, values: RecordValues): void {
   // The last argument marks the values as changed even if the view lacks these fields.
   record.set_values(values, false, true);
   const asked = Object.keys(values).filter(name => record.screen.needs_server_on_change(name));
-  if (asked.length) in_background(record.server_on_change(asked));
+  if (!asked.length) return;
+  // The server calculates with all values of the record. Read them again, as this view may have been open for hours.
+  const reading = record.reload_values({ keep_changes: true }).catch(() => false);
+  record.note_coming('late', reading);
+  in_background(record.server_on_change(asked));
 }
 
 /** Undoes a move, and what the server has filled in because of it. `former` are all values before the move. */

@@ -484,6 +484,16 @@ test('a moved event takes what the server fills in for its new start, and a refu
   expect(snack_texts(connection)).toEqual(["Can't reach the server. Check your connection and try again."]);
 });
 
+test('what the server fills in for a moved event follows from what a colleague has changed meanwhile', async () => {
+  name_by_start();
+  server.world.db.model('task')!.on_change = ({ start, state }) => ({ title: `${state} on ${start}` });
+  const { id } = add_task('2026-03-12 09:00:00', '2026-03-12 10:00:00');
+  const calendar = await open_calendar(tasks);
+  server.world.db.get('task', id)!.state = 'blocked';
+  await calendar.move_event(calendar.get_record_by_id(id)!, '2026-03-21 09:00:00');
+  expect(server.world.db.get('task', id)!.title).toBe('blocked on 2026-03-21 09:00:00');
+});
+
 test('a new event takes what the server fills in for the chosen time', async () => {
   name_by_start();
   // The server itself proposes no start.
