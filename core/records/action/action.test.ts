@@ -330,6 +330,21 @@ test.each<[string, boolean, ActionDefinition]>([
   },
 );
 
+test('after a lost answer, the list under a dialog shows what the server has done', async () => {
+  const list = await open_view(connection, 20);
+  const dialog = await open_view(connection, 25, {}, {}, list.modal_childs);
+  dialog.parent = list;
+  active(dialog).set_value('reason', 'Sent');
+  const call = server.world.faults.hold({ path: '/actions/custom_action', drop: 'after' });
+  const running = custom('POST')(dialog);
+  await call.ready;
+  const { id } = list.data.records[0]!;
+  stored(id).number = 'By the server';
+  call.release();
+  expect(await running).toBeFalsy();
+  await until(() => list.get_record_by_id(id)?.get_value('number') === 'By the server', 'the new number');
+});
+
 test('a form shows a new record after its record was deleted', async () => {
   const form = await open_sale(a_draft().id);
   const gone = active(form);
