@@ -51,6 +51,8 @@ interface Search {
 interface Save {
   values?: { [id: string]: StoredRow };
   pending_transaction?: Written;
+  /** The value of `Pool.writes` when the server answered the save. */
+  answered_at?: number;
 }
 
 /** The ids of a model's records, in the server's order. */
@@ -90,8 +92,11 @@ export class Pool {
     return model;
   }
 
-  /** Writes copies of any models, and other documents, at the same moment. Call this within `exclusively`. */
-  async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
+  /**
+   * Writes copies of any models, and other documents, at the same moment. Call this within `exclusively`. Rows that were
+   * requested after `known_at` are newer than these.
+   */
+  async write(documents: readonly Document[], is_load = false, known_at?: number): Promise<Written[]> {
     if (!documents.length) return [];
     const answers = await this.db.records.bulkDocs(documents);
     if (!is_load) this.writes++;
@@ -99,13 +104,13 @@ export class Pool {
       const document = documents[at];
       // The user may no longer have this model offline, while work on its records is still finishing.
       const model = !error && document && this.models[String(document.model_)];
-      if (model) await model.note_written({ ...document, _rev: rev } as RecordCopy, is_load);
+      if (model) await model.note_written({ ...document, _rev: rev } as RecordCopy, is_load, known_at);
     }
     return answers;
   }
 
   /** Writes the records of a save into their copies. Those of an offline save name its transaction. */
-  async save(records: readonly Part[], transaction?: string): Promise<RecordCopy[]> {
+  async save(records: readonly Part[], transaction?: string, known_at?: number): Promise<RecordCopy[]> {
     const documents: RecordCopy[] = [];
     for (const { model: name, values } of records) {
       const model = this.get(name);
@@ -118,7 +123,7 @@ export class Pool {
       }
       documents.push(copy);
     }
-    const refused = (await this.write(documents)).find(({ error }) => error);
+    const refused = (await this.write(documents, false, known_at)).find(({ error }) => error);
     if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
     return documents;
   }
@@ -342,9 +347,9 @@ export class Model {
     this.check_company();
     return this.pool.write(documents, is_load);
   }
-  async note_written(copy: RecordCopy, is_load: boolean) {
+  async note_written(copy: RecordCopy, is_load: boolean, known_at = this.pool.writes) {
     const copies = this.copies && (await this.copies);
-    if (!is_load) this.written.set(copy._id, this.pool.writes);
+    if (!is_load) this.written.set(copy._id, known_at);
     if (copy._deleted) copies?.delete(copy._id);
     else copies?.set(copy._id, copy);
   }
@@ -466,10 +471,10 @@ export class Model {
   }
 
   /** Stores the records of a save, with the id of its transaction if the server has not taken it yet. */
-  async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
+  async save({ values, pending_transaction, answered_at }: Save): Promise<{ [id: string]: RecordCopy }> {
     this.check_company();
     const records = Object.values(values ?? {}).map(each => ({ model: this.name, values: each }));
-    const copies = await this.pool.save(records, pending_transaction?.id);
+    const copies = await this.pool.save(records, pending_transaction?.id, answered_at);
     return Object.fromEntries(copies.map(copy => [copy.id, copy]));
   }
 }

@@ -117,3 +117,14 @@ test('records can be saved offline after the user has started a synchronisation 
   await Promise.all([load, synchronised]);
   expect(await save({ id: 1, remark: 'typed' })).toMatchObject({ quantity: 99, remark: 'typed' });
 });
+
+test('a record that is read right after its save stays as it was read', async () => {
+  let go_on = () => {};
+  const busy = phone.store.exclusively(() => new Promise<void>(resolve => (go_on = resolve)));
+  await save({ id: 1, remark: 'typed' });
+  movement(1).remark = 'done by a step';
+  await read();
+  go_on();
+  await busy;
+  await expect_same();
+});

@@ -138,6 +138,8 @@ export async function mirror(
     );
   }
   if (path === '/app/v1/data/save') {
+    // A step may change the record at once, and the form reads it again before the device has stored this answer.
+    const answered_at = ++store.pool.writes;
     const model = store.pool.models[args?.model ?? ''];
     if (!model || !is_object(res)) return;
     const answers = Object.entries(res);
@@ -150,7 +152,7 @@ export async function mirror(
     await store.exclusively(async () => {
       for (const record of is_refused ? sent : [])
         await store.refusals.note_saved(model.get_record_id(record.id), record);
-      await model.save({ values });
+      await model.save({ values, answered_at });
       // The answer doesn't contain the changed rows of its lists.
       for (const record of sent) {
         const { parts } = await split(store, model.name, record);
@@ -159,6 +161,8 @@ export async function mirror(
             store,
             parts.slice(1).filter(row => row.values.id > 0),
           ),
+          undefined,
+          answered_at,
         );
       }
     });
