@@ -37,7 +37,7 @@ import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './r
 import { as_row } from './rows';
 import type { Selector } from './selectors';
 import { note_waiting, others_wait } from './shared-device';
-import { complete_open_forms, take_over_created } from './take-over';
+import { complete_open_forms, take_over_sent } from './take-over';
 import { finish_done, free_copies, register } from './transactions';
 import { DesignViews } from './views';
 import { title_of, type WaitingRecord, waiting_records } from './waiting-work';
@@ -530,9 +530,10 @@ export class Database {
     );
     return run;
   }
-  /** Screens that show a record made offline continue with the record that the server has made of it. */
-  on_created() {
-    take_over_created(screens_of(this.connection.main_screen_group), this.pending);
+  /** Open screens continue with what the server has made of the records that were saved offline. */
+  on_sent(copies: readonly RecordCopy[] = []) {
+    const sent = new Set(copies.map(({ _id }) => _id));
+    take_over_sent(screens_of(this.connection.main_screen_group), this.pending, sent);
   }
 
   // Requests

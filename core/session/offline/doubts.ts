@@ -148,5 +148,5 @@ async function take_as(store: Database, origin: string, name: string, made: numb
     const rows = store.pool.models[line];
     if (rows && rows !== model) await rows.bulk_write(await rows.fetch_newer(last));
   }
-  store.on_created();
+  store.on_sent();
 }

@@ -97,6 +97,8 @@ test.each([
   await vi.waitFor(() => expect(form.ids().every(id => id > 0)).toBe(true));
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
   expect(on_server(1)).toEqual(reworks ? [...expected, '14,1,Delivery'].sort() : expected);
+  const total = server.world.db.value('sale', server.world.db.get('sale', 1)!, 'total');
+  await vi.waitFor(() => expect(Number(form.sale().get_value('total'))).toBe(total));
   phone.network(false);
   expect((await open_sale(1)).shown()).toEqual(on_server(1));
 });

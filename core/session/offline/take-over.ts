@@ -8,10 +8,17 @@ import { screens_within } from '../in-sight';
 import type { ScreenGroup } from '../screen-group';
 import { is_lasting, type PendingWork, with_ids } from './pending';
 
-/** Gives the server's ids to open records made offline, also in links and searches. Typed changes stay. */
-export function take_over_created(screens: readonly Screen[], pending: PendingWork) {
+/**
+ * Gives the server's ids to open records made offline, also in links and searches. These records, and those with copies
+ * in `sent`, are read again, because the server may have changed them, such as their totals. Typed changes stay.
+ */
+export function take_over_sent(
+  screens: readonly Screen[],
+  pending: PendingWork,
+  sent: ReadonlySet<string> = new Set(),
+) {
   const { created } = pending;
-  if (!created.size) return;
+  if (!created.size && !sent.size) return;
   for (const screen of screens) {
     runInAction(() => {
       const search = JSON.stringify(screen.current_search);
@@ -23,7 +30,8 @@ export function take_over_created(screens: readonly Screen[], pending: PendingWo
     const { data, field_instance: list } = screen;
     const records = data.records.filter(record => {
       follow_links(record, created);
-      return created.has(record.id) || (list && is_lasting(record.id) && !pending.origin_of(record.id));
+      const is_sent = created.has(record.id) || sent.has(`${screen.model}:${record.id}`);
+      return is_sent || (list && is_lasting(record.id) && !pending.origin_of(record.id));
     });
     runInAction(() => {
       for (const record of records) take_over(record, created.get(record.id));
@@ -32,7 +40,7 @@ export function take_over_created(screens: readonly Screen[], pending: PendingWo
     if (list && 'list_screen' in list) {
       if (records.length && list.current_record) in_background(list.reload(list.current_record, true));
     } else for (const record of records) in_background(record.reload_values({ keep_changes: true }));
-    take_over_created(screens_within(screen), pending);
+    take_over_sent(screens_within(screen), pending, sent);
   }
 }
 

@@ -259,7 +259,7 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
     await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
     await delete_done(store, ready, fresh, copies);
   });
-  store.on_created();
+  store.on_sent(first.copies);
 }
 
 function unmarked({
