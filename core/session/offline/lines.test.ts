@@ -130,6 +130,10 @@ test('a new sale takes its lines along, and goes on with the ids of the server',
   form.sale().set_values({ party: 1, date: '2026-03-10' });
   form.add('New');
   await form.save();
+  // Only the server fills in the state, and the list shows open sales.
+  const open = { view_id: 20, model: 'sale', search: [['state', '=', 'draft']], order: [] };
+  const listed = (await phone.connection.dispatch('GET', '/data/get', open)) as StoredRow[];
+  expect(listed.map(({ id }) => id)).toContain(form.sale().id);
   form.line('New').set_value('quantity', 7);
   form.add('Later');
   await form.save();

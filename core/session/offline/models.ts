@@ -32,6 +32,8 @@ import {
   not_searchable,
   paths_of,
   type Selector,
+  type Test,
+  without_paths,
 } from './selectors';
 import { typed_values } from './sent';
 import { mark_copy } from './unread';
@@ -270,14 +272,39 @@ export class Model {
     const copies = [...(await this.all_copies()).values()];
     const paths = paths_of(wanted).filter(path => path !== 'id');
     if (paths.length) await this.check_searchable(paths, copies);
+    const fits = compile(wanted);
+    const relaxed = await this.without_server_fields(wanted, paths, copies);
     const places = await this.places();
     // Records created since the last load come first.
     const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;
-    const docs = copies.filter(compile(wanted)).sort((a, b) => place(a) - place(b) || b.id - a.id);
+    const docs = copies
+      .filter(copy => fits(copy) || relaxed(copy))
+      .sort((a, b) => place(a) - place(b) || b.id - a.id);
     if (!fields) return { docs };
     const picked = (copy: RecordCopy) =>
       Object.fromEntries(fields.filter(name => Object.hasOwn(copy, name)).map(name => [name, copy[name]]));
     return { docs: docs.map(picked) };
+  }
+
+  /**
+   * Only the server fills in some fields, such as the state of a new order. A record made offline has no value there yet,
+   * and would be missing in the list of open orders. This test leaves these fields out.
+   */
+  private async without_server_fields(
+    wanted: Selector,
+    paths: readonly string[],
+    copies: readonly RecordCopy[],
+  ): Promise<Test> {
+    const lacks = (copy: RecordCopy, path: string) => is_lasting(copy.id) && !has_path(copy, path);
+    const unknown: string[] = [];
+    for (const path of new Set(paths)) {
+      if (!copies.some(copy => lacks(copy, path))) continue;
+      const field = await this.pool.db.fields_handler.getFieldByName(path.split('.', 1)[0], this.master_view);
+      if (field.readonly) unknown.push(path);
+    }
+    if (!unknown.length) return () => false;
+    const fits = compile(without_paths(wanted, unknown));
+    return copy => unknown.every(path => lacks(copy as RecordCopy, path)) && fits(copy);
   }
 
   // Copies

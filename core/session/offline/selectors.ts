@@ -200,3 +200,13 @@ export function paths_of(selector: Selector): string[] {
     Array.isArray(condition) ? condition.flatMap(paths_of) : [path],
   );
 }
+
+export function without_paths(selector: Selector, paths: readonly string[]): Selector {
+  const left = Object.entries(selector).filter(([path]) => !paths.includes(path));
+  return Object.fromEntries(
+    left.map(([name, value]) => [
+      name,
+      Array.isArray(value) ? value.map(part => without_paths(part, paths)) : value,
+    ]),
+  );
+}

@@ -117,7 +117,10 @@ export const DrawerRoutes = observer(() => {
     untracked(() => {
       const group = connection.main_screen_group;
       const { offline_mode, visible_routes } = connection;
-      const works = offline_mode && visible_routes.find(({ id }) => connection.offlineAvailable(id));
+      // A form would begin a new record.
+      const works =
+        offline_mode &&
+        visible_routes.find(({ id, type }) => type !== 'form' && connection.offlineAvailable(id));
       const view = group && group.active_screen ? group.active_screen : works;
       return view ? names.get(String(view.id)) : undefined;
     }),
