@@ -87,6 +87,22 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   expect(Object.entries(state).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags ? [flags] : []);
 });
 
+test.each([
+  ['locks a field', { readonly_if: is('kind', 'x') }, true],
+  ['locks a field with an older rule', { states: legacy('readonly', 'x') }, true],
+  ['leaves a button', { type: 'button', readonly_if: is('kind', 'x') }, false],
+])('a read-only screen %s that a rule makes available', (_case, definition, locks) => {
+  const definitions = [
+    { name: 'kind', type: 'char' },
+    { name: 'it', type: 'char', ...definition },
+  ];
+  const is_locked = (readonly: boolean) => {
+    const { record, field } = sketch(definitions, { kind: 'a' }, { readonly });
+    return field('it').is_readonly(record);
+  };
+  expect([is_locked(true), is_locked(false)]).toEqual([locks, false]);
+});
+
 test('a required field blocks the save even if it was never drawn', () => {
   const { record, field, snacks } = sketch([
     { name: 'kind', type: 'char' },

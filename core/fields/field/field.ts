@@ -389,6 +389,9 @@ export class Field {
   is_visible(record: Record): boolean {
     return !this.get_state_attrs(record).invisible;
   }
+  is_locked(record: Record): boolean {
+    return state.is_locked(this, record);
+  }
   is_readonly(record: Record): boolean {
     return this.get_state_attrs(record).readonly;
   }

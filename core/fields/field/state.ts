@@ -30,6 +30,13 @@ export function owns_readonly_state(field: Field): boolean {
     return is_object(rules) && Object.hasOwn(rules, 'readonly');
   });
 }
+/**
+ * Whether the field is read-only on the record whatever its own rules say. In a read-only view, a rule can still let users press
+ * a button, for example to start a repair from a list.
+ */
+export const is_locked = ({ layout_screen, type }: Field, record: Record): boolean =>
+  record._readonly || (!!layout_screen?.readonly && shows_value(type));
+
 /** `owns_readonly_state` runs for every drawn cell, so parse each JSON text only once. */
 const owning_states = new Map<string, boolean>();
 
@@ -80,7 +87,7 @@ export function get_state_attrs(
   }
   if (field.pyson_readonly_expr) {
     const readonly = field.eval_pyson_state(record, field.pyson_readonly_expr);
-    if (readonly !== undefined) flags.readonly = Boolean(record._readonly) || readonly;
+    if (readonly !== undefined) flags.readonly = field.is_locked(record) || readonly;
   }
   if (field.pyson_required_expr) {
     flags.required = field.eval_pyson_state(record, field.pyson_required_expr) ?? flags.required;

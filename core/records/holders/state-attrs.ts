@@ -126,7 +126,7 @@ export class StateAttrs extends watched_members {
         else if (state === 'invisible') this.invisible = holds;
         else if (state === 'required') this.required = holds;
       }
-      if (this.record._readonly) this.readonly = true;
+      if (this.field.is_locked(this.record)) this.readonly = true;
       this.update_inputs();
     } catch {
       const message = `Bad states on field: ${this.field.name} Please, review yout configuration`;
