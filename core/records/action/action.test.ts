@@ -474,6 +474,23 @@ test.each([
   expect(form.is_dirty).toBe(false);
 });
 
+test('typed values that a method did not get stay, although it answers the whole record', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const { id, name, memo, decimal } = server.world.db.get('specimen', 1)!;
+  const typed = { memo: 'so far', decimal: 2.5 };
+  for (const [field, value] of Object.entries(typed))
+    form.get_field_by_name(field)!.set_value(value, active(form));
+  // The second press replaces what the first one has filled in.
+  for (const secret of ['first', 'second']) {
+    const body = { 1: { id, name, memo, decimal, secret } };
+    server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
+    await new Action({ ...own_method, custom_method_args: ['id', 'name'] }, form).execute([active(form)]);
+    expect(active(form).get_all_values()).toMatchObject({ ...typed, secret });
+  }
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(server.world.db.get('specimen', 1)).toMatchObject({ ...typed, secret: 'second' });
+});
+
 test('a method fills in a read-only value that the server has worked out before', async () => {
   const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
   const [name, summary] = ['name', 'summary'].map(each => form.get_field_by_name(each)!);

@@ -331,7 +331,7 @@ async function run_action(
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown, sent_at);
   const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
-    take_filled_in(screen, latest, values, sent_at),
+    take_filled_in(screen, latest, values, sent_at, action.custom_method_args),
   );
   // Look for stored rows now. Later, colleagues may have changed them.
   if (kind.may_store) in_background(find_rows(in_doubt()));

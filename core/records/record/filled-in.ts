@@ -25,12 +25,16 @@ import { differing_values } from './values';
  * shows that it has them.
  */
 
-/** Shows what such a method has answered, by record id. What was typed after `sent_at` stays. */
+/**
+ * Shows what such a method has answered, by record id. What was typed after `sent_at` stays. `sent` names the values that the
+ * method got. If it is empty, the method got all values.
+ */
 export async function take_filled_in(
   screen: Screen,
   records: readonly Record[],
   answer: unknown,
   sent_at: number,
+  sent: readonly string[],
 ): Promise<Record[]> {
   const rows = is_object(answer) ? answer : {};
   const { data } = screen;
@@ -38,7 +42,10 @@ export async function take_filled_in(
   const filled = runInAction(() =>
     records.flatMap(record => {
       const row = own(rows, String(server_id(screen, record)));
-      return is_object(row) && Object.keys(row).length ? fill_in(record, row, sent_at) : [];
+      if (!is_object(row) || !Object.keys(row).length) return [];
+      return sent.length
+        ? fill_in(record, without_unsent(shown_record(record), row, sent), sent_at, sent)
+        : fill_in(record, row, sent_at);
     }),
   );
   const stored = filled.filter(({ id }) => known_to_server(id));
@@ -47,7 +54,21 @@ export async function take_filled_in(
   return latest_records(records);
 }
 
-function fill_in(sent: Record, answer: RecordValues, sent_at: number): Record | [] {
+/** The method may answer the whole record. For edits that it did not get, it only knows the former values. */
+function without_unsent(record: Record, answer: RecordValues, sent: readonly string[]): RecordValues {
+  const { edits } = record.work;
+  const is_unsent = ([name]: [string, unknown]) => !sent.includes(name) && edits.is_typed(name);
+  const unsent = Object.fromEntries(Object.entries(record._changed).filter(is_unsent));
+  const kept = [...Object.keys(unsent), ...edits.filled_by(unsent).filter(name => !sent.includes(name))];
+  return Object.fromEntries(Object.entries(answer).filter(([name]) => !kept.includes(field_of(name))));
+}
+
+function fill_in(
+  sent: Record,
+  answer: RecordValues,
+  sent_at: number,
+  asked?: readonly string[],
+): Record | [] {
   // A save was answered meanwhile, so this answer may be older than what the record shows.
   if (latest_record(sent) !== sent) {
     in_background(shown_record(sent).reload_values({ keep_changes: true }));
@@ -71,6 +92,13 @@ function fill_in(sent: Record, answer: RecordValues, sent_at: number): Record | 
   // `take_row` leaves out values that are to be saved. Some of them are read-only: the server has worked them out.
   record.store(Object.fromEntries(filled));
   record.set_values(Object.fromEntries(filled.filter(each => !field_for(each)?.readonly)));
+  // The user has not typed these values, so the next answer may replace them.
+  if (asked)
+    record.work.edits.note_answer(
+      filled.map(([name]) => name),
+      sent_at,
+      asked,
+    );
   return record;
 }
 
