@@ -1,3 +1,4 @@
+import { autorun } from 'mobx';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Fault } from '../../../devserver/faults';
 import { declare_environment } from '../../expr/environment';
@@ -489,6 +490,17 @@ test('typed values that a method did not get stay, although it answers the whole
   }
   expect(await form.save_active_record()).toBeTruthy();
   expect(server.world.db.get('specimen', 1)).toMatchObject({ ...typed, secret: 'second' });
+});
+
+test('a record with files has nothing to save after a method has answered it unchanged', async () => {
+  const form = await open_view(connection, 81, { current_search: [['id', '=', 1]] });
+  const record = active(form);
+  const body = { 1: { ...record._values } };
+  const stop = autorun(() => form.fields.forEach(field => void field.get_value(active(form))));
+  server.world.faults.add({ path: '/actions/custom_action', times: 1, body });
+  await new Action(own_method, form).execute([record]);
+  stop();
+  expect([active(form)._changed, form.is_dirty]).toEqual([{}, false]);
 });
 
 test('a method fills in a read-only value that the server has worked out before', async () => {

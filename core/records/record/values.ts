@@ -197,11 +197,17 @@ export function hand_rows(record: Record, given: RecordValues, question: Questio
 const is_equal = (one: unknown, other: unknown) =>
   one === other || JSON.stringify(one) === JSON.stringify(other);
 
+/** The server tells of a stored file otherwise than it gets it, for example by its id alone. */
+const is_stored_file = (shown: unknown, given: unknown) =>
+  shown instanceof BinaryValue && !shown.data_changed && is_equal(shown.available_value || null, given);
+
 /** The given values that differ from the shown ones. */
 export function differing_values(record: Record, given: RecordValues): RecordValues {
-  return Object.fromEntries(
-    Object.entries(given).filter(([name, value]) => !is_equal(plain(record.get_value(name)), value)),
-  );
+  const differs = ([name, value]: [string, unknown]) => {
+    const shown = record.get_value(name);
+    return !is_equal(plain(shown), value) && !is_stored_file(shown, value);
+  };
+  return Object.fromEntries(Object.entries(given).filter(differs));
 }
 
 /** For each value that `given` would change, the edit that it comes from. Includes the rows of the record's lists. */
