@@ -644,6 +644,22 @@ test.each(['a method of its list', 'a dialog'])(
   },
 );
 
+test('a method of a line waits for the total without a line that was just deleted', async () => {
+  const { sale, form, field } = await open_draft();
+  server.world.db.model('sale')!.on_change = ({ lines }) => ({ comment: `${lines.length} lines` });
+  const [deleted, line, ...others] = field.getRecords();
+  const total = server.world.faults.hold('/data/on_change');
+  expect(await field.deleteRecords([deleted!], true)).toBeTruthy();
+  await total.ready;
+  server.world.faults.add({ path: '/actions/method/*', body: {}, times: 1 });
+  const running = field.list_screen!.run_method('check_stock', line!);
+  await settled(field.list_screen!);
+  total.release();
+  expect(await running).toBeTruthy();
+  expect(server.world.db.get('sale', sale.id)!.comment).toBe(`${others.length + 1} lines`);
+  expect(form.is_dirty).toBe(false);
+});
+
 test('pressing "Save" twice on a new line adds it only once', async () => {
   const { form, field } = await open_draft();
   const before = field.getRecords().length;

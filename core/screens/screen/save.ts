@@ -41,7 +41,10 @@ export async function save_before_reload(screen: Screen): Promise<boolean> {
 
 /** An action on embedded rows needs them on the server. They are saved with their record. */
 export async function save_parent_before_action({ field_instance, parent }: Screen): Promise<boolean> {
-  if (!field_instance || !parent || !parent.active_record || !parent.has_pending_changes()) return true;
+  if (!field_instance || !parent || !parent.active_record) return true;
+  // After a row was deleted, the record has nothing to save until the server has answered with the new total.
+  if (!parent.has_pending_changes() && (await before_save(parent.active_record)) === false) return false;
+  if (!parent.active_record || !parent.has_pending_changes()) return true;
   const save = parent.default_save_action;
   return save
     ? succeeded(await save.executeCreateUpdate([parent.active_record]))
