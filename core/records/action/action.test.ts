@@ -939,6 +939,28 @@ describe('the steps around a run', () => {
   });
 
   test.each([
+    ['the party', ['party']],
+    ['the party and its contact', ['party', 'contact']],
+  ])('when the next record keeps %s, the server fills in what else follows', async (_case, kept) => {
+    const save = form.default_save_action!;
+    Object.assign(save, { post_action: 'clean_reload', keep_field_values: kept });
+    const { db } = server.world;
+    const { party } = db
+      .all('contact')
+      .find(({ id, party }, _at, all) => all.find(each => each.party === party)!.id !== id)!;
+    const contacts = db.all('contact').filter(contact => contact.party === party);
+    type(form, 'party', party);
+    await active(form).answered();
+    type(form, 'contact', contacts[1].id);
+    expect(await save.execute()).toBeTruthy();
+    await active(form).answered();
+    const [contact, address] = ['contact', 'address'].map(name => active(form).get_value(name));
+    expect(contact).toBe(contacts[kept.includes('contact') ? 1 : 0].id);
+    expect(address).toBe(db.all('address').find(row => row.party === party && row.delivery)?.id ?? null);
+    expect([active(form).id, unsaved_in(form)]).toEqual([-1, []]);
+  });
+
+  test.each([
     ['custom_method', '/actions/custom_action'],
     ['classmethod', '/actions/classmethod'],
   ])('`clean_reload` after a %s empties a form that has no save action', async (type, path) => {

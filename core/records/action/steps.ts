@@ -8,7 +8,7 @@ import { go_to_route } from '../../session/screen-names';
 import { is_session_over } from '../../session/session-owner';
 import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
-import { is_closed, is_record_dirty } from '../record/edits';
+import { is_closed, is_record_dirty, next_moment } from '../record/edits';
 import { Record } from '../record/record';
 import { go_on_to, latest_record, record_in_form, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
@@ -134,10 +134,14 @@ function start_afresh({ screen, keep_field_values }: Action, shown: Record | fal
   // The user may have opened another record during the work.
   if (!former || !shown || !is_same_record(former, record_in_form(shown))) return;
   const names = keep_field_values.flatMap(name => [name, `${name}.`]);
-  const kept = names.map(name => [name, former.get_value(name)]);
+  const values = names.map(name => [name, former.get_value(name)]);
+  const kept = Object.fromEntries(values.filter(([, value]) => value !== undefined));
   const fresh = screen.data._create_record();
   if (!fresh) return;
-  put_defaults(fresh, Object.fromEntries(kept.filter(([, value]) => value !== undefined)));
+  // The server is asked what follows from the kept values. They count as later than this question, so its answer
+  // replaces none of them.
+  put_defaults(fresh, kept, next_moment());
+  in_background(fresh.run_default_on_change(Object.keys(kept), 0));
   go_on_to(fresh, former);
   screen.data.replaceRecord(former, fresh);
   const is_news = (name: string) => former.work.edits.is_later(name, sent_at);

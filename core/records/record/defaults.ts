@@ -78,11 +78,11 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
  * Puts values that the user has not typed into a new record, so the form can be closed without a question. They also
  * replace the server's own defaults, which arrive later. Once the user edits a field, they count as typed, too.
  */
-export function put_defaults(record: Record, values: RecordValues): void {
-  record.take_values(values);
+export function put_defaults(record: Record, values: RecordValues, edit?: number): void {
+  record.take_values(values, edit);
   record.set_on_change_callback((_record: Record, names: string[]) => {
     record.set_on_change_callback(false);
-    if (!record.work.edits.position) record.take_values(values);
+    if (!record.work.edits.position) record.take_values(values, edit);
     else
       record.set_values(Object.fromEntries(Object.entries(values).filter(([name]) => !names.includes(name))));
   });

@@ -184,9 +184,9 @@ export class Record extends RecordData {
   setDefaultValues(pivot_values: unknown[] = []): Promise<void> {
     return defaults.set_default_values(this, pivot_values);
   }
-  run_default_on_change(names: string[]): Promise<unknown> | undefined {
+  run_default_on_change(names: string[], edit?: number): Promise<unknown> | undefined {
     const triggers = names.filter(name => this.screen.needs_server_on_change?.(name) ?? true);
-    return triggers.length ? this.server_on_change(triggers, { silent: true }) : undefined;
+    return triggers.length ? this.server_on_change(triggers, { silent: true, edit }) : undefined;
   }
   getDefaultValues(pivot_values: unknown[] = []): Promise<unknown> {
     return defaults.request_defaults(this, pivot_values);
