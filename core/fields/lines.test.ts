@@ -660,6 +660,22 @@ test('a method of a line waits for the total without a line that was just delete
   expect(form.is_dirty).toBe(false);
 });
 
+test('the list shows the line that a button in the form of another one has added, although its answer got lost', async () => {
+  const { sale, field } = await open_draft();
+  const [line] = field.getRecords();
+  const member = field.openMemberForm(line) as Screen;
+  await until(() => member.initialized && member.default_save_action && member.active_record, 'a line form');
+  const split = server.world.faults.hold({ path: '/actions/classmethod', drop: 'after' });
+  const running = new Action({ type: 'classmethod', key_fields: 'ids' }, member).execute();
+  await split.ready;
+  const { id: _, ...values } = server.world.db.get('sale.line', line!.id)!;
+  server.world.db.insert('sale.line', { ...values, quantity: 77 });
+  split.release();
+  expect(await running).toBe(false);
+  await until(() => quantities(field).includes(77), 'the new line');
+  expect(quantities(field)).toHaveLength(stored(sale.id).length);
+});
+
 test('pressing "Save" twice on a new line adds it only once', async () => {
   const { form, field } = await open_draft();
   const before = field.getRecords().length;

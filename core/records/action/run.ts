@@ -70,18 +70,21 @@ export async function run_on_server(
   if (is_session_over(screen)) return answer;
   if (is_nothing(answer)) {
     if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain');
-    else {
-      in_background(look_for_outcome(screen));
-      reload_around(screen, { childs: false });
-    }
+    else look_at_records(screen);
   }
   if (!(answer instanceof Failure)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
   if (!is_lost(answer)) return answer;
   tell_failure(screen, message_of_lost(answer, 'uncertain'));
   if (answer instanceof Unsent) return answer;
-  if (if_lost[type] === 'look at records') in_background(look_for_outcome(screen));
+  if (if_lost[type] === 'look at records') look_at_records(screen);
   return answer;
+}
+
+/** Shows what a method has done that gave no records. It may have added some to the lists around its own. */
+function look_at_records(screen: Screen) {
+  in_background(look_for_outcome(screen));
+  reload_around(screen, { childs: false });
 }
 
 /** Shows on the records what a refusal says about them. */
