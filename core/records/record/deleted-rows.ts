@@ -30,6 +30,11 @@ export async function drop_deleted_rows(list: RecordGroup, among = list.records)
   const known = among.filter(({ id, grouped_by }) => known_to_server(id) && !grouped_by);
   if (!known.length || list.single_record) return;
   const missing = await missing_on_server(list, known);
+  if (!missing.length) return;
+  // If the record around the list was deleted as well, none of this can be saved, and the refusal has said why.
+  const form = screen.field_instance && screen.field_instance.layout_screen;
+  const around = form && form.active_record;
+  if (around && known_to_server(around.id) && (await missing_on_server(form.data, [around])).length) return;
   // Selected rows may be on another page.
   const present = new Set([...list.records, ...(screen.selected_records ?? [])]);
   const gone = missing.filter(row => present.has(row));
