@@ -159,13 +159,14 @@ test('while offline, a new record can be saved without defaults that only the se
     [
       { name: 'code', type: 'char', required: true, default_value: '{next_code}' },
       { name: 'name', type: 'char', required: true },
+      { name: 'trip', type: 'many2one', required: true, default_value: '{_parent_record.id}' },
     ],
     { id: -1 },
   );
   const missing = () => record.required_fields.map(({ name }) => name);
-  expect(missing()).toEqual(['code', 'name']);
+  expect(missing()).toEqual(['code', 'name', 'trip']);
   Object.assign(screen.connection, { offline_mode: true, db_handler: { pool: { models: { thing: {} } } } });
-  expect(missing()).toEqual(['name']);
+  expect(missing()).toEqual(['name', 'trip']);
 });
 
 test('a condition on a file checks whether there is one, before and after the field is drawn', () => {

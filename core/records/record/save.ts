@@ -93,11 +93,12 @@ export function required_fields(record: Record): Field[] {
   // Few fields can be required at all. Test this first, as the other conditions are slow in a long list.
   const may_be_required = ({ name, pyson_required_expr }: Field) =>
     !!pyson_required_expr || !!own(state_attrs, name)?.get_value().required;
-  // A record that is created offline gets the server's defaults when it is sent.
+  // A record that is created offline gets the server's defaults when it is sent. Those from its parent it has already.
   const lacks_defaults = !saved_somewhere(record.id) && keeps_on_device(screen);
+  const comes_later = (field: Field) =>
+    lacks_defaults && !!field.default_value && !record.parent_default_fields.includes(field);
   return screen.fields.filter(
-    field =>
-      may_be_required(field) && !(lacks_defaults && field.default_value) && field.must_be_filled_in(record),
+    field => may_be_required(field) && !comes_later(field) && field.must_be_filled_in(record),
   );
 }
 
