@@ -56,6 +56,9 @@ const fresh_for = 10 * 60_000;
 export const shut_out =
   "The server doesn't let this device synchronise now. What you save offline stays here until it does.";
 
+export const denied =
+  "The server doesn't take a change, perhaps because its photos are too large. It stays on this device.";
+
 /** Databases that are being closed, by name. The same user may sign in again before that is done. */
 const closing = new Map<string, Promise<unknown>>();
 
@@ -329,6 +332,10 @@ export class Database {
     this.is_shut_out = true;
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
+  }
+  tell_denied() {
+    const { locale, notifications } = this.connection;
+    notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
   }
   /** Called when the server accepts what was saved on this device. */
   note_exchange() {

@@ -96,7 +96,7 @@ export interface ReplicationOptions {
 
 export interface Replication extends PromiseLike<unknown> {
   on(
-    event: 'change' | 'active' | 'paused' | 'complete' | 'error' | 'requestError',
+    event: 'change' | 'active' | 'paused' | 'complete' | 'error' | 'requestError' | 'denied',
     handler: (detail?: unknown) => void,
   ): this;
   cancel(): void;

@@ -9,6 +9,7 @@ import { change_delays } from '../../testing';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
+import { denied } from './database';
 import { type PendingTransaction, read_document } from './documents';
 import { read_transactions } from './sent';
 import { lose_answer, Phone, with_short_pauses } from './testing';
@@ -100,6 +101,33 @@ test('sends the photos of a day in several requests, because gateways refuse lar
   );
   const saves = bodies.map(body => JSON.parse(body).docs.filter((doc: any) => doc.status === 'new').length);
   expect(saves.slice(0, 2)).toEqual([1, 3]);
+});
+
+test('a save that is too large for the server holds up no others, and the user is told', async () => {
+  await ready();
+  phone.network(false);
+  const large = 'x'.repeat(600_000);
+  await save({ id: 1, remark: large });
+  await save({ id: 2, remark: 'small' });
+  const send = fetch;
+  let limit = 500_000;
+  const sent = vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+    const is_refused = String(address).endsWith('/_bulk_docs') && String(init!.body).length > limit;
+    return is_refused ? Promise.resolve(Response.json({}, { status: 413 })) : send(address, init);
+  });
+  onTestFinished(() => sent.mockRestore());
+  phone.network(true);
+  await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
+  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(1), patience);
+  expect(snack_texts(phone.connection)).toEqual([denied]);
+  await save({ id: 3, remark: 'later' });
+  await vi.waitFor(() => expect(movement(3).remark).toBe('later'), patience);
+
+  limit = Number.POSITIVE_INFINITY;
+  phone.network(false);
+  phone.network(true);
+  await all_sent();
+  expect(movement(1).remark).toBe(large);
 });
 
 test('sends waiting work again after the server has lost it', async () => {

@@ -1,5 +1,5 @@
 import { uptime } from '../../expr/clock';
-import { Unreachable } from '../answers';
+import { is_object, Unreachable } from '../answers';
 import { with_timeout } from '../connection/timeout';
 import { transfer } from '../connection/transfer';
 import type { Document, Documents, DocumentsClass, Written } from './documents';
@@ -84,8 +84,16 @@ export function open_remote(
   const write = remote.bulkDocs as unknown as Write;
   const write_in_portions: Write = async (request, options) => {
     const written: Written[] = [];
-    for (const docs of portions_of(request.docs))
-      written.push(...(await write.call(remote, { ...request, docs }, options)));
+    for (const docs of portions_of(request.docs)) {
+      try {
+        written.push(...(await write.call(remote, { ...request, docs }, options)));
+      } catch (error) {
+        const is_too_large = docs.length === 1 && is_object(error) && error.status === 413;
+        if (!is_too_large) throw error;
+        // A replication goes on after a forbidden document. The next one tries it again.
+        written.push({ id: docs[0]._id, error: true, name: 'forbidden' });
+      }
+    }
     return written;
   };
   return Object.assign(remote, { bulkDocs: write_in_portions });

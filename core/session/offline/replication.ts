@@ -67,6 +67,7 @@ export class Replications {
       });
       replication.on('error', () => {});
       replication.on('requestError', error => store.note_refusal(error));
+      replication.on('denied', () => store.tell_denied());
       return this.follow(replication);
     };
     const { running } = this;

@@ -9,6 +9,8 @@ export const offline_spanish: { [name: string]: string } = {
     'Otro trabajo hecho sin conexión depende de este registro. Elimínelo primero.',
   "The server doesn't let this device synchronise now. What you save offline stays here until it does.":
     'El servidor no deja sincronizar este dispositivo por ahora. Lo que guarde sin conexión se queda aquí hasta que lo haga.',
+  "The server doesn't take a change, perhaps because its photos are too large. It stays on this device.":
+    'El servidor no acepta un cambio, quizá porque sus fotos son demasiado grandes. Se queda en este dispositivo.',
   Correct: 'Corregir',
   Yes: 'Sí',
   No: 'No',
