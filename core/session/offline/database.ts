@@ -333,9 +333,15 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
   }
-  tell_denied() {
+  /** The server doesn't take a transaction. Later saves of its record can change it, such as one with a smaller photo. */
+  async hold_denied({ id = '', rev }: Written): Promise<void> {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
+    await this.exclusively(async () => {
+      const transaction = await this.getDocument(id);
+      // It may have been changed since.
+      if (rev && transaction._rev === rev) await this.structure.put({ ...transaction, _id: id, held: true });
+    });
   }
   /** Called when the server accepts what was saved on this device. */
   note_exchange() {

@@ -64,7 +64,10 @@ export interface PendingTransaction extends Document {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
-  /** True for a save with new rows in its lists until the upload begins. Until then, later saves change these rows. */
+  /**
+   * True until the next upload begins, for a save with new rows in its lists, and for one that was too large for the
+   * server. Until then, later saves change it.
+   */
   held?: true;
   /** The server's words when it refused the transaction. */
   error?: unknown;

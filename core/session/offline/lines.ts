@@ -187,7 +187,6 @@ export async function without_deleted(
 export function release_held(store: Database): Promise<void> {
   return store.exclusively(async () => {
     for (const id of store.pending.own) {
-      if (!store.pending.note_of(id)?.lines) continue;
       const { held, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
       if (held) await store.structure.put(transaction as PendingTransaction);
     }

@@ -108,6 +108,7 @@ test('a save that is too large for the server holds up no others, and the user i
   phone.network(false);
   const large = 'x'.repeat(600_000);
   await save({ id: 1, remark: large });
+  const [made] = Object.values<any>(await save({ id: -1, reference: 'NEW-1', remark: large }));
   await save({ id: 2, remark: 'small' });
   const send = fetch;
   let limit = 500_000;
@@ -118,10 +119,10 @@ test('a save that is too large for the server holds up no others, and the user i
   onTestFinished(() => sent.mockRestore());
   phone.network(true);
   await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
-  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(1), patience);
+  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(2), patience);
   expect(snack_texts(phone.connection)).toEqual([denied]);
-  await save({ id: 3, remark: 'later' });
-  await vi.waitFor(() => expect(movement(3).remark).toBe('later'), patience);
+  await save({ id: made.id, remark: 'smaller' });
+  await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);
 
   limit = Number.POSITIVE_INFINITY;
   phone.network(false);

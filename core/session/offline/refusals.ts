@@ -384,7 +384,7 @@ export async function join_earlier(
     created_at,
     args: JSON.parse(JSON.stringify({ ...former.args, ...args, values: all_values })),
     dependencies: { ...former.dependencies, ...dependencies },
-    ...((held || must_hold(store, all_values)) && { held: true }),
+    ...(((held && store.connection.offline_mode) || must_hold(store, all_values)) && { held: true }),
   });
   store.refusals.note_corrected(former._id);
   store.views.forget('pending_transactions');

@@ -91,7 +91,7 @@ export function open_remote(
         const is_too_large = docs.length === 1 && is_object(error) && error.status === 413;
         if (!is_too_large) throw error;
         // A replication goes on after a forbidden document. The next one tries it again.
-        written.push({ id: docs[0]._id, error: true, name: 'forbidden' });
+        written.push({ id: docs[0]._id, rev: docs[0]._rev, error: true, name: 'forbidden' });
       }
     }
     return written;

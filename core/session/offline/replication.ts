@@ -1,6 +1,6 @@
 import { in_background } from '../background';
 import type { Database } from './database';
-import type { Document, Documents, Replication, ReplicationOptions } from './documents';
+import type { Document, Documents, Replication, ReplicationOptions, Written } from './documents';
 import { release_held } from './lines';
 
 const longest_pause = 30_000;
@@ -67,7 +67,7 @@ export class Replications {
       });
       replication.on('error', () => {});
       replication.on('requestError', error => store.note_refusal(error));
-      replication.on('denied', () => store.tell_denied());
+      replication.on('denied', error => in_background(store.hold_denied(error as Written)));
       return this.follow(replication);
     };
     const { running } = this;
