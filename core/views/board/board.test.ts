@@ -158,6 +158,25 @@ test('a form on a board keeps typed text while the board searches again', async 
   expect((form!.active_record as Record).get_value('title')).toBe('Half written');
 });
 
+test('a form on a board follows its filter once the unsaved text is saved', async () => {
+  const widget_view = { model: 'task', title: 'Task', id: 41, type: 'form' };
+  const tile = { id: 1, type: 'view', search_connected: true, filters: { id: 'id' }, widget_view };
+  const board = await open_board([tile]);
+  const form = board.view_widgets[0]!.screen as Screen;
+  const record = () => form.active_record as Record;
+  const shown = (id: number) => until(() => form.active_record && record().id === id, `task ${id}`);
+  await until(() => form.default_save_action);
+  await board.do_search({ current_search: [['id', '=', 1]] });
+  await shown(1);
+  record().set_value('title', 'Typed');
+  await board.do_search({ current_search: [['id', '=', 2]] });
+  await settled(form);
+  expect([record().id, record().get_value('title')]).toEqual([1, 'Typed']);
+  await form.default_save_action!.execute();
+  await shown(2);
+  expect(server.world.db.get('task', 1)!.title).toBe('Typed');
+});
+
 /** Opens a board with a list of tasks, and beside it a form for a new task, or for the one with this id. */
 async function open_task_form(id?: number) {
   const task = { model: 'task', title: 'Task' };

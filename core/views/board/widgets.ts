@@ -1,4 +1,4 @@
-import { observable, observableRef } from 'mobx';
+import { observable, observableRef, when } from 'mobx';
 import { and_domains } from '../../expr/domain/join';
 import { read_content } from '../../fields/attachments';
 import type { ContextMenuOption, Style } from '../../fields/types';
@@ -144,6 +144,8 @@ export class ViewWidget extends BoardWidget {
   private readonly widget_domain: FilterDomain | false;
   /** The view's fields are loaded, so rows can be shown. */
   private ready = false;
+  /** The board has searched, but unsaved edits keep this form from following. */
+  private is_behind = false;
 
   constructor(definition: BoardWidgetDefinition, board: BoardScreen) {
     super(definition, board);
@@ -209,13 +211,29 @@ export class ViewWidget extends BoardWidget {
   override search(again = false): void {
     const { screen, ready, search_connected } = this;
     if (!screen || !ready) return;
-    // A form with unsaved edits is not searched again, so that the edits stay.
-    if (screen.single_record && has_edits(screen)) return;
+    // A form with unsaved edits is not searched again, so that the edits stay. Once they are saved or discarded, it
+    // follows the board: people would take its record for the one that they have chosen there.
+    if (screen.single_record && has_edits(screen)) {
+      if (search_connected && !again) this.follow_later(screen);
+      return;
+    }
     const search = search_connected ? this.current_search : undefined;
     const run = () =>
       screen.do_search(search, false, again ? { _keep_page: true, _preserve_groups: true } : {});
     in_background(screen.single_record ? run() : keeping_edits(screen, run));
     if (search && screen.view.pivot_table) in_background(screen.loadFields(search));
+  }
+
+  private follow_later(screen: Screen) {
+    if (this.is_behind) return;
+    this.is_behind = true;
+    when(
+      () => !has_edits(screen),
+      () => {
+        this.is_behind = false;
+        this.search();
+      },
+    );
   }
 }
 
