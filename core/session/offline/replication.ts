@@ -55,8 +55,10 @@ export class Replications {
   }
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
-    const { store } = this;
+    const { store, running } = this;
     await release_held(store);
+    // The network is gone again, and `stop` was called.
+    if (running !== this.running) return;
     const remote = store.remote_db as Documents;
     const options = { live, retry, back_off_function, query_params: { user: store.user } };
     const push = (more?: Partial<ReplicationOptions>) => {
@@ -70,7 +72,6 @@ export class Replications {
       replication.on('denied', error => in_background(store.hold_denied(error as Written)));
       return this.follow(replication);
     };
-    const { running } = this;
     const push_all = async () => {
       const doc_ids = await store.new_transactions();
       if (running !== this.running) return false;
