@@ -230,6 +230,20 @@ test('a line that a colleague deletes meanwhile does not hold up the others', as
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
 });
 
+test('a new line is shown once while only the server knows that it is stored', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  server.world.faults.add({ path: '*/_changes', drop: 'before' });
+  phone.network(true);
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  for (const connected of [true, false]) {
+    phone.network(connected);
+    expect((await open_sale(1)).shown()).toEqual([...first, '3,2,New'].sort());
+  }
+});
+
 test.each([
   ['a stored sale', 1],
   ['a new sale', undefined],

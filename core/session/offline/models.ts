@@ -35,7 +35,7 @@ import {
   type Test,
   without_paths,
 } from './selectors';
-import { typed_values } from './sent';
+import { typed_values, without_twins } from './sent';
 import { mark_copy } from './unread';
 
 export type Found = { docs: RecordValues[] };
@@ -233,18 +233,19 @@ export class Model {
     const view_id = args.view_id || undefined;
     const selectors = await Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
     const { docs } = await this.search({ search_selector: all_of(selectors) });
-    const rows = with_text(docs.filter(is_row), args.search_text);
+    const found = with_text(docs.filter(is_row), args.search_text);
+    const rows = await without_twins(this.pool.db, this.name, found);
     if (args.count) return rows.length;
     const names = Array.isArray(args.group_by) ? args.group_by : [];
     if (names.length) await this.check_searchable(names, [...(await this.all_copies()).values()]);
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
-    const found = listed(rows, args, name => types[names.indexOf(name)]) as StoredRow[];
-    if (names.length) return found;
+    const shown = listed(rows, args, name => types[names.indexOf(name)]) as StoredRow[];
+    if (names.length) return shown;
     // Forms read one record, and need to know whether its lists have rows.
-    const is_opened = found.length === 1 && paths_of(selectors[0]).includes('id');
-    return this.marked(is_opened ? [await with_lists(this.pool.db, this.name, found[0])] : found);
+    const is_opened = shown.length === 1 && paths_of(selectors[0]).includes('id');
+    return this.marked(is_opened ? [await with_lists(this.pool.db, this.name, shown[0])] : shown);
   }
 
   /** Marks rows as copies, which hold only the fields of the master view and some that came along. */

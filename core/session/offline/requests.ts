@@ -1,5 +1,5 @@
 import { when } from 'mobx';
-import type { RecordId, RecordValues, StoredRow } from '../../records/types';
+import type { RecordId, StoredRow } from '../../records/types';
 import { is_object, same_id, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
@@ -7,7 +7,7 @@ import type { Database } from './database';
 import { is_row } from './documents';
 import { split } from './lines';
 import { is_lasting, lasting_ids_in } from './pending';
-import { ids_of_lines, nearly_same, typed_values } from './sent';
+import { typed_values, without_twins } from './sent';
 import { with_links } from './transactions';
 
 /** Milliseconds that a command waits for earlier saves to reach the server. */
@@ -96,24 +96,23 @@ export async function with_typed(
       return copy ? { ...row, ...(await typed_values(store, copy, transactions)) } : row;
     }),
   );
-  return args?.group_by?.length ? rows : [...rows, ...(await new_lines(store, model, args!, answer))];
+  return args?.group_by?.length
+    ? rows
+    : without_twins(store, model, [...rows, ...(await new_lines(store, model, args!))]);
 }
 
 /** The new rows that the server has not stored yet, of those that a request asks for. */
-async function new_lines(store: Database, model: string, args: OfflineArgs, stored: readonly StoredRow[]) {
+async function new_lines(store: Database, model: string, args: OfflineArgs): Promise<StoredRow[]> {
   const { pending, refusals } = store;
   const made = new Map([...pending.new_lines(model)].filter(([copy, id]) => refusals.shows(id, copy)));
   if (!made.size) return [];
-  // The server may have stored them a moment ago, and the device doesn't know yet.
-  const notes = [...new Set(made.values())].map(id => pending.note_of(id)!);
-  const lines = Object.assign({}, ...notes.map(note => note.lines));
-  const highest = Math.min(...notes.map(note => note.highest?.[model] ?? 0));
-  const rows = stored.filter(row => is_row(row) && row.id > highest);
-  const copies = await store.copies([...made.keys()]);
-  for (const [id] of ids_of_lines({ lines }, copies, rows, pending.created, nearly_same))
-    made.delete(store.get_record_id(model, id));
-  const found = await store.pool.get(model).get_data({ ...args, limit: undefined, offset: 0 });
-  return (found as RecordValues[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
+  const asked = { ...args, limit: undefined, offset: 0 };
+  // Some searches only work on the server.
+  const found = await store.pool
+    .get(model)
+    .get_data(asked)
+    .catch(() => []);
+  return (found as StoredRow[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
 }
 
 /** Updates the copies and the stored answers with a successful answer of the server. */

@@ -138,3 +138,23 @@ export function ids_of_lines(
     });
   return pairs;
 }
+
+/** The server may have stored new lines a moment ago, before the device knows it. Leaves each of them out once. */
+export async function without_twins<Row extends StoredRow>(
+  store: Database,
+  model: string,
+  rows: readonly Row[],
+): Promise<readonly Row[]> {
+  const { pending } = store;
+  const made = pending.new_lines(model);
+  if (!made.size) return rows;
+  const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(key => made.has(key));
+  if (!keys.length) return rows;
+  const notes = [...new Set(keys.map(key => made.get(key)!))].map(id => pending.note_of(id)!);
+  const lines = Object.assign({}, ...notes.map(note => note.lines));
+  const highest = Math.min(...notes.map(note => note.highest?.[model] ?? 0));
+  const newer = rows.filter(({ id }) => id > highest);
+  const pairs = ids_of_lines({ lines }, await store.copies(keys), newer, pending.created, nearly_same);
+  const stored = new Set(pairs.map(([id]) => id));
+  return rows.filter(({ id }) => !stored.has(id));
+}
