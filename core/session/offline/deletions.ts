@@ -6,7 +6,7 @@ import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
 import { type Document, documents_of, type PendingTransaction, read_document } from './documents';
-import { may_exist } from './lines';
+import { may_exist, must_hold } from './lines';
 import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
@@ -74,12 +74,13 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const origin = store.pending.new_lines(model).get(copy)!;
-  const transaction = await read_document<PendingTransaction>(store.structure, origin);
+  const { error: _, ...transaction } = await read_document<PendingTransaction>(store.structure, origin);
   if (!transaction.held && !store.refusals.has(origin)) throw new NotOffline(may_exist);
-  await store.structure.put({
-    ...(transaction as PendingTransaction),
-    args: without_row(transaction.args!, id),
-  });
+  const args = without_row(transaction.args!, id);
+  const held = must_hold(store, args.values);
+  // The server may have refused the save because of this row, so the rest is sent again.
+  await store.structure.put({ ...transaction, _id: origin, status: 'new', args, ...(held && { held }) });
+  store.refusals.note_corrected(origin);
   await store.pending.forget_line(origin, copy, id);
   await store.pool.get(model).delete([copy]);
 }

@@ -56,9 +56,11 @@ async function find_lines(store: Database, transaction: string): Promise<Readonl
   const note = store.pending.note_of(transaction)!;
   const copies = await store.copies(Object.keys(note.lines ?? {}));
   const found = new Map<number, number>();
-  for (const [model, highest] of Object.entries(note.highest ?? {})) {
-    const own = copies.filter(({ model_ }) => model_ === model);
-    const rows = await store.pool.get(model).fetch_newer(highest);
+  for (const [name, highest] of Object.entries(note.highest ?? {})) {
+    const model = store.pool.models[name];
+    if (!model) continue;
+    const own = copies.filter(({ model_ }) => model_ === name);
+    const rows = await model.fetch_newer(highest);
     for (const [made, id] of ids_of_lines(note, own, rows, found, nearly_same)) found.set(made, id);
   }
   return found;

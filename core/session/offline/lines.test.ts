@@ -200,6 +200,25 @@ test('a refused line can be corrected, and is not lost by other saves', async ()
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'With it' });
 });
 
+test('without its refused line, a save is sent again', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('Wrong', 0);
+  form.add('Right');
+  await form.save();
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  const opened = vi.fn();
+  phone.connection.linkOpener = opened;
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
+  const again = await open_sale(1);
+  await again.remove(again.line('Wrong'));
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,Right'].sort());
+});
+
 test('a discarded save takes its new lines off the list', async () => {
   await go_out();
   const form = await open_sale(1);
