@@ -302,6 +302,15 @@ test('refuses to save lines that the server does not offer offline, and keeps wh
   expect(snack_texts(phone.connection)).toEqual([expect.stringContaining('"Lines" can only be changed')]);
 });
 
+test('keeps the answer to an online save whose lines the server does not offer offline', async () => {
+  await go_out();
+  delete phone.store.pool.models['sale.line'];
+  const original_args = { model: 'sale', values: { 1: { id: 1, lines: [{ id: 1, note: 'Typed' }] } } };
+  const res = { 1: { id: 1, comment: 'Saved' } };
+  await phone.store.mirrorAction({ type: 'POST', path: '/app/v1/data/save', original_args, res });
+  expect(await phone.store.copies(['sale:1'])).toMatchObject([{ comment: 'Saved' }]);
+});
+
 test.each([0, 1, 2, 3, 4, 5, 6, 7, 8, 9])(
   'lines reported as saved arrive once when the app ends at write %i',
   async at => {

@@ -5,8 +5,9 @@ import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
 import { is_row } from './documents';
-import { split } from './lines';
+import { type Part, split } from './lines';
 import { is_lasting, lasting_ids_in } from './pending';
+import { NotOffline } from './selectors';
 import { typed_values, without_twins } from './sent';
 import { with_links } from './transactions';
 
@@ -152,17 +153,14 @@ export async function mirror(
       for (const record of is_refused ? sent : [])
         await store.refusals.note_saved(model.get_record_id(record.id), record);
       await model.save({ values, answered_at });
-      // The answer doesn't contain the changed rows of its lists.
+      // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
       for (const record of sent) {
-        const { parts } = await split(store, model.name, record);
-        await store.pool.save(
-          await with_links(
-            store,
-            parts.slice(1).filter(row => row.values.id > 0),
-          ),
-          undefined,
-          answered_at,
-        );
+        const { parts } = await split(store, model.name, record).catch((error): { parts: Part[] } => {
+          if (error instanceof NotOffline) return { parts: [] };
+          throw error;
+        });
+        const rows = parts.slice(1).filter(row => row.values.id > 0);
+        await store.pool.save(await with_links(store, rows), undefined, answered_at);
       }
     });
     if (!is_refused) return;
