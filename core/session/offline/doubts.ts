@@ -1,4 +1,4 @@
-import type { RecordValues } from '../../records/types';
+import type { RecordValues, StoredRow } from '../../records/types';
 import { Failure } from '../failures';
 import { ask_about_twin } from '../questions';
 import { ask, is_text, list_of } from '../reading';
@@ -13,7 +13,7 @@ import {
   read_document,
 } from './documents';
 import { is_lasting, members_with_ids } from './pending';
-import { ids_of_lines, nearly_same } from './sent';
+import { nearly_same, with_ids_of_lines } from './sent';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -55,15 +55,12 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
 async function find_lines(store: Database, transaction: string): Promise<ReadonlyMap<number, number>> {
   const note = store.pending.note_of(transaction)!;
   const copies = await store.copies(Object.keys(note.lines ?? {}));
-  const found = new Map<number, number>();
+  const fresh = new Map<string, StoredRow[]>();
   for (const [name, highest] of Object.entries(note.highest ?? {})) {
     const model = store.pool.models[name];
-    if (!model) continue;
-    const own = copies.filter(({ model_ }) => model_ === name);
-    const rows = await model.fetch_newer(highest);
-    for (const [made, id] of ids_of_lines(note, own, rows, found, nearly_same)) found.set(made, id);
+    if (model) fresh.set(name, await model.fetch_newer(highest));
   }
-  return found;
+  return new Map(with_ids_of_lines([], note, copies, fresh, nearly_same));
 }
 
 /** Removes the doubt. The change starts a synchronisation, which sends the record. */

@@ -102,7 +102,7 @@ export const nearly_same = 0.25;
  * Pairs new rows of lists with the server's, which are among the `rows` that the device didn't know before. The most
  * alike come first, because servers may change what they store: up to `change` of the values.
  */
-export function ids_of_lines(
+function ids_of_lines(
   { lines = {} }: Pick<Note, 'lines'>,
   copies: readonly RecordCopy[],
   rows: readonly StoredRow[],
@@ -137,6 +137,27 @@ export function ids_of_lines(
       return at < 0;
     });
   return pairs;
+}
+
+/** Adds the ids of all new lines of a transaction to those in `ids`. `fresh` are rows of the server, by model. */
+export function with_ids_of_lines(
+  ids: readonly [number, number][],
+  note: Pick<Note, 'lines' | 'highest'>,
+  copies: readonly RecordCopy[],
+  fresh: ReadonlyMap<string, readonly StoredRow[]>,
+  change?: number,
+): [number, number][] {
+  const found = [...ids];
+  // Rows are found by the record that they belong to, which may be a new row itself.
+  for (let known = -1; known < found.length; ) {
+    known = found.length;
+    for (const [name, highest] of Object.entries(note.highest ?? {})) {
+      const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
+      const own = copies.filter(({ model_ }) => model_ === name);
+      found.push(...ids_of_lines(note, own, rows, new Map(found), change));
+    }
+  }
+  return found;
 }
 
 /** The server may have stored new lines a moment ago, before the device knows it. Leaves each of them out once. */

@@ -1,3 +1,4 @@
+import { made_once } from '../../expr/common/made-once';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { is_object } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
@@ -7,11 +8,11 @@ import { delete_withdrawn, stored_since } from './deletions';
 import { type Document, ids_of, type PendingTransaction, type RecordCopy, type Written } from './documents';
 import { must_hold, noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
-import { is_lasting, type Note, with_lasting_ids } from './pending';
+import { is_lasting, with_lasting_ids } from './pending';
 import { find_unsent, join_earlier } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
-import { id_given, ids_of_lines, typed_values, with_args } from './sent';
+import { id_given, typed_values, with_args, with_ids_of_lines } from './sent';
 import { name_of } from './waiting-work';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
@@ -129,12 +130,15 @@ async function take_back(store: Database, { id, rev }: Written, former?: Pending
 /** Adds the data of linked records. A save sends only their ids, but lists show their names. */
 export async function with_links(store: Database, parts: readonly Part[]): Promise<Part[]> {
   const result: Part[] = [];
+  // Many rows have the same fields.
+  const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
   for (const { model, values } of parts) {
     const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
       if (name === 'id' || name.endsWith('.') || `${name}.` in values) continue;
-      const field = await store.fields_handler.getFieldByName(name, master_view);
+      const read = () => store.fields_handler.getFieldByName(name, master_view);
+      const field = await made_once(fields, `${model}.${name}`, read);
       if (!field.target_model) continue;
       const rows = await store.linked_records(field.target_model, [value].flat());
       if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
@@ -312,17 +316,8 @@ async function delete_done(
   const created: Document[] = [];
   for (const transaction of done) {
     const { _id, args } = transaction;
-    const ids = id_given(transaction, fresh.get(args.model ?? '') ?? []);
-    const note: Partial<Note> = store.pending.note_of(_id) ?? {};
-    // Rows are found by the record that they belong to, which may be a new row itself.
-    for (let known = -1; known < ids.length; ) {
-      known = ids.length;
-      for (const [name, highest] of Object.entries(note.highest ?? {})) {
-        const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
-        const own = copies.filter(({ model_ }) => model_ === name);
-        ids.push(...ids_of_lines(note, own, rows, new Map(ids)));
-      }
-    }
+    const given = id_given(transaction, fresh.get(args.model ?? '') ?? []);
+    const ids = with_ids_of_lines(given, store.pending.note_of(_id) ?? {}, copies, fresh);
     if (ids.length) created.push(store.pending.created_document(_id, ids));
   }
   await store.records.bulkDocs(created);
