@@ -19,7 +19,6 @@ import {
   type Documents,
   type DocumentsClass,
   type DocumentsLoader,
-  documents_of,
   name_part,
   type RecordCopy,
   read_document,
@@ -29,6 +28,7 @@ import { settle_doubts } from './doubts';
 import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
 import { type Found, Pool } from './models';
+import { Outbox } from './outbox';
 import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
 import { open_remote } from './remote';
@@ -83,10 +83,8 @@ export class Database {
   };
   @observable accessor last_sync: string | undefined = '-';
   @observable accessor pending_transaction_qty = 0;
-  readonly pending = new PendingWork(
-    () => this.structure,
-    () => this.records,
-  );
+  readonly outbox = new Outbox(this);
+  readonly pending = new PendingWork(this.outbox, () => this.records);
   readonly answers = new KeptAnswers(() => this.structure);
   readonly refusals = new Refusals(this);
   /** New records for which the user was already asked in this session whether the server has them. */
@@ -210,7 +208,7 @@ export class Database {
     // Offline, the device knows best to which company the user has switched since signing in.
     this.context = await this.getUserContext();
     await this.open_records(Database);
-    this.views = new DesignViews(this.local_db);
+    this.views = new DesignViews(this.local_db, this.outbox);
     return this.local_db;
   }
 
@@ -338,9 +336,9 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
     await this.exclusively(async () => {
-      const transaction = await this.getDocument(id);
+      const transaction = await this.outbox.read(id);
       // It may have been changed since.
-      if (rev && transaction._rev === rev) await this.structure.put({ ...transaction, _id: id, held: true });
+      if (transaction && transaction._rev === rev) await this.structure.put({ ...transaction, held: true });
     });
   }
   /** Called when the server accepts what was saved on this device. */
@@ -523,8 +521,7 @@ export class Database {
     // A save is stored before it is counted, so it must not fail if the server's function does.
     const rows = await this.views.query('pending_transactions/new').catch(() => []);
     if (rows.length) return rows.map(({ id }) => id);
-    const transactions = await documents_of(this.structure, 'pending_transactions');
-    return transactions.flatMap(({ _id, status }) => (status === 'new' ? _id : []));
+    return (await this.outbox.all()).flatMap(({ _id, status }) => (status === 'new' ? _id : []));
   }
   async getRelatedRecords(transactions: string[]) {
     const copies = await free_copies(this, transactions);

@@ -5,8 +5,9 @@ import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import { type Document, documents_of, type PendingTransaction, read_document } from './documents';
+import type { Document } from './documents';
 import { may_exist, must_hold } from './lines';
+import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
@@ -54,8 +55,8 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
     ...records,
     ...pending.copies_of([...own]).filter(copy => is_lasting(Number(copy.split(':')[1]))),
   ];
-  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-  const builds_on = ({ _id, dependencies = {} }: PendingTransaction) =>
+  const all = await store.outbox.all();
+  const builds_on = ({ _id, dependencies = {} }: LightTransaction) =>
     !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
   if (all.some(builds_on)) throw new NotOffline(is_needed);
   const done = all.filter(({ _id, status }) => own.has(_id) && status === 'done');
@@ -67,19 +68,19 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
   await drop_unsent(store);
   await store.pool.get(model).delete(copies);
-  store.views.forget('pending_transactions');
 }
 
 /** Takes a new row out of the save that would create it. Once that has left the device, the server may have the row. */
 async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const origin = store.pending.new_lines(model).get(copy)!;
-  const { error: _, ...transaction } = await read_document<PendingTransaction>(store.structure, origin);
-  if (!transaction.held && !store.refusals.has(origin)) throw new NotOffline(may_exist);
-  const args = without_row(transaction.args!, id);
+  const whole = await store.outbox.read(origin);
+  if (!whole || (!whole.held && !store.refusals.has(origin))) throw new NotOffline(may_exist);
+  const { error: _, ...transaction } = whole;
+  const args = without_row(transaction.args, id);
   const held = must_hold(store, args.values);
   // The server may have refused the save because of this row, so the rest is sent again.
-  await store.structure.put({ ...transaction, _id: origin, status: 'new', args, ...(held && { held }) });
+  await store.structure.put({ ...transaction, status: 'new', args, ...(held && { held }) });
   store.refusals.note_corrected(origin);
   await store.pending.forget_line(origin, copy, id);
   await store.pool.get(model).delete([copy]);
@@ -101,9 +102,9 @@ const without_row = <Value>(value: Value, id: number): Value => {
 export async function drop_unsent(store: Database) {
   const { pending } = store;
   if (!pending.own.some(id => pending.is_withdrawn(id))) return;
-  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+  const all = await store.outbox.all();
   const unsent = all.filter(({ _id, status }) => pending.is_withdrawn(_id) && status !== 'done');
-  await store.structure.bulkDocs(unsent.map(document => ({ ...document, _deleted: true })));
+  await store.structure.bulkDocs(unsent.map(deletion_of));
 }
 
 /** Deletes records on the server that it had created before the work was withdrawn. */
@@ -129,7 +130,6 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
       if (answer instanceof Failure && answer.kind !== 'refused')
         throw new Error('A record that was deleted offline is still on the server');
     }
-    await store.structure.bulkDocs([{ ...transaction, _deleted: true }]);
+    await store.structure.bulkDocs([deletion_of(transaction)]);
   }
-  if (done.length) store.views.forget('pending_transactions');
 }

@@ -17,11 +17,21 @@ export interface Documents {
     keys?: string[];
     limit?: number;
   }): Promise<{ rows: { id: string; doc?: D | null; value?: { rev: string; deleted?: boolean } }[] }>;
+  changes<D = Document>(options: {
+    since: number | string;
+    include_docs: true;
+    limit: number;
+  }): PromiseLike<Changes<D>>;
   close(): Promise<void>;
   replicate: {
     from(source: Documents, options: ReplicationOptions): Replication;
     to(target: Documents, options: ReplicationOptions): Replication;
   };
+}
+
+export interface Changes<D> {
+  results: { id: string; doc?: D; deleted?: boolean }[];
+  last_seq: number | string;
 }
 
 export interface Document {
@@ -31,6 +41,8 @@ export interface Document {
   _deleted?: boolean;
   /** The document stays on the device. */
   no_sync_?: boolean;
+  /** Transactions from the memory lack their photos, so they don't fit here. */
+  is_light?: never;
   [name: string]: unknown;
 }
 
@@ -48,7 +60,9 @@ export interface RecordCopy extends StoredRow {
 }
 
 /** A write that was made offline and waits for the server. */
-export interface PendingTransaction extends Document {
+export interface Transaction {
+  _id: string;
+  _rev?: string;
   status: string;
   user: RecordId | undefined;
   created_at: string;
@@ -74,6 +88,7 @@ export interface PendingTransaction extends Document {
   /** The records that it has changed, once the server has carried it out. */
   update_records?: { view?: ViewId; ids?: RecordId[] };
 }
+export type PendingTransaction = Document & Transaction;
 
 /** The answer to one write. In a bulk write, a refused document has an `error` instead. */
 export interface Written {
@@ -119,11 +134,16 @@ export const name_part = (text: unknown) =>
 
 export const ids_of = (prefix: string) => ({ startkey: `${prefix}:`, endkey: `${prefix}:\ufff0` });
 
-/** Limits how many documents are read at once, because a browser freezes while it unpacks them. */
-const documents_at_once = 1000;
-
-/** All documents whose id begins with the prefix and a colon. */
-export async function documents_of<D = Document>(db: Documents, prefix: string): Promise<D[]> {
+/**
+ * All documents whose id begins with the prefix and a colon, or what `take` keeps of each. A browser freezes while it
+ * unpacks documents, so only some are read at once.
+ */
+export async function documents_of<D = Document>(
+  db: Documents,
+  prefix: string,
+  take = (document: D) => document,
+  at_once = 1000,
+): Promise<D[]> {
   const documents: D[] = [];
   const range = ids_of(prefix);
   for (let last = ''; ; ) {
@@ -131,12 +151,12 @@ export async function documents_of<D = Document>(db: Documents, prefix: string):
       include_docs: true,
       ...range,
       startkey: last || range.startkey,
-      limit: documents_at_once,
+      limit: at_once,
     };
     const { rows } = await db.allDocs<D>(options);
     // Each portion begins with the last document of the previous one, unless that was deleted meanwhile.
-    for (const { id, doc } of rows) if (doc && id !== last) documents.push(doc);
-    if (rows.length < documents_at_once) return documents;
+    for (const { id, doc } of rows) if (doc && id !== last) documents.push(take(doc));
+    if (rows.length < at_once) return documents;
     last = rows[rows.length - 1].id;
   }
 }

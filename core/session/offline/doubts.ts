@@ -4,14 +4,8 @@ import { ask_about_twin } from '../questions';
 import { ask, is_text, list_of } from '../reading';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import {
-  type Document,
-  documents_of,
-  is_row,
-  type PendingTransaction,
-  type RecordCopy,
-  read_document,
-} from './documents';
+import { is_row, type RecordCopy } from './documents';
+import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting, members_with_ids } from './pending';
 import { nearly_same, with_ids_of_lines } from './sent';
 
@@ -20,8 +14,7 @@ import { nearly_same, with_ids_of_lines } from './sent';
  * searched for it. If a similar record was found, the user says whether it is the same.
  */
 export async function settle_doubts(store: Database, asked: Set<string>): Promise<void> {
-  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-  for (const transaction of all) {
+  for (const transaction of await store.outbox.all()) {
     const { _id, doubt, args } = transaction;
     if (!doubt || asked.has(_id) || !store.pending.has(_id)) continue;
     const model = store.pool.models[args.model ?? ''];
@@ -66,18 +59,16 @@ async function find_lines(store: Database, transaction: string): Promise<Readonl
 /** Removes the doubt. The change starts a synchronisation, which sends the record. */
 async function release(store: Database, id: string, found: ReadonlyMap<number, number> = new Map()) {
   await store.exclusively(async () => {
-    const { doubt: _, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
-    if (!transaction._id) return;
-    await store.structure.put({
-      ...transaction,
-      args: members_with_ids(transaction.args!, found),
-    } as Document);
+    const transaction = await store.outbox.read(id);
+    if (!transaction) return;
+    const { doubt: _, ...settled } = transaction;
+    await store.structure.put({ ...settled, args: members_with_ids(transaction.args, found) });
   });
 }
 
 function ask_about(
   store: Database,
-  { _id, args }: PendingTransaction,
+  { _id, args }: LightTransaction,
   asked: Set<string>,
   twin?: RecordValues,
 ) {
@@ -97,13 +88,13 @@ async function take_as(store: Database, origin: string, name: string, made: numb
   const ids = new Map([[made, id]]);
   let highest: { [model: string]: number } = {};
   await store.exclusively(async () => {
-    const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+    const all = await store.outbox.all();
     const first = all.find(({ _id }) => _id === origin);
     if (!first || !is_lasting(made)) return;
     const later = all.filter(({ _id, dependencies }) => _id !== origin && dependencies?.[made]);
     await store.structure.bulkDocs([
-      { ...first, _deleted: true },
-      ...later.map(each => {
+      deletion_of(first),
+      ...(await store.outbox.read_all(later.map(({ _id }) => _id))).map(each => {
         const { [made]: _, ...dependencies } = each.dependencies!;
         return { ...each, args: members_with_ids(each.args, ids), dependencies };
       }),
@@ -139,7 +130,6 @@ async function take_as(store: Database, origin: string, name: string, made: numb
       ...sent.map(row => ({ ...row, _deleted: true })),
       ...later_rows.map(row => members_with_ids(row, ids) as RecordCopy),
     ]);
-    store.views.forget('pending_transactions');
   });
   await store.updatePendingTransactionQty();
   await model.getUpdatedRecords([id]);

@@ -10,8 +10,8 @@ import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { denied } from './database';
-import { type PendingTransaction, read_document } from './documents';
-import { read_transactions } from './sent';
+import { read_document } from './documents';
+import type { LightTransaction } from './outbox';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
@@ -270,11 +270,8 @@ test('drops a refusal that a later save has corrected, and other refusals hold n
   const drop_corrected = store.refusals.drop_corrected.bind(store.refusals);
   vi.spyOn(store.refusals, 'drop_corrected').mockImplementationOnce(async () => {
     const known = await drop_corrected();
-    const is_open = ({ status, error }: PendingTransaction) => status === 'new' && !error;
-    await vi.waitFor(
-      async () => expect((await read_transactions(store)).filter(is_open)).toEqual([]),
-      patience,
-    );
+    const is_open = ({ status, error }: LightTransaction) => status === 'new' && !error;
+    await vi.waitFor(async () => expect((await store.outbox.all()).filter(is_open)).toEqual([]), patience);
     return known;
   });
   phone.network(true);
@@ -686,7 +683,7 @@ test('a script that changes the answer about its user does not make the next sta
   await phone.connection.resetUserContext();
   expect(user()).toBe(eva);
   await save({ id: 1, remark: 'one' });
-  expect(await read_transactions(phone.store)).toMatchObject([{ user: eva }]);
+  expect(await phone.store.outbox.all()).toMatchObject([{ user: eva }]);
 });
 
 test('a late answer does not reach the next user of the phone', async () => {

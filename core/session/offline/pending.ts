@@ -7,10 +7,10 @@ import {
   type Documents,
   documents_of,
   is_row,
-  type PendingTransaction,
   type RecordCopy,
   read_document,
 } from './documents';
+import type { Outbox } from './outbox';
 
 /** Lasting ids lie far below the small negative ids of new records, which every screen uses again. */
 const lasting_from = -1e12;
@@ -110,17 +110,14 @@ export class PendingWork {
   private last_time = 0;
 
   constructor(
-    private readonly structure: () => Documents,
+    private readonly outbox: Outbox,
     private readonly records: () => Documents,
   ) {}
 
   async read() {
     this.notes.clear();
     this.created.clear();
-    for (const { created_at } of await documents_of<PendingTransaction>(
-      this.structure(),
-      'pending_transactions',
-    ))
+    for (const { created_at } of await this.outbox.all())
       this.last_time = Math.max(this.last_time, Date.parse(created_at) || 0);
     for (const { _id, _rev, ...note } of await documents_of<Note & Document>(this.records(), notes))
       this.notes.set(_id, note);

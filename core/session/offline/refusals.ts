@@ -7,20 +7,15 @@ import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
 import { translated } from '../translated';
 import type { Database } from './database';
-import {
-  documents_of,
-  type PendingTransaction,
-  type RecordCopy,
-  read_document,
-  type Written,
-} from './documents';
+import type { PendingTransaction, RecordCopy, Written } from './documents';
 import { must_hold, noted, type Part, rows_of, without_deleted } from './lines';
+import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting, lasting_ids_in } from './pending';
-import { picked, read_transactions } from './sent';
+import { picked } from './sent';
 import { type Discarded, take_back_discarded } from './take-over';
 import { describe, name_of, open_record } from './waiting-work';
 
-const is_refused = ({ status, error }: PendingTransaction) =>
+const is_refused = ({ status, error }: LightTransaction) =>
   status !== 'done' && !!error && typeof error === 'string';
 
 /**
@@ -65,7 +60,7 @@ export class Refusals {
   async tell(): Promise<void> {
     const { store } = this;
     const known = await this.drop_corrected();
-    const all = await read_transactions(store);
+    const all = await store.outbox.all();
     const refused = all.filter(is_refused);
     runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
     const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
@@ -82,31 +77,29 @@ export class Refusals {
       const refusal = `${_id} ${created_at} ${transaction.error}`;
       if (this.told.has(refusal)) continue;
       this.told.add(refusal);
-      if (await this.drop_deleted_rows(transaction)) continue;
-      await this.ask_about(transaction);
+      if (await this.drop_deleted_rows(_id)) continue;
+      await this.ask_about(_id);
     }
   }
 
   /** A colleague may have deleted rows that the save names. Sends it again without them. */
-  private async drop_deleted_rows({ _id, args }: PendingTransaction): Promise<boolean> {
+  private async drop_deleted_rows(id: string): Promise<boolean> {
     const { store } = this;
-    const [[key, record] = []] = Object.entries(args.values ?? {});
+    const args = (await store.outbox.read(id))?.args;
+    const [[key, record] = []] = Object.entries(args?.values ?? {});
     const gone: string[] = [];
     const left =
-      record && (await without_deleted(store, args.model ?? '', record, gone).catch(() => undefined));
+      record && (await without_deleted(store, args?.model ?? '', record, gone).catch(() => undefined));
     if (!left || !gone.length) return false;
     const copies = await store.copies(gone);
     await store.exclusively(async () => {
-      const { error, ...transaction } = await read_document<PendingTransaction>(store.structure, _id);
-      if (!error) return;
-      const values = { ...args.values, [key!]: left };
-      await store.structure.put({
-        ...(transaction as PendingTransaction),
-        status: 'new',
-        args: { ...args, values },
-      });
+      const refused = await store.outbox.read(id);
+      if (!refused?.error) return;
+      const { error: _, ...transaction } = refused;
+      const values = { ...args!.values, [key!]: left };
+      await store.structure.put({ ...transaction, status: 'new', args: { ...args, values } });
       await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
-      this.note_corrected(_id);
+      this.note_corrected(id);
     });
     const { locale, notifications } = store.connection;
     const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
@@ -115,26 +108,28 @@ export class Refusals {
     return true;
   }
 
-  async ask_about(transaction: PendingTransaction): Promise<void> {
+  async ask_about(id: string): Promise<void> {
     const { store } = this;
     const { connection } = store;
+    const transaction = await store.outbox.read(id);
+    if (!transaction) return;
     const intro = translated(connection.locale, 'The server refused what you saved offline.');
     const message = `${intro}\n\n${await describe(store, transaction)}`;
-    const correct = ['Correct', 'primary', () => this.correct(transaction._id)] as const;
+    const correct = ['Correct', 'primary', () => this.correct(id)] as const;
     const others = [
       ['Keep', 'transparent_border'],
-      ['Discard', 'warning_border', () => this.give_up([transaction._id])],
+      ['Discard', 'warning_border', () => this.give_up([id])],
     ] as const;
-    const choices = store.pending.has(transaction._id) ? [correct, ...others] : others;
+    const choices = store.pending.has(id) ? [correct, ...others] : others;
     ask_person(connection, message, choices, { once: true });
   }
 
   /** Opens the record with the refused values. */
   async correct(id: string): Promise<void> {
     const { store } = this;
-    const transaction = await read_document<PendingTransaction>(store.structure, id);
-    const [record] = Object.values(transaction.args?.values ?? {});
-    const model = transaction.args?.model;
+    const args = (await store.outbox.read(id))?.args;
+    const [record] = Object.values(args?.values ?? {});
+    const model = args?.model;
     if (!record || !model) return;
     const copy = store.get_record_id(model, record.id);
     const [stored] = await store.copies([copy]);
@@ -164,7 +159,7 @@ export class Refusals {
   /** Like `note_saved`, for saves that were made offline after the refused one. Returns the refused transactions. */
   async drop_corrected(): Promise<Set<string>> {
     const { store } = this;
-    const all = await read_transactions(store);
+    const all = await store.outbox.all();
     const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
     for (const each of refused)
       await store.exclusively(async () => this.drop_fields(each._id, await this.saved_since(each)));
@@ -172,10 +167,10 @@ export class Refusals {
   }
 
   /** What later saves of the same record have sent, unless the server has refused them. */
-  private async saved_since({ _id, created_at }: PendingTransaction): Promise<StoredRow[]> {
+  private async saved_since({ _id, created_at }: LightTransaction): Promise<StoredRow[]> {
     const { store } = this;
     const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
-    const later = (await read_transactions(store)).filter(
+    const later = (await store.outbox.all()).filter(
       each =>
         of_record.includes(each._id) &&
         !is_refused(each) &&
@@ -187,7 +182,7 @@ export class Refusals {
   /** Removes the fields of these saves from a refused transaction, and sends the rest again, if any. */
   private async drop_fields(id: string, saves: readonly StoredRow[]): Promise<void> {
     const { store } = this;
-    const transaction = (await read_transactions(store)).find(({ _id }) => _id === id);
+    const transaction = saves.length ? await store.outbox.read(id) : undefined;
     const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
     // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
     if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
@@ -204,7 +199,6 @@ export class Refusals {
       ...(names.length <= 1 && { _deleted: true }),
     });
     this.note_corrected(id);
-    store.views.forget('pending_transactions');
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
@@ -230,7 +224,7 @@ export class Refusals {
   async give_up(given: readonly string[]): Promise<void> {
     const { store } = this;
     const changed = await store.exclusively(async () => {
-      const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
+      const all = await store.outbox.all();
       // A transaction that was corrected meanwhile is being sent again, and stays.
       const gone = new Set(all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : [])));
       for (let size = -1; size < gone.size; ) {
@@ -239,9 +233,8 @@ export class Refusals {
           if (Object.values(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
       }
       const ids = [...gone];
-      await store.structure.bulkDocs(
-        all.filter(({ _id }) => gone.has(_id)).map(document => ({ ...document, _deleted: true })),
-      );
+      const sent = await store.outbox.read_all(ids);
+      await store.structure.bulkDocs(sent.map(deletion_of));
       const copies = await store.copies(store.pending.copies_of(ids));
       const left = copies.map(copy => {
         const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction ?? '');
@@ -250,8 +243,6 @@ export class Refusals {
       });
       await store.pool.write(left);
       await store.pending.clear(ids);
-      store.views.forget('pending_transactions');
-      const sent = all.filter(({ _id }) => gone.has(_id));
       // A created record may still have its lasting id here. It is updated when the server's record is read.
       const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
       return shown.map(({ model_, id }): Discarded => {
@@ -328,16 +319,21 @@ export async function find_unsent(
   if (!record || others.length) return undefined;
   const names = store.pending.transactions_of(store.get_record_id(args?.model ?? '', record.id));
   if (!names.length) return undefined;
-  const all = (await read_transactions(store))
+  const all = (await store.outbox.all())
     .filter(({ _id, ...each }) => names.includes(_id) && each.type === type && each.path === path)
     .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   const held = all.find(each => each.held);
-  if (held) return { former: held, all: [held] };
+  if (held) return whole(store, held, [held]);
   const refused = all.filter(is_refused);
   const origins = [...lasting_ids_in(record)].map(id => store.pending.origin_of(id));
   const named = refused.find(({ _id }) => origins.includes(_id));
   // Online, the user sees and corrects the values of the server.
   const former = named ?? (store.connection.offline_mode || is_lasting(record.id) ? refused[0] : undefined);
+  return former && whole(store, former, all);
+}
+async function whole(store: Database, { _id }: LightTransaction, light: readonly LightTransaction[]) {
+  const all = await store.outbox.read_all(light.map(each => each._id));
+  const former = all.find(each => each._id === _id);
   return former && { former, all };
 }
 
@@ -387,7 +383,6 @@ export async function join_earlier(
     ...(((held && store.connection.offline_mode) || must_hold(store, all_values)) && { held: true }),
   });
   store.refusals.note_corrected(former._id);
-  store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
   return written;
 }

@@ -85,7 +85,6 @@ export class Replications {
       pull.on('error', () => {});
       pull.on('change', () => {
         store.setStatus({ transactions: 'syncing' });
-        store.views.forget('pending_transactions');
         in_background(store.getDoneTransactions());
       });
       if (live) pull.on('paused', settled);

@@ -1,7 +1,7 @@
 import type { RecordValues, StoredRow } from '../../records/types';
 import { bare_id, same_id } from '../answers';
 import type { Database } from './database';
-import { type Document, documents_of, type PendingTransaction, type RecordCopy } from './documents';
+import type { PendingTransaction, RecordCopy } from './documents';
 import { is_lasting, type Note } from './pending';
 
 /** The named values of a copy, and the data of the records that they link to. */
@@ -14,7 +14,7 @@ export function picked(copy: RecordCopy, names: readonly string[]): RecordValues
  * Adds the sent values to a transaction. Some servers keep only the id of a transaction that is done, and then the
  * device's copies tell what it has sent.
  */
-export async function with_args<T extends Document>(
+export async function with_args<T extends { _id: string }>(
   store: Database,
   transaction: T,
 ): Promise<T & Pick<PendingTransaction, 'args' | 'created_at'>> {
@@ -40,20 +40,13 @@ export async function typed_values(
   transactions: readonly string[],
 ): Promise<RecordValues> {
   const typed: RecordValues = {};
-  for (const id of transactions) {
-    const transaction = await store.getDocument(id);
-    if (!transaction._id) continue;
-    const { names, lines = {} } = store.pending.note_of(id) ?? {};
-    const { args } = transaction as Partial<PendingTransaction>;
-    const own = lines[copy._id]?.names ?? names ?? Object.keys(args?.values?.[copy.id] ?? {});
+  for (const { _id, args } of await store.outbox.all()) {
+    if (!transactions.includes(_id)) continue;
+    const { names, lines = {} } = store.pending.note_of(_id) ?? {};
+    const own = lines[copy._id]?.names ?? names ?? Object.keys(args.values?.[copy.id] ?? {});
     Object.assign(typed, picked(copy, own));
   }
   return typed;
-}
-
-export async function read_transactions(store: Database): Promise<PendingTransaction[]> {
-  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-  return Promise.all(all.map(transaction => with_args(store, transaction)));
 }
 
 /** The sent values that can be compared with those of a row. */

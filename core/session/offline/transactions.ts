@@ -5,9 +5,10 @@ import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
 import type { Database } from './database';
 import { delete_withdrawn, stored_since } from './deletions';
-import { type Document, ids_of, type PendingTransaction, type RecordCopy, type Written } from './documents';
+import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
 import { must_hold, noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
+import { deletion_of } from './outbox';
 import { is_lasting, with_lasting_ids } from './pending';
 import { find_unsent, join_earlier } from './refusals';
 import { as_row } from './rows';
@@ -57,7 +58,6 @@ export async function register(
     store.pending.forget(_id);
     throw error;
   });
-  store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
   return answer;
 }
@@ -123,7 +123,6 @@ async function unchanged_copies(store: Database, model: Model, values: { [id: st
 async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
   await store.structure.put({ ...(former ?? { _id: id!, _deleted: true }), _rev: rev });
   if (!former) store.pending.forget(id!);
-  store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
 }
 
@@ -182,8 +181,8 @@ async function find_ready<T extends DoneTransaction>(store: Database, done: read
  * Finds transactions that have a note but no document, because the app ended while it cleared up. Call this within
  * `exclusively`, or it also finds a save that is being stored.
  */
-async function find_cleared({ pending, structure }: Database): Promise<DoneTransaction[]> {
-  const known = new Set((await structure.allDocs(ids_of('pending_transactions'))).rows.map(({ id }) => id));
+async function find_cleared({ pending, outbox }: Database): Promise<DoneTransaction[]> {
+  const known = new Set((await outbox.all()).map(({ _id }) => _id));
   return pending.own.filter(id => !known.has(id) && !pending.is_withdrawn(id)).map(_id => ({ _id }));
 }
 
@@ -322,8 +321,7 @@ async function delete_done(
   }
   await store.records.bulkDocs(created);
   const left = done.filter(({ _rev }) => _rev);
-  await store.structure.bulkDocs(left.map(transaction => ({ ...transaction, _deleted: true })));
+  await store.structure.bulkDocs(left.map(deletion_of));
   await store.pending.clear(done.map(({ _id }) => _id));
-  store.views.forget('pending_transactions');
   await store.updatePendingTransactionQty();
 }

@@ -1,7 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { limits } from '../../expr/scripts/realm';
+import type { Database } from './database';
+import type { Documents } from './documents';
+import { Outbox } from './outbox';
 import { Phone } from './testing';
 import { DesignViews } from './views';
+
+const views_of = (structure: Documents) => new DesignViews(structure, new Outbox({ structure } as Database));
 
 const by_status = 'function (doc) { emit(doc.status, doc._rev.slice(0, 1)); }';
 
@@ -10,7 +15,7 @@ test('only changed documents go through the function of a view again', async () 
   const put = (id: string, more = {}) => db.put({ _id: `work:${id}`, status: 'new', ...more });
   await db.put({ _id: '_design/work', views: { all: { map: by_status } } });
   const [first, second] = [await put('b'), await put('c')];
-  const views = new DesignViews(db);
+  const views = views_of(db);
   let read: string[] = [];
   const { allDocs } = db;
   db.allDocs = ((options: { keys?: string[] }) => {
@@ -47,7 +52,7 @@ test('finds done transactions whose photos are larger than the memory of the scr
   const data = 'x'.repeat(12_000_000);
   const args = { values: { 1: { id: 1, name: 'Leak', photo: { name: 'leak.jpg', data } } } };
   for (const id of ['a', 'b', 'c']) await db.put({ _id: `pending_transactions:${id}`, status: 'done', args });
-  const rows = await new DesignViews(db).query('pending_transactions/done_ids');
+  const rows = await views_of(db).query('pending_transactions/done_ids');
   const kept = { values: { 1: { id: 1, name: 'Leak', photo: { name: 'leak.jpg' } } } };
   expect(rows.map(({ value }) => value)).toMatchObject([{ args: kept }, { args: kept }, { args: kept }]);
   await db.close();
@@ -65,6 +70,6 @@ test('reads more descriptions than the script engine can on a slow phone without
     'function (doc) { const end = Date.now() + 1; while (Date.now() < end); emit(doc._id, null); }';
   await db.put({ _id: '_design/fields', views: { by_view: { map: slow } } });
   await db.bulkDocs(Array.from({ length: 2000 }, (_, at) => ({ _id: `fields:${at}` })));
-  expect(await new DesignViews(db).query('fields/by_view')).toHaveLength(2000);
+  expect(await views_of(db).query('fields/by_view')).toHaveLength(2000);
   await db.close();
 });

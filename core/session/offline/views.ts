@@ -1,6 +1,7 @@
 import { uptime } from '../../expr/clock';
 import { compile_script } from '../../expr/scripts';
 import { type Document, type Documents, ids_of, read_document } from './documents';
+import type { Outbox } from './outbox';
 
 export interface ViewRow {
   id: string;
@@ -23,13 +24,6 @@ interface KeptRows extends Document {
 /** How many documents the script engine gets at once. It has little memory and a time limit. */
 const at_once = 50;
 
-/**
- * Leaves the photos of saved records out of their transactions: the engine has no room for them, and the app needs only
- * to know which transactions are done. Descriptions of views stay whole.
- */
-const without_photos = (_name: string, value: unknown) =>
-  typeof value === 'string' && value.length > 10_000 ? undefined : value;
-
 const map_script = (map: string) => `
   const rows = [], isArray = Array.isArray, toJSON = JSON.stringify, log = () => {};
   let id;
@@ -48,10 +42,14 @@ const map_script = (map: string) => `
 export class DesignViews {
   private readonly results = new Map<string, Promise<ViewRow[]>>();
 
-  constructor(private readonly db: Documents) {}
+  constructor(
+    private readonly db: Documents,
+    private readonly outbox: Outbox,
+  ) {}
 
-  /** All rows of a view such as "fields/by_view". They are kept until `forget` is called. */
+  /** All rows of a view such as "fields/by_view". Those of descriptions are kept until `forget` is called. */
   query(name: string): Promise<ViewRow[]> {
+    if (name.startsWith('pending_transactions/')) return this.run(name);
     let result = this.results.get(name);
     if (!result) {
       result = this.run(name);
@@ -66,21 +64,23 @@ export class DesignViews {
     for (const name of ['fields/by_view', 'fields/field_by_name', 'actions/by_view']) await this.query(name);
   }
 
-  /** To be called when documents have changed. */
-  forget(design = '') {
-    for (const name of [...this.results.keys()]) if (name.startsWith(design)) this.results.delete(name);
+  /** To be called when descriptions have changed. */
+  forget() {
+    this.results.clear();
   }
 
   /** The script engine starts slowly on a phone, so it only gets documents that have changed, if any. */
   private async run(name: string): Promise<ViewRow[]> {
     const [design, view] = name.split('/') as [string, string];
-    const [{ views, _rev }, { rows: found }] = await Promise.all([
+    // Transactions may contain photos, for which the engine has no room.
+    const light = design === 'pending_transactions' ? await this.outbox.all() : undefined;
+    const [{ views, _rev }, found] = await Promise.all([
       read_document<Design>(this.db, `_design/${design}`),
-      this.db.allDocs(ids_of(design)),
+      light?.map(({ _id, _rev }) => ({ id: _id, rev: _rev! })) ?? this.revisions_of(design),
     ]);
     // Without the function, the descriptions have not arrived yet.
     if (!views?.[view] || !found.length) return [];
-    const revisions = Object.fromEntries(found.map(({ id, value }) => [id, value!.rev.slice(0, 12)]));
+    const revisions = Object.fromEntries(found.map(({ id, rev }) => [id, rev.slice(0, 12)]));
     const _id = `view_rows:${name}`;
     const kept = await read_document<KeptRows>(this.db, _id);
     const former = (kept.design === _rev && kept.revisions) || {};
@@ -90,8 +90,8 @@ export class DesignViews {
     if (!changed.length && Object.keys(former).length === found.length) return same;
 
     const places = new Map(found.map(({ id }, at) => [id, at]));
-    const leave_out = design === 'pending_transactions' ? without_photos : undefined;
-    const rows = [...same, ...(await this.map(changed, String(views[view].map), leave_out))].sort(
+    const documents = light?.filter(({ _id }) => changed.includes(_id)) ?? (await this.read(changed));
+    const rows = [...same, ...(await this.map(documents, String(views[view].map)))].sort(
       (one, other) => places.get(one.id)! - places.get(other.id)!,
     );
     // This can fail because another query has stored the rows first.
@@ -101,18 +101,25 @@ export class DesignViews {
     return rows;
   }
 
-  private async map(ids: string[], map: string, leave_out?: typeof without_photos): Promise<ViewRow[]> {
-    if (!ids.length) return [];
+  private async revisions_of(design: string) {
+    const { rows } = await this.db.allDocs(ids_of(design));
+    return rows.map(({ id, value }) => ({ id, rev: value!.rev }));
+  }
+  private async read(ids: string[]) {
+    const { rows } = await this.db.allDocs({ include_docs: true, keys: ids });
+    return rows.flatMap(({ doc }) => doc ?? []);
+  }
+
+  private async map(documents: readonly object[], map: string): Promise<ViewRow[]> {
+    if (!documents.length) return [];
     const script = compile_script(map_script(map), ['documents']);
-    const read = await this.db.allDocs({ include_docs: true, keys: ids });
-    const documents = read.rows.flatMap(({ doc }) => doc ?? []);
     const rows: ViewRow[] = [];
     let took = 0;
     for (let from = 0; from < documents.length; from += at_once) {
       // The engine ends a script that keeps the app busy, so the app gets as much time as the script has taken.
       if (from) await new Promise(done => setTimeout(done, took));
       const began = uptime();
-      const part = await script.run(JSON.stringify(documents.slice(from, from + at_once), leave_out));
+      const part = await script.run(JSON.stringify(documents.slice(from, from + at_once)));
       rows.push(...JSON.parse(String(part)));
       took = uptime() - began;
     }

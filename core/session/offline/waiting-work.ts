@@ -9,7 +9,7 @@ import { address_of } from '../screen-names';
 import { create_form, set_form_record } from '../stand-alone-form';
 import { translated } from '../translated';
 import type { Database } from './database';
-import { documents_of, type PendingTransaction, type RecordCopy } from './documents';
+import type { PendingTransaction, RecordCopy } from './documents';
 import { is_lasting } from './pending';
 import { as_row } from './rows';
 
@@ -83,20 +83,18 @@ export function open_record({ connection }: Database, model: string, id: RecordI
 
 /** The records with waiting changes, the latest first. */
 export async function waiting_records(store: Database): Promise<WaitingRecord[]> {
-  const all = await documents_of<PendingTransaction>(store.structure, 'pending_transactions');
-  const waiting = all
+  const waiting = (await store.outbox.all())
     .filter(({ status }) => status !== 'done')
     .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
   const found = new Map<string, WaitingRecord>();
-  for (const transaction of waiting) {
-    const { _id, args, created_at, error } = transaction;
+  for (const { _id, args, created_at, error } of waiting) {
     const model = args.model ?? '';
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
     const words = typeof error === 'string' && error ? error : undefined;
     // The record may be gone from the server. The change can then only be discarded.
-    const ask = () => in_background(store.refusals.ask_about(transaction));
+    const ask = () => in_background(store.refusals.ask_about(_id));
     const known = found.get(key);
     if (known) {
       if (words && !known.error) Object.assign(known, { error: words, open: ask });

@@ -1,0 +1,95 @@
+import { is_data } from '../../expr/common/data';
+import type { OfflineArgs } from '../services';
+import type { Database } from './database';
+import {
+  type Changes,
+  type Document,
+  documents_of,
+  type PendingTransaction,
+  read_document,
+  type Transaction,
+} from './documents';
+import { with_args } from './sent';
+
+/** Characters. Longer texts, such as photos, don't stay in memory. */
+const longest_text = 10_000;
+
+/** Limits how many transactions are read at once, because each may contain a photo. */
+const at_once = 10;
+
+/**
+ * A transaction without the long texts in its `args`. Their names stay, with undefined as their value. It must not be
+ * stored, or the server would never get these texts: read it whole, and change that.
+ */
+export interface LightTransaction extends Transaction {
+  /** Never set. It makes the type unfit for a write, also after other members were added or changed. */
+  readonly is_light?: true;
+}
+
+function without_long_texts(value: unknown): unknown {
+  if (typeof value === 'string') return value.length > longest_text ? undefined : value;
+  if (Array.isArray(value)) return value.map(without_long_texts);
+  if (!is_data(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [name, without_long_texts(member)]),
+  );
+}
+const light = <T extends { args?: OfflineArgs }>(transaction: T): T => ({
+  ...transaction,
+  args: without_long_texts(transaction.args),
+});
+
+/** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
+export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
+
+/** The saves that were made offline, until the device has cleared them away. */
+export class Outbox {
+  private readonly known = new Map<string, LightTransaction>();
+  /** The last change of the database that `known` contains. Undefined until the first reading. */
+  private since?: number | string;
+  private reading: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly store: Database) {}
+
+  /** All transactions, as the database has them now. */
+  async all(): Promise<LightTransaction[]> {
+    const reading = this.reading.then(() => this.read_changes());
+    this.reading = reading.catch(() => {});
+    await reading;
+    const { store } = this;
+    const complete = async (each: LightTransaction) =>
+      each.args ? each : light(await with_args(store, each));
+    return Promise.all([...this.known.values()].map(complete));
+  }
+
+  /** Reads one transaction whole, to change it and write it back. Undefined if it is gone. */
+  async read(id: string): Promise<PendingTransaction | undefined> {
+    const document = await read_document<PendingTransaction>(this.store.structure, id);
+    return document._id ? with_args(this.store, document as PendingTransaction) : undefined;
+  }
+
+  async read_all(ids: readonly string[]): Promise<PendingTransaction[]> {
+    return (await Promise.all(ids.map(id => this.read(id)))).flatMap(each => each ?? []);
+  }
+
+  /** The download, and the app in another tab of a browser, write to the same database. */
+  private async read_changes(): Promise<void> {
+    const { structure } = this.store;
+    if (this.since === undefined) {
+      const { update_seq } = await structure.info();
+      const all = await documents_of(structure, 'pending_transactions', light<PendingTransaction>, at_once);
+      for (const transaction of all) this.known.set(transaction._id, transaction);
+      this.since = update_seq;
+    }
+    const options = { include_docs: true, limit: at_once } as const;
+    for (let found = at_once; found === at_once; ) {
+      const changes: Changes<PendingTransaction> = await structure.changes({ ...options, since: this.since });
+      for (const { id, doc, deleted } of changes.results) {
+        if (deleted || !doc) this.known.delete(id);
+        else if (id.startsWith('pending_transactions:')) this.known.set(id, light(doc));
+      }
+      this.since = changes.last_seq;
+      found = changes.results.length;
+    }
+  }
+}
