@@ -102,7 +102,7 @@ export async function dispatch(
   }
 
   const request = { type, path: address, args, raw_response, cache_write, blob, headers, doubt: opts.doubt };
-  if (!reachable || store.answers_itself(request)) {
+  if (!reachable || (await store.answers_itself(request))) {
     const answer = await answer_offline(connection, store, request);
     return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }

@@ -251,7 +251,9 @@ export class Database {
 
   create_remote_db(Database: DocumentsClass): Documents {
     const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
-    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name);
+    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name, documents =>
+      this.outbox.leave(documents),
+    );
     return this.remote_db;
   }
 
@@ -332,14 +334,10 @@ export class Database {
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
   }
   /** The server doesn't take a transaction. Later saves of its record can change it, such as one with a smaller photo. */
-  async hold_denied({ id = '', rev }: Written): Promise<void> {
+  async note_denied(id: string): Promise<void> {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
-    await this.exclusively(async () => {
-      const transaction = await this.outbox.read(id);
-      // It may have been changed since.
-      if (transaction && transaction._rev === rev) await this.structure.put({ ...transaction, held: true });
-    });
+    await this.exclusively(() => this.outbox.note_open(id, { denied: true }));
   }
   /** Called when the server accepts what was saved on this device. */
   note_exchange() {
@@ -557,7 +555,7 @@ export class Database {
     return this.pending.created.size && args ? members_with_ids(args, this.pending.created) : args;
   }
 
-  answers_itself(request: OfflineRequest): boolean {
+  answers_itself(request: OfflineRequest): Promise<boolean> {
     return answers_itself(this, request);
   }
   has_sent(records: SentRecords): Promise<boolean> {

@@ -4,10 +4,11 @@ import { Failure } from '../failures';
 import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
+import { send_anew } from './amending';
 import type { Database } from './database';
 import type { Document } from './documents';
-import { may_exist, must_hold } from './lines';
-import { deletion_of, type LightTransaction } from './outbox';
+import { may_exist } from './lines';
+import { deletion_of, is_refused, type LightTransaction } from './outbox';
 import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
@@ -75,13 +76,10 @@ async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const origin = store.pending.new_lines(model).get(copy)!;
   const whole = await store.outbox.read(origin);
-  if (!whole || (!whole.held && !store.refusals.has(origin))) throw new NotOffline(may_exist);
-  const { error: _, ...transaction } = whole;
-  const args = without_row(transaction.args, id);
-  const held = must_hold(store, args.values);
+  if (!whole || !(is_refused(whole) || (await store.outbox.open_note(origin))))
+    throw new NotOffline(may_exist);
   // The server may have refused the save because of this row, so the rest is sent again.
-  await store.structure.put({ ...transaction, status: 'new', args, ...(held && { held }) });
-  store.refusals.note_corrected(origin);
+  await send_anew(store, { ...whole, args: without_row(whole.args, id) });
   await store.pending.forget_line(origin, copy, id);
   await store.pool.get(model).delete([copy]);
 }

@@ -78,11 +78,6 @@ export interface Transaction {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
-  /**
-   * True until the next upload begins, for a save with new rows in its lists, and for one that was too large for the
-   * server. Until then, later saves change it.
-   */
-  held?: true;
   /** The server's words when it refused the transaction. */
   error?: unknown;
   /** The records that it has changed, once the server has carried it out. */

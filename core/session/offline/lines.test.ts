@@ -170,6 +170,79 @@ test('a line that the server may have can be changed after its answer, all other
   expect(on_server(1)).toContain('3,7,New');
 });
 
+test('a network that returns for a moment locks no new line', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const upload = server.world.faults.hold({ path: '*/_changes' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  phone.network(false);
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
+  upload.release();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,7,New'].sort());
+});
+
+/** Saves values of a record as a form does, and gives the saved row. */
+async function save_values(model: string, values: StoredRow) {
+  const args = { model, values: { [values.id]: values } };
+  const answer = (await phone.connection.dispatch('POST', '/data/save', args)) as { [id: string]: StoredRow };
+  return answer[values.id];
+}
+const line = (more: object) => ({ id: -5, quantity: 2, price: 5, note: 'New', ...more });
+
+test('a new sale and a new product that name each other arrive', async () => {
+  await go_out();
+  const sale = await save_values('sale', {
+    id: -1,
+    party: 1,
+    date: '2026-03-10',
+    lines: [line({ product: 3 })],
+  });
+  const product = await save_values('product', { id: -1, name: 'New', code: 'NEW', price: sale.id });
+  const lines = [
+    { id: (sale.lines as number[])[0], quantity: 7 },
+    line({ product: product.id, note: 'Own' }),
+  ];
+  await save_values('sale', { id: sale.id, comment: 'Both', lines });
+  phone.network(true);
+  await all_sent();
+  const { id, price } = server.world.db.all('product').find(({ code }) => code === 'NEW')!;
+  expect(server.world.db.get('sale', price)).toMatchObject({ comment: 'Both' });
+  expect(on_server(price)).toEqual(['3,7,New', `${id},2,Own`]);
+});
+
+test('a new line for a company that the user has left is sent, too', async () => {
+  await go_out('rita@example.com');
+  await save_values('sale', { id: 1, lines: [line({ product: 3 })] });
+  const upload = server.world.faults.hold({ path: '*/_changes' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  const { user_context } = phone.connection;
+  await (user_context && user_context.updateUserContext({ portal_company: 2 }));
+  upload.release();
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+});
+
+test('a line is not discarded with a refused product that it no longer has', async () => {
+  await go_out();
+  const product = await save_values('product', { id: -1, name: '', code: 'NEW' });
+  await save_values('sale', { id: 1, lines: [line({ product: product.id })] });
+  const [row] = (await open_sale(1)).ids().filter(id => id < 0);
+  await save_values('sale', { id: 1, lines: [{ id: row, product: 3 }] });
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,New'].sort());
+});
+
 test('a refused line can be corrected, and is not lost by other saves', async () => {
   await go_out();
   const form = await open_sale(1);

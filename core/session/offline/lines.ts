@@ -5,10 +5,10 @@ import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { is_object } from '../answers';
 import type { Database } from './database';
-import { is_row, type PendingTransaction, read_document } from './documents';
+import { is_row } from './documents';
 import { parts_of } from './fields';
 import type { Found } from './models';
-import { is_lasting, lasting_ids_in, type Note, with_lasting_ids } from './pending';
+import { lasting_ids_in, type Note, with_lasting_ids } from './pending';
 import { NotOffline } from './selectors';
 
 /*
@@ -23,6 +23,8 @@ export interface Part {
   values: StoredRow;
   /** For a row: the fields that link it to its record. */
   links?: readonly string[];
+  /** The transaction that sends these values, unless they come from the server. */
+  transaction?: string;
 }
 
 /** The lists in the forms of a model, by the name of their field. */
@@ -51,63 +53,59 @@ export const may_exist =
   'The server may already have this new line. You can change it as soon as the server has answered.';
 
 /**
- * Splits a save into what is sent and what the copies get. `transaction` is the earlier save with which this one is
- * joined, if any: only that one may name the rows that it creates.
+ * Splits a save into what each transaction sends, and what the copies get. A row belongs to the transaction that creates
+ * it, and everything else to `transaction`.
  */
 export async function split(
   store: Database,
   model: string,
   record: StoredRow,
-  transaction?: string,
-): Promise<{ sent: StoredRow; parts: Part[] }> {
-  const sent = { ...record };
-  const own = { ...record };
-  const parts: Part[] = [];
+  transaction = '',
+): Promise<{ sent: Map<string, StoredRow>; parts: Part[] }> {
   const arrays = Object.entries(record).filter(([, value]) => Array.isArray(value));
-  const lists = arrays.length ? await lists_of(store, model) : undefined;
-  for (const [name, value] of arrays) {
-    const list = lists!.get(name);
-    if (!list) continue;
-    delete own[name];
-    const rows: StoredRow[] = [];
+  const known_lists = arrays.length ? await lists_of(store, model) : undefined;
+  const lists = arrays.filter(([name]) => known_lists!.has(name));
+  const own = { ...record };
+  for (const [name] of lists) delete own[name];
+  const sent = new Map([[transaction, own]]);
+  const parts: Part[] = [];
+  for (const [name, value] of lists) {
+    const list = known_lists!.get(name)!;
+    const rows = new Map<string, StoredRow[]>();
     for (const given of (value as unknown[]).filter(is_object)) {
       const [row] = is_row(given)
         ? [given]
         : Object.values(with_lasting_ids({ new: { ...given, id: -1 } }).values);
       const origin = store.pending.origin_of(row.id);
       // Rows that a save leaves out stay as they are, and a colleague may have deleted them meanwhile.
-      if (Object.keys(row).length === 1 && (row.id > 0 || origin)) continue;
+      const is_unchanged = (each: StoredRow) => Object.keys(each).length === 1 && (row.id > 0 || !!origin);
+      if (is_unchanged(row)) continue;
       if (!(model_of(list) in store.pool.models))
         throw new NotOffline(needs_network, String(list.description || name));
-      if (origin && origin !== transaction) throw new NotOffline(may_exist);
       const links = links_to(record, model, list);
       const known = Object.keys(links).filter(link => Object.hasOwn(row, link));
       // A new record has another id in its form, which its rows may contain.
       const linked = { ...row, ...Object.fromEntries(known.map(link => [link, links[link]])) };
-      const below = await split(store, model_of(list), linked, transaction);
-      rows.push(below.sent);
+      const below = await split(store, model_of(list), linked, origin ?? transaction);
+      for (const [each, part] of below.sent)
+        if (!is_unchanged(part)) rows.set(each, [...(rows.get(each) ?? []), part]);
       const [copy, ...others] = below.parts;
       const values = { ...copy.values, ...links };
       parts.push({ ...copy, values, links: Object.keys(links) }, ...others);
     }
-    sent[name] = rows;
+    for (const [each, part] of rows) sent.set(each, { id: record.id, ...sent.get(each), [name]: part });
   }
-  return { sent, parts: [{ model, values: own }, ...parts] };
+  return { sent, parts: [{ model, values: own, transaction }, ...parts] };
 }
 
-/** What the device notes of a save. Records that `own` transactions create are no dependencies. */
-export async function noted(
-  store: Database,
-  parts: readonly Part[],
-  sent: unknown,
-  own: readonly string[] = [],
-) {
+/** What the device notes of a save. The records that it creates itself are no dependencies. */
+export async function noted(store: Database, parts: readonly Part[], sent: unknown, transaction?: string) {
   const dependencies: { [record_id: string]: string } = {};
   const made: number[] = [];
   for (const id of lasting_ids_in(sent)) {
     const origin = store.pending.origin_of(id);
     if (!origin) made.push(id);
-    else if (own.includes(origin)) continue;
+    else if (origin === transaction) continue;
     else if (store.pending.is_line(id)) throw new NotOffline(may_exist);
     else dependencies[id] = origin;
   }
@@ -124,13 +122,6 @@ export async function noted(
   }
   return { dependencies, note: { copies, made, names: [...names], lines, highest } };
 }
-
-/** As long as the app is offline, a save with new rows is held back, so that later saves can change these rows. */
-export const must_hold = ({ connection }: Database, values: { [id: string]: StoredRow } = {}): boolean =>
-  connection.offline_mode && Object.values(values).some(record => has_new_rows(record));
-
-const has_new_rows = (record: RecordValues): boolean =>
-  rows_of(record).some(([, rows]) => rows.some(row => is_lasting(row.id) || has_new_rows(row)));
 
 /** The rows that a record sends in its lists, by field. */
 export const rows_of = (record: RecordValues): [string, RecordValues[]][] =>
@@ -181,14 +172,4 @@ export async function without_deleted(
     );
   }
   return left;
-}
-
-/** To be called just before an upload. From then on, the server may have the new rows of the saves that were held. */
-export function release_held(store: Database): Promise<void> {
-  return store.exclusively(async () => {
-    for (const id of store.pending.own) {
-      const { held, ...transaction } = await read_document<PendingTransaction>(store.structure, id);
-      if (held) await store.structure.put(transaction as PendingTransaction);
-    }
-  });
 }

@@ -111,10 +111,10 @@ export class Pool {
     return answers;
   }
 
-  /** Writes the records of a save into their copies. Those of an offline save name its transaction. */
-  async save(records: readonly Part[], transaction?: string, known_at?: number): Promise<RecordCopy[]> {
+  /** Writes the records of a save into their copies. Those of an offline save name their transactions. */
+  async save(records: readonly Part[], known_at?: number): Promise<RecordCopy[]> {
     const documents: RecordCopy[] = [];
-    for (const { model: name, values } of records) {
+    for (const { model: name, values, transaction } of records) {
       const model = this.get(name);
       const id = model.get_record_id(values.id);
       const former = (await model.stored([id])).get(id);
@@ -501,8 +501,13 @@ export class Model {
   /** Stores the records of a save, with the id of its transaction if the server has not taken it yet. */
   async save({ values, pending_transaction, answered_at }: Save): Promise<{ [id: string]: RecordCopy }> {
     this.check_company();
-    const records = Object.values(values ?? {}).map(each => ({ model: this.name, values: each }));
-    const copies = await this.pool.save(records, pending_transaction?.id, answered_at);
+    const transaction = pending_transaction?.id;
+    const records = Object.values(values ?? {}).map(each => ({
+      model: this.name,
+      values: each,
+      transaction,
+    }));
+    const copies = await this.pool.save(records, answered_at);
     return Object.fromEntries(copies.map(copy => [copy.id, copy]));
   }
 }

@@ -109,6 +109,7 @@ test('a save that is too large for the server holds up no others, and the user i
   const large = 'x'.repeat(600_000);
   await save({ id: 1, remark: large });
   const [made] = Object.values<any>(await save({ id: -1, reference: 'NEW-1', remark: large }));
+  const [wrong] = Object.values<any>(await save({ id: -1, reference: 'NEW-2', remark: large }));
   await save({ id: 2, remark: 'small' });
   const send = fetch;
   let limit = 500_000;
@@ -119,8 +120,9 @@ test('a save that is too large for the server holds up no others, and the user i
   onTestFinished(() => sent.mockRestore());
   phone.network(true);
   await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
-  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(2), patience);
+  await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(3), patience);
   expect(snack_texts(phone.connection)).toEqual([denied]);
+  expect(await remove(wrong.id)).toEqual({ result: null });
   await save({ id: made.id, remark: 'smaller' });
   await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);
 

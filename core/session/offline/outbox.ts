@@ -39,8 +39,19 @@ const light = <T extends { args?: OfflineArgs }>(transaction: T): T => ({
   args: without_long_texts(transaction.args),
 });
 
+export const is_refused = ({ status, error }: LightTransaction): boolean =>
+  status !== 'done' && !!error && typeof error === 'string';
+
 /** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
 export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
+
+/** A note about a save that the server can't have yet. All companies and browser tabs share it. */
+interface OpenNote extends Document {
+  /** The server has refused the request that carried it, perhaps because it is too large. */
+  denied?: true;
+}
+/** Local documents never leave the device. */
+const note_id = (id: string) => `_local/open-${id}`;
 
 /** The saves that were made offline, until the device has cleared them away. */
 export class Outbox {
@@ -70,6 +81,34 @@ export class Outbox {
 
   async read_all(ids: readonly string[]): Promise<PendingTransaction[]> {
     return (await Promise.all(ids.map(id => this.read(id)))).flatMap(each => each ?? []);
+  }
+
+  /**
+   * A save is open until the very request that carries it: the server can't have it yet. From then on, only the server
+   * tells what became of it, and opens it again by refusing it. A save without a note has left.
+   */
+  async open_note(id: string): Promise<OpenNote | undefined> {
+    const note = await read_document<OpenNote>(this.store.structure, note_id(id));
+    return note._id ? (note as OpenNote) : undefined;
+  }
+  async note_open(id: string, more?: { denied: true }): Promise<void> {
+    const { _rev } = (await this.open_note(id)) ?? {};
+    await this.store.structure.put({ _id: note_id(id), ...(_rev && { _rev }), ...more });
+  }
+  /**
+   * To be called right before the request with these documents. Returns those that may leave: saves that were changed
+   * since they were read for it follow with the next one.
+   */
+  leave(documents: readonly Document[]): Promise<Document[]> {
+    return this.store.exclusively(async () => {
+      const known = new Map((await this.all()).map(({ _id, _rev }) => [_id, _rev]));
+      const leaving = documents.filter(({ _id, _rev, _deleted }) => _deleted || known.get(_id) === _rev);
+      for (const { _id } of leaving) {
+        const note = await this.open_note(_id);
+        if (note) await this.store.structure.put({ ...note, _deleted: true });
+      }
+      return leaving;
+    });
   }
 
   /** The download, and the app in another tab of a browser, write to the same database. */

@@ -1,22 +1,19 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordValues, StoredRow } from '../../records/types';
-import { is_object } from '../answers';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
-import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
 import { translated } from '../translated';
+import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
-import type { PendingTransaction, RecordCopy, Written } from './documents';
-import { must_hold, noted, type Part, rows_of, without_deleted } from './lines';
-import { deletion_of, type LightTransaction } from './outbox';
-import { is_lasting, lasting_ids_in } from './pending';
+import type { RecordCopy } from './documents';
+import { without_deleted } from './lines';
+import { without, without_lists } from './merging';
+import { deletion_of, is_refused, type LightTransaction } from './outbox';
+import { is_lasting } from './pending';
 import { picked } from './sent';
 import { type Discarded, take_back_discarded } from './take-over';
 import { describe, name_of, open_record } from './waiting-work';
-
-const is_refused = ({ status, error }: LightTransaction) =>
-  status !== 'done' && !!error && typeof error === 'string';
 
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
@@ -50,6 +47,15 @@ export class Refusals {
   shows(transaction: string, copy: string): boolean {
     const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
     return !this.has(transaction) || (this.in_correction.has(transaction) && !!lines[copy]);
+  }
+
+  /**
+   * Whether the next save of the record goes out together with this refused one, also online: the form shows its new
+   * rows, and the server may refuse them after the record was saved without them.
+   */
+  joins(transaction: string): boolean {
+    const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
+    return this.has(transaction) && this.in_correction.has(transaction) && Object.keys(lines).length > 0;
   }
 
   /** To be called when the transaction is being sent again. */
@@ -95,11 +101,9 @@ export class Refusals {
     await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       if (!refused?.error) return;
-      const { error: _, ...transaction } = refused;
       const values = { ...args!.values, [key!]: left };
-      await store.structure.put({ ...transaction, status: 'new', args: { ...args, values } });
+      await send_anew(store, { ...refused, args: { ...args, values } });
       await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
-      this.note_corrected(id);
     });
     const { locale, notifications } = store.connection;
     const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
@@ -183,22 +187,12 @@ export class Refusals {
   private async drop_fields(id: string, saves: readonly StoredRow[]): Promise<void> {
     const { store } = this;
     const transaction = saves.length ? await store.outbox.read(id) : undefined;
-    const [[key, record] = []] = Object.entries(transaction?.args.values ?? {});
+    const [record] = Object.values(transaction?.args.values ?? {});
     // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
-    if (!transaction || !key || !record || !is_refused(transaction) || is_lasting(record.id)) return;
+    if (!transaction || !record || !is_refused(transaction) || is_lasting(record.id)) return;
     const left = saves.reduce(without, record);
     if (JSON.stringify(left) === JSON.stringify(record)) return;
-    const names = Object.keys(left);
-    const { error: _, ...others } = transaction;
-    const { created_at } = others;
-    await store.pending.note(id, { copies: [], made: [], names, created_at });
-    await store.structure.put({
-      ...others,
-      status: 'new',
-      args: { ...transaction.args, values: { [key]: left } },
-      ...(names.length <= 1 && { _deleted: true }),
-    });
-    this.note_corrected(id);
+    await send_rest(store, transaction, left);
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
@@ -259,130 +253,4 @@ export class Refusals {
     // Transactions that are done may have waited for the discarded ones.
     await store.getDoneTransactions();
   }
-}
-
-/** What is left of a refused record after another save of it. Rows that only the refused save would create stay. */
-function without(refused: StoredRow, saved: RecordValues): StoredRow {
-  const lists = new Map(rows_of(refused));
-  const left = Object.entries(refused).flatMap(([name, value]): [string, unknown][] => {
-    if (name === 'id' || !(name in saved)) return [[name, value]];
-    const others = new Map(rows_of(saved)).get(name) ?? [];
-    const rows = (lists.get(name) as StoredRow[] | undefined)?.map(row => {
-      const other = others.find(({ id }) => id === row.id);
-      return other ? without(row, other) : row;
-    });
-    return rows?.some(row => is_lasting(row.id) || Object.keys(row).length > 1) ? [[name, rows]] : [];
-  });
-  return Object.fromEntries(left) as StoredRow;
-}
-
-/** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */
-function joined(earlier: unknown, later: unknown): unknown {
-  if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
-  const among = (rows: unknown[], row: unknown) =>
-    is_object(row) ? rows.filter(is_object).find(({ id }) => id === row.id) : undefined;
-  const kept = earlier.filter(row => is_object(row) && !among(later, row));
-  const merged = later.map(row => {
-    const former = among(earlier, row);
-    return former ? joined_records([former, row as RecordValues]) : row;
-  });
-  return [...kept, ...merged];
-}
-
-function joined_records(all: readonly RecordValues[]): RecordValues {
-  const result: RecordValues = {};
-  for (const record of all)
-    for (const [name, value] of Object.entries(record)) result[name] = joined(result[name], value);
-  return result;
-}
-function without_lists(record: RecordValues): RecordValues {
-  const lists = new Map(rows_of(record));
-  return Object.fromEntries(Object.entries(record).filter(([name]) => !lists.has(name)));
-}
-
-/** An earlier save of a record that still waits on the device, and can take a later save of the same record. */
-interface Earlier {
-  former: PendingTransaction;
-  /** The waiting saves of the record, the oldest first. */
-  all: readonly PendingTransaction[];
-}
-
-/**
- * Finds the save with which this one must be joined. A save that was refused would lack its refused values otherwise, or
- * wait for ever for a record that is never created. Of new rows, only the save that creates them can change them.
- */
-export async function find_unsent(
-  store: Database,
-  { args, path, type }: OfflineRequest,
-): Promise<Earlier | undefined> {
-  const [record, ...others] = Object.values(args?.values ?? {});
-  if (!record || others.length) return undefined;
-  const names = store.pending.transactions_of(store.get_record_id(args?.model ?? '', record.id));
-  if (!names.length) return undefined;
-  const all = (await store.outbox.all())
-    .filter(({ _id, ...each }) => names.includes(_id) && each.type === type && each.path === path)
-    .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-  const held = all.find(each => each.held);
-  if (held) return whole(store, held, [held]);
-  const refused = all.filter(is_refused);
-  const origins = [...lasting_ids_in(record)].map(id => store.pending.origin_of(id));
-  const named = refused.find(({ _id }) => origins.includes(_id));
-  // Online, the user sees and corrects the values of the server.
-  const former = named ?? (store.connection.offline_mode || is_lasting(record.id) ? refused[0] : undefined);
-  return former && whole(store, former, all);
-}
-async function whole(store: Database, { _id }: LightTransaction, light: readonly LightTransaction[]) {
-  const all = await store.outbox.read_all(light.map(each => each._id));
-  const former = all.find(each => each._id === _id);
-  return former && { former, all };
-}
-
-/** Joins a save with an earlier one of the same record, which is then sent again. */
-export async function join_earlier(
-  store: Database,
-  { former, all }: Earlier,
-  { args }: OfflineRequest,
-  parts: readonly Part[],
-): Promise<Written> {
-  const [record] = Object.values(args!.values!);
-  const sent = (transaction: PendingTransaction): RecordValues => transaction.args.values?.[record.id] ?? {};
-  // Each save creates and names its own rows.
-  const shared = (each: PendingTransaction) => (each === former ? sent(each) : without_lists(sent(each)));
-  // Later saves of a record that was never created wait for the refused one. They must not bring older values back.
-  const waiting = all.filter(each => each !== former && each.status !== 'done');
-  // Fields that a later save has brought to the server are left out, because they may have been changed there again.
-  const last = new Map(all.flatMap(each => Object.keys(shared(each)).map(name => [name, each] as const)));
-  const latest = joined_records([...all.map(shared), record]);
-  const values = Object.fromEntries(
-    Object.entries(latest).filter(([name]) => name in record || last.get(name)?.status !== 'done'),
-  ) as StoredRow;
-  const own = store.pending.transactions_of(store.get_record_id(args!.model!, record.id));
-  const { dependencies, note } = await noted(store, parts, values, own);
-  // These must reach the server before the transaction that they wait for, because that one starts them.
-  for (const each of waiting) {
-    const typed = Object.keys(shared(each)).map(name => [name, latest[name]]);
-    const changed = { ...each.args.values, [record.id]: { ...sent(each), ...Object.fromEntries(typed) } };
-    const { error: _, ...rest } = each;
-    if (!is_lasting(record.id) && !is_refused(each)) continue;
-    await store.structure.put({ ...rest, status: 'new', args: { ...each.args, values: changed } });
-    store.refusals.note_corrected(each._id);
-  }
-  // A held save keeps its place, because others may build on it, unless it builds on later ones now.
-  const builds_on = Object.values(dependencies).map(id => store.pending.note_of(id)?.created_at ?? '');
-  const is_in_place = former.held && builds_on.every(at => Date.parse(at) < Date.parse(former.created_at));
-  const created_at = is_in_place ? former.created_at : store.pending.next_time();
-  await store.pending.note(former._id, { ...note, names: Object.keys(without_lists(values)), created_at });
-  const { error: _error, held, ...kept } = former;
-  const all_values = { ...former.args.values, [record.id]: values };
-  const written = await store.structure.put({
-    ...kept,
-    status: 'new',
-    created_at,
-    args: JSON.parse(JSON.stringify({ ...former.args, ...args, values: all_values })),
-    dependencies: { ...former.dependencies, ...dependencies },
-    ...(((held && store.connection.offline_mode) || must_hold(store, all_values)) && { held: true }),
-  });
-  store.refusals.note_corrected(former._id);
-  await store.updatePendingTransactionQty();
-  return written;
 }

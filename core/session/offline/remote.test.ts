@@ -12,7 +12,13 @@ beforeEach(() => {
     }
     info() {}
   }
-  open_remote(Remote as unknown as DocumentsClass, 'http://server.example/sync/one', {}, 'one');
+  open_remote(
+    Remote as unknown as DocumentsClass,
+    'http://server.example/sync/one',
+    {},
+    'one',
+    async docs => docs,
+  );
 });
 afterEach(() => {
   vi.useRealTimers();

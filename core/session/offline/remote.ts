@@ -56,6 +56,8 @@ export function open_remote(
   url: string,
   headers: { [name: string]: string },
   db_name: string,
+  /** Called right before the request with these documents. Those that it leaves out aren't sent. */
+  leave: (documents: readonly Document[]) => Promise<readonly Document[]>,
 ): Documents {
   const request = throttled(async (input, options = {}) => {
     const address = String(input);
@@ -84,7 +86,9 @@ export function open_remote(
   const write = remote.bulkDocs as unknown as Write;
   const write_in_portions: Write = async (request, options) => {
     const written: Written[] = [];
-    for (const docs of portions_of(request.docs)) {
+    for (const portion of portions_of(request.docs)) {
+      const docs = await leave(portion);
+      if (!docs.length) continue;
       try {
         written.push(...(await write.call(remote, { ...request, docs }, options)));
       } catch (error) {

@@ -1,7 +1,6 @@
 import { in_background } from '../background';
 import type { Database } from './database';
 import type { Document, Documents, Replication, ReplicationOptions, Written } from './documents';
-import { release_held } from './lines';
 
 const longest_pause = 30_000;
 /** Doubles the pause between two attempts, but only up to half a minute, because the user waits for this. */
@@ -56,20 +55,20 @@ export class Replications {
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
     const { store, running } = this;
-    await release_held(store);
-    // The network is gone again, and `stop` was called.
-    if (running !== this.running) return;
     const remote = store.remote_db as Documents;
     const options = { live, retry, back_off_function, query_params: { user: store.user } };
+    /** The revisions that the server didn't take. The next exchange tries them again. */
+    const denied = new Set<string | undefined>();
+    const filter = (document: Document) => is_transaction(document) && !denied.has(document._rev);
     const push = (more?: Partial<ReplicationOptions>) => {
-      const replication = store.structure.replicate.to(remote, {
-        ...options,
-        filter: is_transaction,
-        ...more,
-      });
+      const replication = store.structure.replicate.to(remote, { ...options, filter, ...more });
       replication.on('error', () => {});
       replication.on('requestError', error => store.note_refusal(error));
-      replication.on('denied', error => in_background(store.hold_denied(error as Written)));
+      replication.on('denied', error => {
+        const { id = '', rev } = error as Written;
+        denied.add(rev);
+        in_background(store.note_denied(id));
+      });
       return this.follow(replication);
     };
     const push_all = async () => {
@@ -111,6 +110,5 @@ export class Replications {
   }
 }
 
-/** Selects what leaves the device: the user's transactions and their deletions, except for those that are held back. */
-const is_transaction = ({ _id, doubt, held }: Document) =>
-  _id.startsWith('pending_transactions:') && !doubt && !held;
+/** Selects what leaves the device: the user's transactions and their deletions. */
+const is_transaction = ({ _id, doubt }: Document) => _id.startsWith('pending_transactions:') && !doubt;

@@ -40,26 +40,30 @@ function searched_id({ search }: OfflineArgs): unknown {
  * Tells whether the device answers a request although there is a network. The server doesn't know records that were
  * made here, and a save must not overtake an earlier one that waits.
  */
-export function answers_itself(
+export async function answers_itself(
   store: Database,
   { type, path: address, args, doubt }: OfflineRequest,
-): boolean {
+): Promise<boolean> {
   const path = store.getPath(address);
   if (!args) return false;
   const model = path === '/app/v1/data/delete' ? store.model_of_route(args.view) : args.model;
   if (!model || !(model in store.pool.models)) return false;
   const transactions = (id: unknown) => store.pending.transactions_of(store.get_record_id(model, id));
   if (type === 'GET') return path === '/app/v1/data/get' && is_unmade(store, Number(searched_id(args)));
-  if (path === '/app/v1/data/delete')
-    return !!args.ids?.some(
-      id => is_unmade(store, id) && transactions(id).some(each => store.refusals.has(each)),
-    );
+  if (path === '/app/v1/data/delete') {
+    const waiting = args.ids?.filter(id => is_unmade(store, id)).flatMap(transactions) ?? [];
+    for (const each of waiting)
+      if (store.refusals.has(each) || (await store.outbox.open_note(each))) return true;
+    return false;
+  }
   if (path !== '/app/v1/data/save') return false;
   return (
     !!doubt ||
     [...lasting_ids_in(args.values)].some(id => is_unmade(store, id)) ||
     Object.values(args.values ?? {}).some(
-      ({ id }) => is_lasting(id) || transactions(id).some(each => !store.refusals.has(each)),
+      ({ id }) =>
+        is_lasting(id) ||
+        transactions(id).some(each => !store.refusals.has(each) || store.refusals.joins(each)),
     )
   );
 }
@@ -160,7 +164,7 @@ export async function mirror(
           throw error;
         });
         const rows = parts.slice(1).filter(row => row.values.id > 0);
-        await store.pool.save(await with_links(store, rows), undefined, answered_at);
+        await store.pool.save(await with_links(store, rows), answered_at);
       }
     });
     if (!is_refused) return;

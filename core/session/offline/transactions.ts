@@ -3,14 +3,14 @@ import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { is_object } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
+import { amend, find_former } from './amending';
 import type { Database } from './database';
 import { delete_withdrawn, stored_since } from './deletions';
 import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
-import { must_hold, noted, type Part, split, with_lists } from './lines';
+import { noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
 import { deletion_of } from './outbox';
 import { is_lasting, with_lasting_ids } from './pending';
-import { find_unsent, join_earlier } from './refusals';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
 import { id_given, typed_values, with_args, with_ids_of_lines } from './sent';
@@ -24,6 +24,8 @@ export interface DoneTransaction extends Document {
 
 type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
 
+const new_transaction = () => `pending_transactions:${new_uuid()}`;
+
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
 export async function register(
@@ -33,9 +35,9 @@ export async function register(
     model: args?.model ?? '',
     values,
   })),
+  _id = new_transaction(),
 ): Promise<Written> {
   const { dependencies, note } = await noted(store, parts, args?.values);
-  const _id = `pending_transactions:${new_uuid()}`;
   const created_at = store.pending.next_time();
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
@@ -51,13 +53,14 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
-    // The server may already have the new rows of a save that is in doubt.
-    ...(doubt ? { doubt } : must_hold(store, args?.values) && { held: true }),
+    ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
     store.pending.forget(_id);
     throw error;
   });
+  // The server may already have a save that is in doubt.
+  if (!doubt) await store.outbox.note_open(_id);
   await store.updatePendingTransactionQty();
   return answer;
 }
@@ -82,27 +85,37 @@ async function save_now(store: Database, request: OfflineRequest) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   }
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
-  const earlier = await find_unsent(store, { ...request, args: { ...request.args, values } });
+  const former = await find_former(store, { ...request, args: { ...request.args, values } });
+  const fresh = new_transaction();
+  const sent = new Map<string, { [id: string]: StoredRow }>();
   const parts: Part[] = [];
   for (const [id, record] of Object.entries(values)) {
-    const apart = await split(store, model.name, record, earlier?.former._id);
-    values[id] = apart.sent;
+    const apart = await split(store, model.name, record, former?.id ?? fresh);
+    for (const [transaction, part] of apart.sent)
+      sent.set(transaction, { ...sent.get(transaction), [id]: part });
     parts.push(...apart.parts);
   }
   // Actions save their records first, also if nothing was changed.
-  const is_unchanged = ({ values: { id, ...others } }: Part) =>
-    !Object.keys(others).length && (id > 0 || !!store.pending.origin_of(id));
-  if (parts.every(is_unchanged)) return unchanged_copies(store, model, values);
+  const is_changed = ({ values: { id, ...others }, links = [] }: Part) =>
+    Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
+  const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
+  if (!changed.size) return unchanged_copies(store, model, values);
+  for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
-  const whole = { ...request, args: { ...request.args, values } };
-  const written = earlier
-    ? await join_earlier(store, earlier, whole, parts)
-    : await register(store, whole, parts);
+  const replaced: PendingTransaction[] = [];
   let saved: RecordCopy[];
   try {
-    saved = await store.pool.save(shown, written.id);
+    for (const id of changed) {
+      const changes = sent.get(id)!;
+      const own = parts.filter(({ transaction }) => transaction === id);
+      if (id === fresh)
+        await register(store, { ...request, args: { ...request.args, values: changes } }, own, id);
+      else
+        replaced.push(...(await amend(store, id === former?.id ? former : { id, others: [] }, changes, own)));
+    }
+    saved = await store.pool.save(shown);
   } catch (error) {
-    await take_back(store, written, earlier?.former);
+    await take_back(store, fresh, replaced);
     throw error;
   }
   const rows: StoredRow[] = [];
@@ -120,9 +133,15 @@ async function unchanged_copies(store: Database, model: Model, values: { [id: st
   return { ...values, ...Object.fromEntries(rows.map(row => [row.id, row])) };
 }
 
-async function take_back(store: Database, { id, rev }: Written, former?: PendingTransaction) {
-  await store.structure.put({ ...(former ?? { _id: id!, _deleted: true }), _rev: rev });
-  if (!former) store.pending.forget(id!);
+/** The save has failed, so nothing of it may be sent. */
+async function take_back(store: Database, id: string, replaced: readonly PendingTransaction[]) {
+  const current = new Map((await store.outbox.all()).map(each => [each._id, each]));
+  const made = current.get(id);
+  await store.structure.bulkDocs([
+    ...replaced.map(each => ({ ...each, _rev: current.get(each._id)?._rev })),
+    ...(made ? [deletion_of(made)] : []),
+  ]);
+  store.pending.forget(id);
   await store.updatePendingTransactionQty();
 }
 
@@ -131,7 +150,7 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
   const result: Part[] = [];
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
-  for (const { model, values } of parts) {
+  for (const { model, values, transaction } of parts) {
     const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
@@ -144,7 +163,7 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       else if (rows.length === value.length) links[`${name}.`] = rows;
     }
     const shown: StoredRow = { ...values, ...links };
-    result.push({ model, values: shown });
+    result.push({ model, values: shown, transaction });
     if (!is_lasting(values.id)) continue;
     // The server names its records. Pickers need a name before it has this one.
     const [copy] = await store.copies([store.get_record_id(model, values.id)]);

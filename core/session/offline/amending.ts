@@ -1,0 +1,130 @@
+import type { RecordValues, StoredRow } from '../../records/types';
+import type { OfflineArgs, OfflineRequest } from '../services';
+import type { Database } from './database';
+import type { PendingTransaction } from './documents';
+import { may_exist, noted, type Part } from './lines';
+import { joined_records, without, without_lists } from './merging';
+import { deletion_of, is_refused, type LightTransaction } from './outbox';
+import { is_lasting, lasting_ids_in } from './pending';
+import { NotOffline } from './selectors';
+
+const names_later_one =
+  'This names a record that the server can only create after this one. Save this first without it.';
+
+/** A waiting save that takes the next save of its record. */
+export interface Former {
+  id: string;
+  /** Other saves of the record that must not bring back what the next save replaces. */
+  others: readonly string[];
+}
+
+/** Whether one of these transactions waits for another one, perhaps by way of others. */
+function wait_for(all: readonly LightTransaction[], ids: Iterable<string>, other: string): boolean {
+  const found = new Set(ids);
+  // A set also goes over the members that are added meanwhile.
+  for (const id of found)
+    for (const next of Object.values(all.find(({ _id }) => _id === id)?.dependencies ?? {})) found.add(next);
+  return found.has(other);
+}
+
+/**
+ * Finds the waiting save with which this one is joined, so that the server gets both at once or none: the refused one that
+ * this one corrects, or the last one, if this one changes its new rows.
+ */
+export async function find_former(
+  store: Database,
+  { args, path, type, doubt }: OfflineRequest,
+): Promise<Former | undefined> {
+  const { outbox, pending, refusals } = store;
+  const [record, ...others] = Object.values(args?.values ?? {});
+  // The server may have a save that is in doubt already, so it stays apart.
+  if (!record || others.length || doubt) return undefined;
+  const names = pending.transactions_of(store.get_record_id(args?.model ?? '', record.id));
+  if (!names.length) return undefined;
+  const known = await outbox.all();
+  const all = known
+    .filter(({ _id, ...each }) => names.includes(_id) && each.type === type && each.path === path)
+    .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
+  const { id, ...members } = record;
+  const named = new Set([...lasting_ids_in(members)].flatMap(each => pending.origin_of(each) ?? []));
+
+  const notes = new Map(
+    await Promise.all(all.map(async ({ _id }) => [_id, await outbox.open_note(_id)] as const)),
+  );
+  const refused = all.filter(each => is_refused(each) || notes.get(each._id)?.denied).map(({ _id }) => _id);
+  const creator = refused.find(each => each === pending.origin_of(id));
+  if (creator) {
+    const later = all.filter(({ _id, status }) => _id !== creator && status !== 'done');
+    return { id: creator, others: later.map(({ _id }) => _id) };
+  }
+  // Online, the user sees the server's values in place of refused ones, unless the record was opened to correct them.
+  const is_seen = (each: string) => named.has(each) || !refusals.has(each) || refusals.joins(each);
+  if (store.connection.offline_mode || is_lasting(id) || refused.some(is_seen)) {
+    const latest = refused.pop();
+    if (latest) return { id: latest, others: refused };
+  }
+
+  const last = all.at(-1)?._id;
+  if (!last || !notes.get(last) || !named.delete(last) || wait_for(known, named, last)) return undefined;
+  return { id: last, others: [] };
+}
+
+/** Stores a save that the server doesn't have, to be sent as it is now. */
+export async function send_anew(store: Database, { error: _, ...transaction }: PendingTransaction) {
+  await store.structure.put({ ...transaction, status: 'new' });
+  await store.outbox.note_open(transaction._id);
+  store.refusals.note_corrected(transaction._id);
+}
+
+/** Sends what is left of a save after others have taken some of its fields, if any. */
+export async function send_rest(store: Database, transaction: PendingTransaction, left: StoredRow) {
+  const { _id, created_at, args } = transaction;
+  const names = Object.keys(left);
+  await store.pending.note(_id, { copies: [], made: [], names, created_at });
+  if (names.length > 1)
+    return send_anew(store, { ...transaction, args: { ...args, values: { [left.id]: left } } });
+  await store.structure.put(deletion_of(transaction));
+  store.refusals.note_corrected(_id);
+}
+
+/** Adds changes to a save that the server doesn't have. Returns all transactions that this replaces, as they were. */
+export async function amend(
+  store: Database,
+  { id, others }: Former,
+  changes: { [id: string]: StoredRow },
+  parts: readonly Part[],
+): Promise<PendingTransaction[]> {
+  const { outbox, pending } = store;
+  const former = await outbox.read(id);
+  if (!former || !(is_refused(former) || (await outbox.open_note(id)))) throw new NotOffline(may_exist);
+  const rest = await outbox.read_all(others);
+  const sent = ({ args }: PendingTransaction, key: string) => (args.values?.[key] ?? {}) as StoredRow;
+  // The server has created some of the named records since.
+  const args = store.with_server_ids(former.args) as OfflineArgs;
+  const values = { ...args.values };
+  for (const [key, change] of Object.entries(changes)) {
+    // Later saves of a record that was never created wait for the first one. Of others, earlier refused ones go along.
+    const earlier = is_lasting(change.id) ? [] : rest.map(each => without_lists(sent(each, key)));
+    values[key] = joined_records([...earlier, values[key] ?? {}, change]) as StoredRow;
+  }
+  const { dependencies, note } = await noted(store, parts, values, id);
+  const builds_on = Object.values(dependencies);
+  const all = await outbox.all();
+  if (wait_for(all, builds_on, id)) throw new NotOffline(names_later_one);
+
+  for (const each of rest) {
+    const [[key, change]] = Object.entries(changes);
+    const taken: RecordValues = is_lasting(change.id) ? change : values[key];
+    await send_rest(store, each, without(sent(each, key), without_lists(taken)));
+  }
+  // It keeps its place, because others may build on it, unless it builds on later ones now.
+  const latest = Math.max(...builds_on.map(each => Date.parse(pending.note_of(each)?.created_at ?? '') || 0));
+  const is_in_place = !is_refused(former) && latest < Date.parse(former.created_at);
+  const created_at = is_in_place ? former.created_at : pending.next_time();
+  const names = Object.values(values).flatMap(record => Object.keys(without_lists(record)));
+  await pending.note(id, { ...note, names: [...new Set(names)], created_at });
+  // The same JSON as in the body of a request.
+  const all_args = JSON.parse(JSON.stringify({ ...args, values }));
+  await send_anew(store, { ...former, created_at, args: all_args, dependencies });
+  return [former, ...rest];
+}
