@@ -101,6 +101,9 @@ export interface ReplicationOptions {
   filter: string | ((document: Document) => boolean);
   query_params: { [name: string]: unknown };
   back_off_function?: (delay: number) => number;
+  /** How many documents are handled at once, and how many such batches are read ahead. */
+  batch_size?: number;
+  batches_limit?: number;
   /** Replicates only these documents. */
   doc_ids?: string[];
   /** False: doesn't continue where an earlier replication ended, but compares all documents. */

@@ -31,12 +31,19 @@ export function throttled(request: typeof fetch): typeof fetch {
   };
 }
 
+/** About the length of the JSON. Making the JSON of a photo only to measure it would take too long. */
+function length_of(value: unknown): number {
+  if (typeof value === 'string') return value.length + 3;
+  if (typeof value !== 'object' || !value) return 6;
+  return Object.entries(value).reduce((sum, [name, member]) => sum + name.length + 4 + length_of(member), 2);
+}
+
 /** The documents in their order, in portions for one request each. A larger document gets a request of its own. */
 function portions_of(documents: readonly Document[]): Document[][] {
   const portions: Document[][] = [];
   let size = largest_request;
   for (const document of documents) {
-    const { length } = JSON.stringify(document);
+    const length = length_of(document);
     size += length;
     if (size > largest_request) {
       portions.push([]);

@@ -2,6 +2,9 @@ import { in_background } from '../background';
 import type { Database } from './database';
 import type { Document, Documents, Replication, ReplicationOptions, Written } from './documents';
 
+/** Transactions may contain photos, and a phone has no room for those of a whole day. */
+const in_batches = { batch_size: 10, batches_limit: 1 };
+
 const longest_pause = 30_000;
 /** Doubles the pause between two attempts, but only up to half a minute, because the user waits for this. */
 const back_off_function = (delay: number) => Math.min(longest_pause, delay ? delay * 2 : 1000);
@@ -56,7 +59,7 @@ export class Replications {
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
     const { store, running } = this;
     const remote = store.remote_db as Documents;
-    const options = { live, retry, back_off_function, query_params: { user: store.user } };
+    const options = { ...in_batches, live, retry, back_off_function, query_params: { user: store.user } };
     /** The revisions that the server didn't take. The next exchange tries them again. */
     const denied = new Set<string | undefined>();
     const filter = (document: Document) => is_transaction(document) && !denied.has(document._rev);
