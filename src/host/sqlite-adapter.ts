@@ -5,7 +5,7 @@ type Written = { id?: string; rev?: string; error?: unknown };
 
 interface Adapter {
   auto_compaction?: boolean;
-  _get(id: string, options: object, done: Done<unknown>): void;
+  _getRevisionTree(id: string, done: Done<unknown>): void;
   _allDocs(options: { limit?: number }, done: Done<{ rows: unknown[] }>): void;
   _bulkDocs(request: { docs: unknown[] }, options: object, done: Done<Written[]>): void;
 }
@@ -18,7 +18,10 @@ interface Database {
   adapter(name: string, Class: AdapterClass, preferred: boolean): void;
 }
 
-/** Reports a write as done only after reading it back: the adapter also reports success when the disk was full. */
+/**
+ * Reports a write as done only after reading back its revision, but not its photos. The adapter also reports success when
+ * the disk was full.
+ */
 function check_writes(api: Adapter) {
   const write = api._bulkDocs;
   api._bulkDocs = (request, options, done) =>
@@ -31,7 +34,11 @@ function check_writes(api: Adapter) {
       if (Array.from(results).includes(undefined as never))
         return done(new Error('The document was not stored'));
       if (!written) return done(null, results);
-      api._get(written.id!, { rev: written.rev }, missing => done(missing, results));
+      const [, revision] = written.rev!.split('-');
+      api._getRevisionTree(written.id!, (_missing, tree) => {
+        if (JSON.stringify(tree)?.includes(`"${revision}"`)) done(null, results);
+        else done(new Error('The document was not stored'));
+      });
     });
 }
 
