@@ -54,7 +54,7 @@ export class FieldsHandler {
   }
 
   /** The names of a view's fields. */
-  async names_of(view_id: ViewId): Promise<ReadonlySet<string>> {
+  async names_of(view_id: ViewId | undefined): Promise<ReadonlySet<string>> {
     const rows = await this.db.views.query('fields/field_by_name');
     const own = rows.filter(row => same_id(parts_of(row)[0], view_id));
     return new Set(own.map(row => String(parts_of(row)[1])));

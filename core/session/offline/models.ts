@@ -20,6 +20,7 @@ import {
   read_document,
   type Written,
 } from './documents';
+import { with_files, without_content } from './files';
 import { type Part, with_lists } from './lines';
 import { is_lasting } from './pending';
 import { listed, with_text } from './rows';
@@ -245,14 +246,19 @@ export class Model {
     if (names.length) return shown;
     // Forms read one record, and need to know whether its lists have rows.
     const is_opened = shown.length === 1 && paths_of(selectors[0]).includes('id');
-    return this.marked(is_opened ? [await with_lists(this.pool.db, this.name, shown[0])] : shown);
+    return this.shown_in(view_id, is_opened ? [await with_lists(this.pool.db, this.name, shown[0])] : shown);
   }
 
-  /** Marks rows as copies, which hold only the fields of the master view and some that came along. */
-  async marked<Row extends { id?: unknown }>(rows: Row[]): Promise<Row[]> {
-    const known = await this.pool.db.fields_handler.names_of(this.master_view);
+  /**
+   * The rows as a view gets them: with its files, and marked as copies, which hold only the fields of the master view and
+   * some that came along.
+   */
+  async shown_in<Row extends StoredRow>(view_id: ViewId | undefined, rows: readonly Row[]): Promise<Row[]> {
+    const { db } = this.pool;
+    const known = await db.fields_handler.names_of(this.master_view);
+    const complete = await with_files(db, this.name, rows, view_id);
     // Records made on this device are complete.
-    return rows.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
+    return complete.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
   }
 
   /**
@@ -359,7 +365,9 @@ export class Model {
 
   /** Puts values over the stored copy, except names with "_", which belong to the database or to answers. */
   compose(values: StoredRow, stored?: RecordCopy): RecordCopy {
-    const own = Object.entries(values).filter(([name]) => !name.startsWith('_'));
+    const own = Object.entries(values).flatMap(([name, value]) =>
+      name.startsWith('_') ? [] : [[name, without_content(value)]],
+    );
     const { id } = values;
     const _id = this.get_record_id(id);
     return { ...stored, ...Object.fromEntries(own), id, _id, no_sync_: true, model_: this.name };

@@ -103,6 +103,33 @@ test('sends the photos of a day in several requests, because gateways refuse lar
   expect(saves.slice(0, 2)).toEqual([1, 3]);
 });
 
+test('a photo that waits is seen in its form, but kept only in the save that sends it', async () => {
+  await ready();
+  phone.network(false);
+  const data = 'x'.repeat(50_000);
+  const photo = { id: -1, name: 'leak.jpg', type: 'image/jpeg', data, data_changed: true };
+  expect(await save({ id: 1, photo })).toMatchObject({ 1: { photo } });
+  expect(await save({ id: 1, remark: 'later' })).toMatchObject({ 1: { photo, remark: 'later' } });
+  await phone.close_app();
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0));
+  const open_form = () => get({ view_id: 51, search: [['id', '=', 1]] });
+  expect(await open_form()).toMatchObject([{ photo, remark: 'later' }]);
+  const stored = await phone.store.records.allDocs({ include_docs: true });
+  const listed = await read(['id', '=', 1]);
+  expect(listed).toMatchObject([{ photo: { name: 'leak.jpg' } }]);
+  expect(JSON.stringify([stored, listed])).not.toContain('xxx');
+
+  const upload = server.world.faults.hold({ path: '/sync/*' });
+  phone.network(true);
+  expect(await open_form()).toMatchObject([{ photo }]);
+  upload.release();
+  await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+  expect(movement(1)).toMatchObject({ photo: { data }, remark: 'later' });
+  phone.network(false);
+  expect(await open_form()).toMatchObject([{ photo: { name: 'leak.jpg', data_changed: false } }]);
+});
+
 test('a save that is too large for the server holds up no others, and the user is told', async () => {
   await ready();
   phone.network(false);

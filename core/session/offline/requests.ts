@@ -5,6 +5,7 @@ import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
 import { is_row } from './documents';
+import { with_files } from './files';
 import { type Part, split } from './lines';
 import { is_lasting, lasting_ids_in } from './pending';
 import { NotOffline } from './selectors';
@@ -98,7 +99,9 @@ export async function with_typed(
       if (!key || !transactions.length || !transactions.every(id => store.refusals.shows(id, key)))
         return row;
       const [copy] = await store.copies([key]);
-      return copy ? { ...row, ...(await typed_values(store, copy, transactions)) } : row;
+      if (!copy) return row;
+      const typed = { ...row, ...(await typed_values(store, copy, transactions)) };
+      return (await with_files(store, model, [typed], args?.view_id))[0];
     }),
   );
   return args?.group_by?.length

@@ -123,13 +123,13 @@ async function save_now(store: Database, request: OfflineRequest) {
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
       rows.push(await with_lists(store, model.name, as_row(copy) as StoredRow));
   return Object.fromEntries(
-    (await model.marked(rows)).map(row => [sent_as.get(String(row.id)) ?? row.id, row]),
+    (await model.shown_in(undefined, rows)).map(row => [sent_as.get(String(row.id)) ?? row.id, row]),
   );
 }
 
 async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
   const copies = await store.copies(Object.keys(values).map(id => store.get_record_id(model.name, id)));
-  const rows = await model.marked(copies.map(as_row) as StoredRow[]);
+  const rows = await model.shown_in(undefined, copies.map(as_row) as StoredRow[]);
   return { ...values, ...Object.fromEntries(rows.map(row => [row.id, row])) };
 }
 
