@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { declare_environment } from '../expr/environment';
-import { go_to_route, screen_at, screen_names, view_at } from './screen-names';
+import { address_of, go_to_route, screen_at, screen_names, view_at } from './screen-names';
 
 afterEach(() => declare_environment('native'));
 
@@ -25,6 +25,14 @@ test.each([
   ['party', undefined, undefined],
 ])('the address "%s" leads to the route with this path or name', (address, screen, view) => {
   expect([screen_at(routes, address), view_at(routes, address)]).toEqual([screen, view]);
+});
+
+test.each([
+  ['/sales/party/', '/sales/party/'],
+  ['sales/party', '/sales/party'],
+  [null as never, '/Customer'],
+])('the address of a route with the path "%s" begins with "/"', (path, address) => {
+  expect(address_of(routes, { ...party, path })).toBe(address);
 });
 
 test('a browser goes to the address of a route, the phone app to its screen with the unchanged search', () => {

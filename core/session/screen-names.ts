@@ -45,9 +45,9 @@ export function view_at(routes: readonly ViewDefinition[], address: string): str
   return [...screen_names(routes)].find(([, name]) => name === screen)?.[0];
 }
 
-/** The address of a route, for links from outside and for those that open a new window. */
+/** The address of a route, for links from outside and for those that open a new window. Some paths lack the first "/". */
 export const address_of = (routes: readonly ViewDefinition[], route: ViewDefinition): string =>
-  route.path || `/${encodeURIComponent(screen_name(routes, route))}`;
+  `/${route.path?.replace(/^\/+/, '') || encodeURIComponent(screen_name(routes, route))}`;
 
 /** The phone's drawer screens take a search as it is, where an address would turn its values into texts. */
 const has_address = ({ path }: ViewDefinition) => !!path && environment() !== 'native';
