@@ -322,6 +322,20 @@ test('a line that a colleague deletes meanwhile does not hold up the others', as
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
 });
 
+test('tells that a save was refused after its deleted lines were taken out', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.line('').set_value('note', 'Ring twice');
+  form.sale().set_value('comment', 'Typed');
+  await form.save();
+  for (const id of [1, 2, 3]) server.world.db.remove('sale.line', id);
+  server.world.db.remove('sale', 1);
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Typed'), patience);
+  expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
+});
+
 test('a new line is shown once while only the server knows that it is stored', async () => {
   await go_out();
   const form = await open_sale(1);

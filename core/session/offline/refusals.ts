@@ -82,8 +82,9 @@ export class Refusals {
       if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
       const refusal = `${_id} ${created_at} ${transaction.error}`;
       if (this.told.has(refusal)) continue;
-      this.told.add(refusal);
+      // The server may refuse the rest with the same words, so this refusal doesn't count as told.
       if (await this.drop_deleted_rows(_id)) continue;
+      this.told.add(refusal);
       await this.ask_about(_id);
     }
   }
