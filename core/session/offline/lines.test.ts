@@ -48,7 +48,18 @@ const on_server = (sale: number) =>
 /** The three lines with which the first sale begins. */
 const first = ['13,5,', '3,1,', '8,2,'];
 
-async function open_sale(id?: number) {
+/** Waits for a refusal and presses "Correct". Returns the id of the record that opens. */
+async function to_correct(): Promise<number> {
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  const opened = vi.fn();
+  phone.connection.linkOpener = opened;
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
+  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
+  return Number(/-?\d+/.exec(opened.mock.calls[0][0].split('?')[1])![0]);
+}
+
+async function open_sale(id?: number, has_lines = !!id) {
   const group = new ScreenGroup(phone.connection);
   phone.connection.main_screen_group = group;
   const view = (await phone.connection.ensureRouteDefinition(21)) as ViewDefinition;
@@ -59,7 +70,7 @@ async function open_sale(id?: number) {
   field().initialize(sale());
   await vi.waitFor(() => expect(field().list_screen).toMatchObject({ initialized: true }));
   const rows = () => field().getRecords();
-  if (id) await vi.waitFor(() => expect(rows()).not.toEqual([]));
+  if (has_lines) await vi.waitFor(() => expect(rows()).not.toEqual([]));
   return {
     sale,
     shown: () =>
@@ -261,16 +272,33 @@ test('a refused line can be corrected, and is not lost by other saves', async ()
   await other.save();
   expect(on_server(1)).toContain('3,1,Ring twice');
 
-  const opened = vi.fn();
-  phone.connection.linkOpener = opened;
-  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
-  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
-  const again = await open_sale(1);
+  const again = await open_sale(await to_correct());
   again.line('New').set_value('quantity', 4);
   await again.save();
   await all_sent();
   expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,4,New', '8,2,']);
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'With it' });
+});
+
+test.each([
+  ['a sale without other lines', 1],
+  ['a new sale', undefined],
+])('shows the refused line of %s when it is corrected, and stores it once', async (_case, id) => {
+  for (const line of [1, 2, 3]) server.world.db.remove('sale.line', line);
+  await go_out();
+  const form = await open_sale(id, false);
+  if (!id) form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New', 0);
+  await form.save();
+  phone.network(true);
+  const again = await open_sale(await to_correct());
+  expect(again.shown()).toEqual(['3,0,New']);
+  again.line('New').set_value('quantity', 4);
+  await again.save();
+  await all_sent();
+  expect(server.world.db.all('sale.line').filter(({ note }) => note === 'New')).toMatchObject([
+    { quantity: 4 },
+  ]);
 });
 
 test('without its refused line, a save is sent again', async () => {
@@ -280,13 +308,7 @@ test('without its refused line, a save is sent again', async () => {
   form.add('Right');
   await form.save();
   phone.network(true);
-  const { dialog_queue } = phone.connection.notifications;
-  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
-  const opened = vi.fn();
-  phone.connection.linkOpener = opened;
-  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
-  await vi.waitFor(() => expect(opened).toHaveBeenCalled());
-  const again = await open_sale(1);
+  const again = await open_sale(await to_correct());
   await again.remove(again.line('Wrong'));
   await all_sent();
   expect(on_server(1)).toEqual([...first, '3,2,Right'].sort());

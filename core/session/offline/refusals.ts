@@ -42,11 +42,12 @@ export class Refusals {
 
   /**
    * Whether the values of a waiting transaction are shown over the server's. Of a refused one, only rows of lists are,
-   * once the user corrects it. The record itself gets its refused values as edits.
+   * once the user corrects it, or if their record is new. The record itself gets its refused values as edits.
    */
   shows(transaction: string, copy: string): boolean {
-    const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
-    return !this.has(transaction) || (this.in_correction.has(transaction) && !!lines[copy]);
+    const { lines = {}, copies = [] } = this.store.pending.note_of(transaction) ?? {};
+    const is_new = () => copies.some(each => !lines[each] && is_lasting(Number(each.split(':')[1])));
+    return !this.has(transaction) || (!!lines[copy] && (this.in_correction.has(transaction) || is_new()));
   }
 
   /**
@@ -143,8 +144,8 @@ export class Refusals {
     if (!is_lasting(record.id) && !store.connection.offline_mode) {
       const own = without_lists(record);
       this.to_correct.set(copy, picked({ ...stored, ...own } as RecordCopy, Object.keys(own)));
-      this.in_correction.add(id);
     }
+    this.in_correction.add(id);
     open_record(store, model, record.id);
   }
   /** Gives the refused values to a record that is being opened for a correction, once. */
