@@ -284,6 +284,19 @@ test('the rule of a view is evaluated after the defaults of a new record arrive,
   expect(form.readonly).toBe(true);
 });
 
+test('the rule of a view looks at what is stored, not at what is typed', async () => {
+  const draft = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const search = { current_search: [['id', '=', draft.id] as [string, string, number]] };
+  const view_states = is('comment', 'Finished');
+  const form = await open_view<FormScreen>(connection, sale_form, search, { view_states });
+  const sale = () => form.active_record as Record;
+  sale().set_value('comment', 'Finished');
+  await sale().reload_values({ keep_changes: true });
+  expect(form.readonly).toBe(false);
+  await form.default_save_action!.execute([sale()]);
+  expect([form.readonly, draft.comment]).toEqual([true, 'Finished']);
+});
+
 test.each([
   ['a form', sale_form],
   ['a page', 71],

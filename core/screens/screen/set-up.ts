@@ -288,8 +288,8 @@ export function set_active_record(screen: Screen, record: Record | false): void 
 }
 
 /**
- * Runs when the server's values of the active record arrive, not while the user types. Otherwise an edit could make the
- * form read-only before it is saved.
+ * Runs when the server's values of the active record arrive. Edits, and offline changes that the server has refused,
+ * don't make the form read-only: they could never be saved or corrected.
  */
 export function apply_view_states(screen: Screen, record: Record): void {
   const { view_states, active_record } = screen;
@@ -300,7 +300,11 @@ export function apply_view_states(screen: Screen, record: Record): void {
     // a record editable.
     const lacks_values =
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
-    screen.set_lock('rule', !lacks_values && record.eval_pyson_expr(view_states) === true);
+    const { db_handler } = screen.connection;
+    const is_typed = (name: string) =>
+      own(record._changed, name) || db_handler?.refusals.is_shown(screen.model, record.id, name);
+    const is_open = lacks_values || names?.some(is_typed);
+    screen.set_lock('rule', !is_open && record.eval_pyson_expr(view_states) === true);
   } catch (error) {
     console.warn(`The state rule of view ${screen.id} can't be read`, (error as Error).message);
   }

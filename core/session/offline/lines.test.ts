@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
+import { is } from '../../../devserver/views/build';
 import '../..';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Record } from '../../records/record/record';
@@ -59,10 +60,10 @@ async function to_correct(): Promise<number> {
   return Number(/-?\d+/.exec(opened.mock.calls[0][0].split('?')[1])![0]);
 }
 
-async function open_sale(id?: number, has_lines = !!id) {
+async function open_sale(id?: number, has_lines = !!id, more?: Partial<ViewDefinition>) {
   const group = new ScreenGroup(phone.connection);
   phone.connection.main_screen_group = group;
-  const view = (await phone.connection.ensureRouteDefinition(21)) as ViewDefinition;
+  const view = { ...((await phone.connection.ensureRouteDefinition(21)) as ViewDefinition), ...more };
   const screen = group.addScreen(view, false, id ? { current_search: [['id', '=', id]] } : {}) as Screen;
   await vi.waitFor(() => expect(screen.active_record && screen.default_save_action).toBeTruthy());
   const sale = () => screen.active_record as Record;
@@ -72,6 +73,7 @@ async function open_sale(id?: number, has_lines = !!id) {
   const rows = () => field().getRecords();
   if (has_lines) await vi.waitFor(() => expect(rows()).not.toEqual([]));
   return {
+    screen,
     sale,
     shown: () =>
       rows()
@@ -300,6 +302,30 @@ test.each([
     { quantity: 4 },
   ]);
 });
+
+test.each([
+  ['stored', 1],
+  ['new', undefined],
+])(
+  'a %s sale that is read-only once it is finished can be corrected when that was refused',
+  async (_case, id) => {
+    const rule = { view_states: is('comment', 'Finished') };
+    await go_out();
+    const form = await open_sale(id, !!id, rule);
+    if (!id) form.sale().set_values({ party: 1, date: '2026-03-10' });
+    form.add('New', 0);
+    form.sale().set_value('comment', 'Finished');
+    await form.save();
+    expect(form.screen.readonly).toBe(true);
+    phone.network(true);
+    const refused = await to_correct();
+    for (const connected of [true, false]) {
+      phone.network(connected);
+      const again = await open_sale(refused, true, rule);
+      expect([again.sale().get_value('comment'), again.screen.readonly]).toEqual(['Finished', false]);
+    }
+  },
+);
 
 test('without its refused line, a save is sent again', async () => {
   await go_out();

@@ -1,5 +1,5 @@
 import { observable, runInAction } from 'mobx';
-import type { RecordValues, StoredRow } from '../../records/types';
+import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
 import { is_session_over } from '../session-owner';
@@ -57,6 +57,16 @@ export class Refusals {
   joins(transaction: string): boolean {
     const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
     return this.has(transaction) && this.in_correction.has(transaction) && Object.keys(lines).length > 0;
+  }
+
+  /** Whether forms show the refused value of a field, because only this device has the record, or has it now. */
+  is_shown(model: string, id: RecordId, name: string): boolean {
+    const { connection, pending } = this.store;
+    if (!is_lasting(id) && !connection.offline_mode) return false;
+    const refused = pending
+      .transactions_of(this.store.get_record_id(model, id))
+      .filter(each => this.has(each));
+    return refused.some(each => pending.note_of(each)?.names?.includes(name));
   }
 
   /** To be called when the transaction is being sent again. */
