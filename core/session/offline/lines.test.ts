@@ -327,6 +327,24 @@ test.each([
   },
 );
 
+test('a refused save is sent again when it is saved without an edit', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const sale = server.world.db.get('sale', 1)!;
+  const { state } = sale;
+  sale.state = 'done';
+  phone.network(true);
+  const refused = await to_correct();
+  phone.network(false);
+  sale.state = state;
+  await (await open_sale(refused)).save();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,New'].sort());
+});
+
 test('without its refused line, a save is sent again', async () => {
   await go_out();
   const form = await open_sale(1);

@@ -99,6 +99,8 @@ async function save_now(store: Database, request: OfflineRequest) {
   const is_changed = ({ values: { id, ...others }, links = [] }: Part) =>
     Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
+  // A refused save is sent again as it is. The server may accept it now.
+  if (former) changed.add(former.id);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
