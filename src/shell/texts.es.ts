@@ -155,6 +155,8 @@ export const spanish: { [name: string]: string } = {
   "This device can't keep your work for offline use. Stay connected to save your changes.":
     'Este dispositivo no puede conservar su trabajo sin conexión. Siga conectado para guardar sus cambios.',
   'The server refused what you saved offline.': 'El servidor rechazó lo que guardó sin conexión.',
+  '"Discard" also discards what builds on it: {names}':
+    '"Descartar" también descarta lo que se basa en él: {names}',
   'You are offline': 'No tiene conexión',
   "This record can't be found": 'No se encuentra este registro',
   "This record couldn't be loaded": 'No se ha podido cargar este registro',

@@ -4,7 +4,7 @@ import type { Database } from './database';
 import type { PendingTransaction } from './documents';
 import { may_exist, noted, type Part } from './lines';
 import { joined_records, without, without_lists } from './merging';
-import { deletion_of, is_refused, type LightTransaction } from './outbox';
+import { deletion_of, is_refused, with_dependents } from './outbox';
 import { is_lasting, lasting_ids_in } from './pending';
 import { NotOffline } from './selectors';
 
@@ -16,15 +16,6 @@ export interface Former {
   id: string;
   /** Other saves of the record that must not bring back what the next save replaces. */
   others: readonly string[];
-}
-
-/** Whether one of these transactions waits for another one, perhaps by way of others. */
-function wait_for(all: readonly LightTransaction[], ids: Iterable<string>, other: string): boolean {
-  const found = new Set(ids);
-  // A set also goes over the members that are added meanwhile.
-  for (const id of found)
-    for (const next of Object.values(all.find(({ _id }) => _id === id)?.dependencies ?? {})) found.add(next);
-  return found.has(other);
 }
 
 /**
@@ -65,8 +56,9 @@ export async function find_former(
   }
 
   const last = all.at(-1)?._id;
-  if (!last || !notes.get(last) || !named.delete(last) || wait_for(known, named, last)) return undefined;
-  return { id: last, others: [] };
+  if (!last || !notes.get(last) || !named.delete(last)) return undefined;
+  const dependents = with_dependents(known, [last]);
+  return [...named].some(each => dependents.has(each)) ? undefined : { id: last, others: [] };
 }
 
 /** Stores a save that the server doesn't have, to be sent as it is now. */
@@ -109,8 +101,8 @@ export async function amend(
   }
   const { dependencies, note } = await noted(store, parts, values, id);
   const builds_on = Object.values(dependencies);
-  const all = await outbox.all();
-  if (wait_for(all, builds_on, id)) throw new NotOffline(names_later_one);
+  const dependents = with_dependents(await outbox.all(), [id]);
+  if (builds_on.some(each => dependents.has(each))) throw new NotOffline(names_later_one);
 
   for (const each of rest) {
     const [[key, change]] = Object.entries(changes);

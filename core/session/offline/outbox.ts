@@ -45,6 +45,17 @@ export const is_refused = ({ status, error }: LightTransaction): boolean =>
 /** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
 export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
 
+/** The ids of these transactions, and of all that depend on them. */
+export function with_dependents(all: readonly LightTransaction[], ids: readonly string[]): Set<string> {
+  const found = new Set(ids);
+  for (let size = -1; size < found.size; ) {
+    size = found.size;
+    for (const { _id, dependencies } of all)
+      if (Object.values(dependencies ?? {}).some(origin => found.has(origin))) found.add(_id);
+  }
+  return found;
+}
+
 /** A note about a save that the server can't have yet. All companies and browser tabs share it. */
 interface OpenNote extends Document {
   /** The server has refused the request that carried it, perhaps because it is too large. */

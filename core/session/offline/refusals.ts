@@ -2,18 +2,19 @@ import { observable, runInAction } from 'mobx';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
+import type { OfflineArgs } from '../services';
 import { is_session_over } from '../session-owner';
 import { translated } from '../translated';
 import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
-import type { RecordCopy } from './documents';
+import type { PendingTransaction, RecordCopy } from './documents';
 import { without_deleted } from './lines';
 import { without, without_lists } from './merging';
-import { deletion_of, is_refused, type LightTransaction } from './outbox';
+import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting } from './pending';
 import { picked } from './sent';
 import { type Discarded, take_back_discarded } from './take-over';
-import { describe, name_of, open_record } from './waiting-work';
+import { describe, name_of, open_record, waiting_records } from './waiting-work';
 
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
@@ -130,14 +131,37 @@ export class Refusals {
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
     const intro = translated(connection.locale, 'The server refused what you saved offline.');
-    const message = `${intro}\n\n${await describe(store, transaction)}`;
+    const lost = await this.lost_with(transaction);
+    const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;
+    const discard = async () => {
+      const is_told = (await this.lost_with(transaction)) === lost;
+      await (is_told ? this.give_up([id]) : this.ask_about(id));
+    };
     const others = [
       ['Keep', 'transparent_border'],
-      ['Discard', 'warning_border', () => this.give_up([id])],
+      ['Discard', 'warning_border', discard],
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
     ask_person(connection, message, choices, { once: true });
+  }
+
+  /** Names the other records whose changes are discarded with a transaction, because they build on it. */
+  private async lost_with({ _id, args }: PendingTransaction): Promise<string> {
+    const { store } = this;
+    const all = await store.outbox.all();
+    const gone = with_dependents(all, [_id]);
+    const key_of = ({ model = '', values = {} }: OfflineArgs) =>
+      store.get_record_id(model, Object.values(values)[0]?.id);
+    const keys = new Set(all.flatMap(each => (gone.has(each._id) ? key_of(each.args) : [])));
+    keys.delete(key_of(args));
+    const names = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
+      keys.has(key) ? `${kind}: ${name}` : [],
+    );
+    const text = '"Discard" also discards what builds on it: {names}';
+    return names.length
+      ? `\n\n${translated(store.connection.locale, text, { names: names.join(', ') })}`
+      : '';
   }
 
   /** Opens the record with the refused values. */
@@ -232,12 +256,8 @@ export class Refusals {
     const changed = await store.exclusively(async () => {
       const all = await store.outbox.all();
       // A transaction that was corrected meanwhile is being sent again, and stays.
-      const gone = new Set(all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : [])));
-      for (let size = -1; size < gone.size; ) {
-        size = gone.size;
-        for (const { _id, dependencies } of all)
-          if (Object.values(dependencies ?? {}).some(origin => gone.has(origin))) gone.add(_id);
-      }
+      const refused = all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : []));
+      const gone = with_dependents(all, refused);
       const ids = [...gone];
       const sent = await store.outbox.read_all(ids);
       await store.structure.bulkDocs(sent.map(deletion_of));

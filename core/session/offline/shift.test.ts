@@ -160,6 +160,25 @@ test('a discarded record disappears everywhere, and the next one can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
+test('says which other records are discarded with a refused one, also when more have been added since', async () => {
+  phone.network(false);
+  const values = { [-1]: { id: -1, name: 'Hat', price: -1 } };
+  const answer = await phone.connection.dispatch('POST', '/data/save', { model: 'product', values });
+  const product = (answer as any)[-1].id;
+  await save(phone, { id: -1, product, reference: 'FIRST' });
+  phone.network(true);
+  await vi.waitFor(
+    () => expect(messages().join()).toMatch(/"Discard" also .*: Stock movements: FIRST$/),
+    patience,
+  );
+  phone.network(false);
+  await save(phone, { id: -1, product, reference: 'SECOND' });
+  await press('never below 0', 'Discard');
+  expect(phone.store.pending.own).toHaveLength(3);
+  await press('SECOND', 'Discard');
+  expect([messages(), phone.store.pending.own]).toEqual([[], []]);
+});
+
 test('a change that was discarded offline gives way to the values of the server once it answers', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '', remark: 'refused', quantity: 77 });
