@@ -1,13 +1,16 @@
 import type { RecordValues, StoredRow } from '../../records/types';
+import { bare_id } from '../answers';
 import { Failure } from '../failures';
 import { ask_about_twin } from '../questions';
 import { ask, is_text, list_of } from '../reading';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import { is_row, type RecordCopy } from './documents';
+import { is_row, type PendingTransaction, type RecordCopy } from './documents';
+import { rows_of, split } from './lines';
 import { deletion_of, type LightTransaction } from './outbox';
-import { is_lasting, members_with_ids } from './pending';
+import { is_lasting, members_with_ids, with_ids } from './pending';
 import { nearly_same, with_ids_of_lines } from './sent';
+import { new_transaction, register, with_links } from './transactions';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -21,7 +24,8 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     // The user has no such records offline now. This one waits until they do.
     if (!model) continue;
     if (!doubt.length) {
-      await release(store, _id, await find_lines(store, _id));
+      const ids = await find_ids(store, _id, await read_newest(store, _id), [], nearly_same);
+      await release(store, _id, new Map(ids));
       continue;
     }
     const { master_view: view_id } = model;
@@ -38,22 +42,37 @@ export async function settle_doubts(store: Database, asked: Set<string>): Promis
     const twin = found instanceof Failure ? undefined : found[0];
     if (!twin && !(found instanceof Failure)) await release(store, _id);
     else {
+      const rows: Rows = twin ? await read_newest(store, _id) : new Map();
       asked.add(_id);
-      ask_about(store, transaction, asked, twin);
+      ask_about(store, transaction, asked, twin, rows);
     }
   }
 }
 
-/** The ids of new rows that the server has already, because the answer to an earlier save got lost. */
-async function find_lines(store: Database, transaction: string): Promise<ReadonlyMap<number, number>> {
+/** Rows of the server by model. */
+type Rows = ReadonlyMap<string, readonly StoredRow[]>;
+
+/** The server's newest rows. A save whose answer got lost may have created some of them. */
+async function read_newest(store: Database, transaction: string): Promise<Rows> {
+  const rows = new Map<string, StoredRow[]>();
+  for (const [name, highest] of Object.entries(store.pending.note_of(transaction)?.highest ?? {})) {
+    const model = store.pool.models[name];
+    if (model) rows.set(name, await model.fetch_newer(highest));
+  }
+  return rows;
+}
+
+/** Adds the ids of new lines that the server has already to those in `given`. */
+async function find_ids(
+  store: Database,
+  transaction: string,
+  rows: Rows,
+  given: [number, number][],
+  change: number,
+): Promise<[number, number][]> {
   const note = store.pending.note_of(transaction)!;
   const copies = await store.copies(Object.keys(note.lines ?? {}));
-  const fresh = new Map<string, StoredRow[]>();
-  for (const [name, highest] of Object.entries(note.highest ?? {})) {
-    const model = store.pool.models[name];
-    if (model) fresh.set(name, await model.fetch_newer(highest));
-  }
-  return new Map(with_ids_of_lines([], note, copies, fresh, nearly_same));
+  return with_ids_of_lines(given, note, copies, rows, change);
 }
 
 /** Removes the doubt. The change starts a synchronisation, which sends the record. */
@@ -70,28 +89,88 @@ function ask_about(
   store: Database,
   { _id, args }: LightTransaction,
   asked: Set<string>,
-  twin?: RecordValues,
+  twin: StoredRow | undefined,
+  rows: Rows,
 ) {
   const made = Object.values(args.values ?? {})[0].id;
   const take_twin = async () => {
     await store.following_company;
-    if (store.pending.has(_id)) return twin?.id && take_as(store, _id, args.model!, made, twin.id);
+    if (store.pending.has(_id)) return twin && take_as(store, _id, args.model!, made, twin, rows);
     asked.delete(_id);
   };
-  ask_about_twin(store.connection, twin?.id ? twin : undefined, () => release(store, _id), take_twin);
+  ask_about_twin(store.connection, twin, () => release(store, _id), take_twin);
 }
 
-/** Treats the waiting record as the record `id` of the server. Later changes to it are sent there. */
-async function take_as(store: Database, origin: string, name: string, made: number, id: number) {
+/** The share of values that may have changed in a line since the server has stored it with its record. */
+const half = 0.5;
+
+/** What was added to the waiting record, or changed, since the save whose answer got lost. */
+async function changed_since(
+  store: Database,
+  { _id, args, doubt = [] }: PendingTransaction,
+  twin: StoredRow,
+  rows: Rows,
+): Promise<StoredRow> {
+  const [record] = Object.values(args.values!);
+  const ids = new Map(await find_ids(store, _id, rows, [[record.id, twin.id]], half));
+  // The search for the record has the values that were sent, and the list from which the twin comes may lack some.
+  const sent = Object.fromEntries(doubt.map(([name, , value]) => [name, value]));
+  const stored = new Map<number, RecordValues>([[record.id, { ...sent, ...twin }]]);
+  for (const copy of Object.keys(store.pending.note_of(_id)?.lines ?? {})) {
+    const [model, id] = copy.split(':');
+    const line = rows.get(model)?.find(row => row.id === ids.get(Number(id)));
+    if (line) stored.set(Number(id), line);
+  }
+  const is_same = (value: unknown, other: unknown) =>
+    String(with_ids(value, ids) ?? '') === String(bare_id(other) ?? '');
+  const left_of = (sent: StoredRow): StoredRow => {
+    const row = stored.get(sent.id);
+    if (!row) return sent;
+    const lists = new Map(rows_of(sent));
+    const left = Object.entries(sent).flatMap(([name, value]): [string, unknown][] => {
+      const lines = lists.get(name)?.map(each => left_of(each as StoredRow));
+      const changed = lines?.filter(each => Object.keys(each).length > 1);
+      return (changed ? changed.length : !is_same(value, row[name])) ? [[name, changed ?? value]] : [];
+    });
+    return { ...Object.fromEntries(left), id: sent.id };
+  };
+  return members_with_ids(left_of(record), ids) as StoredRow;
+}
+
+/**
+ * Treats the waiting record as a record of the server, its `twin`. Later changes to it are sent there, and so is what
+ * the lost save didn't contain yet. `rows` are the server's newest.
+ */
+async function take_as(
+  store: Database,
+  origin: string,
+  name: string,
+  made: number,
+  twin: StoredRow,
+  rows: Rows,
+) {
   const { pending } = store;
   const model = store.pool.get(name);
+  const { id } = twin;
   const ids = new Map([[made, id]]);
   let highest: { [model: string]: number } = {};
   await store.exclusively(async () => {
     const all = await store.outbox.all();
-    const first = all.find(({ _id }) => _id === origin);
+    const first = await store.outbox.read(origin);
     if (!first || !is_lasting(made)) return;
     const later = all.filter(({ _id, dependencies }) => _id !== origin && dependencies?.[made]);
+    const changed = await changed_since(store, first, twin, rows);
+    const { lines = {}, highest: newest = {} } = pending.note_of(origin) ?? {};
+    highest = newest;
+    pending.forget(origin);
+    const rest = new_transaction();
+    const { sent, parts } = await split(store, name, changed, rest);
+    const has_more = Object.keys(sent.get(rest)!).length > 1;
+    const { doubt: _, ...request } = {
+      ...first,
+      args: { ...first.args, values: { [id]: sent.get(rest)! } },
+    };
+    if (has_more) await register(store, request, parts, rest, first.created_at);
     await store.structure.bulkDocs([
       deletion_of(first),
       ...(await store.outbox.read_all(later.map(({ _id }) => _id))).map(each => {
@@ -100,9 +179,6 @@ async function take_as(store: Database, origin: string, name: string, made: numb
       }),
     ]);
     const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
-    const { lines = {}, highest: newest = {} } = pending.note_of(origin) ?? {};
-    highest = newest;
-    pending.forget(origin);
     const renamed = pending.rename(former, copy);
     const notes = await store.copies([origin, ...renamed.keys()]);
     await store.records.bulkDocs([
@@ -112,24 +188,24 @@ async function take_as(store: Database, origin: string, name: string, made: numb
       ),
     ]);
     const [stored] = await store.copies([former]);
+    const transactions = pending.transactions_of(copy);
     if (stored) {
       await model.delete([former]);
-      if (renamed.size) {
+      if (transactions.length) {
         const { origin_transaction: _, _rev, ...values } = stored;
-        await model.write([
-          { ...model.compose({ ...values, id }), related_transactions: [...renamed.keys()] },
-        ]);
+        await model.write([{ ...model.compose({ ...values, id }), related_transactions: transactions }]);
       }
     }
     // The server has the rows of its lists, too. Rows that were added later belong to the server's record now.
-    const sent = await store.copies(Object.keys(lines));
+    const lines_sent = await store.copies(Object.keys(lines));
     const later_rows = await store.copies(
       pending.copies_of([...renamed.keys()]).filter(each => each !== copy && !(each in lines)),
     );
     await store.pool.write([
-      ...sent.map(row => ({ ...row, _deleted: true })),
+      ...lines_sent.map(row => ({ ...row, _deleted: true })),
       ...later_rows.map(row => members_with_ids(row, ids) as RecordCopy),
     ]);
+    if (has_more) await store.pool.save(await with_links(store, parts.slice(1)));
   });
   await store.updatePendingTransactionQty();
   await model.getUpdatedRecords([id]);

@@ -444,6 +444,34 @@ test.each([
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(form.sale().id)));
 });
 
+test.each([false, true])(
+  'what was added to a new sale since its answer got lost is sent, too (restarted: %s)',
+  async restarted => {
+    await go_out();
+    phone.network(true);
+    const form = await open_sale();
+    form.sale().set_values({ party: 1, date: '2026-03-10', comment: 'Sent' });
+    form.add('First');
+    form.add('Second');
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    await form.save();
+    phone.network(false);
+    form.sale().set_value('comment', 'Changed');
+    form.line('Second').set_value('quantity', 7);
+    form.add('Third');
+    await form.save();
+    if (restarted) await restart();
+    phone.network(true);
+    const { dialog_queue } = phone.connection.notifications;
+    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
+    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+    await all_sent();
+    const [sale, ...others] = server.world.db.all('sale').filter(({ comment }) => comment === 'Changed');
+    expect([others, on_server(sale!.id)]).toEqual([[], ['3,2,First', '3,2,Third', '3,7,Second']]);
+    if (!restarted) await vi.waitFor(() => expect(form.shown()).toEqual(on_server(sale!.id)));
+  },
+);
+
 test('refuses to save lines that the server does not offer offline, and keeps what was typed', async () => {
   await go_out();
   delete phone.store.pool.models['sale.line'];

@@ -24,7 +24,7 @@ export interface DoneTransaction extends Document {
 
 type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
 
-const new_transaction = () => `pending_transactions:${new_uuid()}`;
+export const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
@@ -36,9 +36,9 @@ export async function register(
     values,
   })),
   _id = new_transaction(),
+  created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, note } = await noted(store, parts, args?.values);
-  const created_at = store.pending.next_time();
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
