@@ -483,6 +483,23 @@ test('refuses to save lines that the server does not offer offline, and keeps wh
   expect(snack_texts(phone.connection)).toEqual([expect.stringContaining('"Lines" can only be changed')]);
 });
 
+test.each([
+  ['another record', 'task', { id: -1, title: 'Call', sale: 0 }, 'sale', 'Sale'],
+  ['its own record', 'sale', { id: 1, contact: 0 }, 'contact', 'Contact'],
+])(
+  'says which field of %s names a line that the server does not have',
+  async (_case, model, values, name, label) => {
+    await go_out();
+    const form = await open_sale(1);
+    form.add('New');
+    await form.save();
+    const args = { model, values: { [values.id]: { ...values, [name]: form.line('New').id } } };
+    expect(await phone.connection.dispatch('POST', '/data/save', args)).toBe(false);
+    expect(snack_texts(phone.connection).at(-1)).toMatch(`"${label}" names a new line`);
+    expect(phone.store.pending.own).toHaveLength(1);
+  },
+);
+
 test('keeps the answer to an online save whose lines the server does not offer offline', async () => {
   await go_out();
   delete phone.store.pool.models['sale.line'];

@@ -147,12 +147,15 @@ async function take_back(store: Database, id: string, replaced: readonly Pending
   await store.updatePendingTransactionQty();
 }
 
+const names_new_line =
+  '"{name}" names a new line that the server doesn\'t have yet. Choose something else or nothing for now, and the line once everything is sent.';
+
 /** Adds the data of linked records. A save sends only their ids, but lists show their names. */
 export async function with_links(store: Database, parts: readonly Part[]): Promise<Part[]> {
   const result: Part[] = [];
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
-  for (const { model, values, transaction } of parts) {
+  for (const { model, values, links: own = [], transaction } of parts) {
     const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
@@ -160,6 +163,9 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       const read = () => store.fields_handler.getFieldByName(name, master_view);
       const field = await made_once(fields, `${model}.${name}`, read);
       if (!field.target_model) continue;
+      // Only the save that creates a line can name it, and only as a line.
+      if (!own.includes(name) && [value].flat().some(id => is_lasting(id) && store.pending.is_line(id)))
+        throw new NotOffline(names_new_line, String(field.description || name));
       const rows = await store.linked_records(field.target_model, [value].flat());
       if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
       else if (rows.length === value.length) links[`${name}.`] = rows;
