@@ -178,6 +178,7 @@ export class Database {
     await this.pending.read();
     await drop_unsent(this);
     await this.setLastSync();
+    await this.refusals.read();
     await this.updatePendingTransactionQty();
     this.others_wait = await others_wait(this.connection, this.user);
     if (this.others_wait) {

@@ -319,8 +319,8 @@ test.each([
     expect(form.screen.readonly).toBe(true);
     phone.network(true);
     const refused = await to_correct();
-    for (const connected of [true, false]) {
-      phone.network(connected);
+    for (const change of [() => {}, () => phone.network(false), restart]) {
+      await change();
       const again = await open_sale(refused, true, rule);
       expect([again.sale().get_value('comment'), again.screen.readonly]).toEqual(['Finished', false]);
     }

@@ -75,12 +75,18 @@ export class Refusals {
     runInAction(() => this.refused.delete(transaction));
   }
 
+  /** To be called at the start, too: without a network, nothing else tells which transactions were refused. */
+  async read(): Promise<LightTransaction[]> {
+    const all = await this.store.outbox.all();
+    runInAction(() => this.refused.replace(all.filter(is_refused).map(({ _id }) => _id)));
+    return all;
+  }
+
   async tell(): Promise<void> {
     const { store } = this;
     const known = await this.drop_corrected();
-    const all = await store.outbox.all();
+    const all = await this.read();
     const refused = all.filter(is_refused);
-    runInAction(() => this.refused.replace(refused.map(({ _id }) => _id)));
     const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
     const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
     for (const transaction of refused) {
