@@ -150,6 +150,8 @@ export const spanish: { [name: string]: string } = {
     'Es posible que el servidor ya tenga esta línea nueva. Podrá cambiarla en cuanto el servidor responda.',
   '"{name}" names a new line that the server doesn\'t have yet. Choose something else or nothing for now, and the line once everything is sent.':
     '"{name}" se refiere a una línea nueva que el servidor aún no tiene. Elija otra cosa o nada por ahora, y la línea cuando todo se haya enviado.',
+  'This names a record that the server can only create after this one. Save this first without it.':
+    'Esto se refiere a un registro que el servidor solo puede crear después de este. Guarde esto primero sin él.',
   'This record has reached the server. Open it again from its list to change it.':
     'Este registro ya está en el servidor. Ábralo de nuevo desde su lista para cambiarlo.',
   'This could not be stored on the device. Your changes are still here.':
