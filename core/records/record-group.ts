@@ -13,6 +13,7 @@ import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
 import { next_row_id, note_deleted_row, note_row } from './record/new-rows';
 import { Record } from './record/record';
+import { reload_rows } from './record/reload';
 import type { RecordGroupHost } from './record-group-host';
 import { saved_somewhere } from './record-ids';
 import { is_same_record } from './same-record';
@@ -319,6 +320,10 @@ export class RecordGroup {
   }
   loadData(_unused?: unknown, reset = false, options: LoadOptions = {}): Promise<LoadedRows> {
     return loading.load_data(this, reset, options);
+  }
+  /** Reads records again with few requests. Unsaved edits stay. */
+  reload_rows(records: readonly Record[]): Promise<void> {
+    return reload_rows(this, records);
   }
   reloadPreservingGroups(_unused?: unknown, reset = false, options: LoadOptions = {}): Promise<LoadedRows> {
     return expansion.reload(this, reset, options);

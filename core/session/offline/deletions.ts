@@ -68,7 +68,8 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   // Note the withdrawal first, because the server may carry out the work at any moment.
   await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
   await drop_unsent(store);
-  await store.pool.get(model).delete(copies);
+  for (const name of new Set(copies.map(copy => copy.split(':')[0])))
+    await store.pool.get(name).delete(copies.filter(copy => copy.startsWith(`${name}:`)));
 }
 
 /** Takes a new row out of the save that would create it. Once that has left the device, the server may have the row. */

@@ -242,6 +242,21 @@ test('a new line for a company that the user has left is sent, too', async () =>
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
 });
 
+test('the lines of a new sale that is deleted offline leave the device with it', async () => {
+  await go_out();
+  const sale = await save_values('sale', {
+    id: -1,
+    party: 1,
+    date: '2026-03-10',
+    lines: [line({ product: 3 })],
+  });
+  await phone.connection.dispatch('POST', '/data/delete', { ids: [sale.id], view: 20 });
+  const asked = { view_id: 22, model: 'sale.line', search: [['note', '=', 'New']], order: [] };
+  expect(await phone.connection.dispatch('GET', '/data/get', asked)).toEqual([]);
+  await restart();
+  expect(await phone.connection.dispatch('GET', '/data/get', asked)).toEqual([]);
+});
+
 test('a line is not discarded with a refused product that it no longer has', async () => {
   await go_out();
   const product = await save_values('product', { id: -1, name: '', code: 'NEW' });

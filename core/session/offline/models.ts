@@ -447,6 +447,14 @@ export class Model {
     for (const id of ids) this.written.set(id, this.pool.writes);
   }
 
+  /** Deletes the copies of records that the server doesn't have any more, unless they were saved since `asked_at`. */
+  private async delete_missing(ids: readonly string[], asked_at: number): Promise<void> {
+    const gone = ids.filter(id => !this.is_newer(id, asked_at));
+    const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
+    const stale = gone.flatMap(id => stored.get(id) ?? []);
+    await this.delete(stale.filter(copy => !this.waits(copy)).map(({ _id }) => _id));
+  }
+
   private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {
     const args = { view_id: this.master_view, model: this.name, search, ...more };
     const answer = await ask(this.pool.connection, '/data/get', args, are_rows, { server_only: true });
@@ -468,10 +476,10 @@ export class Model {
     const rows = await this.request([], { order: [], offset: 0 });
     const kept = new Set(await this.bulk_write(rows, asked_at, true));
     await this.pool.db.exclusively(async () => {
-      const gone = before.map(({ _id }) => _id).filter(id => !kept.has(id) && !this.is_newer(id, asked_at));
-      const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
-      const stale = gone.flatMap(id => stored.get(id) ?? []);
-      await this.delete(stale.filter(copy => !this.waits(copy)).map(({ _id }) => _id));
+      await this.delete_missing(
+        before.map(({ _id }) => _id).filter(id => !kept.has(id)),
+        asked_at,
+      );
       await this.keep_order(rows.map(({ id }) => id));
     });
     if (!this.pool.connection.offline_mode) this.release();
@@ -496,7 +504,9 @@ export class Model {
 
   async refresh(ids: RecordId[]): Promise<void> {
     const asked_at = this.pool.writes;
-    await this.bulk_write(await this.fetch(ids), asked_at);
+    const kept = await this.bulk_write(await this.fetch(ids), asked_at);
+    const missing = ids.map(id => this.get_record_id(id)).filter(id => !kept.includes(id));
+    await this.pool.db.exclusively(() => this.delete_missing(missing, asked_at));
   }
   async getUpdatedRecords(ids: RecordId[]): Promise<void> {
     try {

@@ -160,6 +160,30 @@ test('a discarded record disappears everywhere, and the next one can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
+test('a list reads all records that were changed offline with one request', async () => {
+  const list = await open_view(50);
+  phone.network(false);
+  for (const id of [1, 2, 3, 4, 5]) await save(phone, { id, remark: 'typed' });
+  const { db, requests } = server.world;
+  for (const id of [1, 2, 3, 4, 5]) db.get('movement', id)!.quantity = 999;
+  requests.splice(0);
+  phone.network(true);
+  const shown = () => [1, 2, 3, 4, 5].map(id => list.data.get_record_by_id(id)!.get_value('quantity'));
+  await vi.waitFor(() => expect(shown()).toEqual([999, 999, 999, 999, 999]), patience);
+  const searches = requests.map(({ query }) => decodeURIComponent(query));
+  expect(searches.filter(search => search.includes('["id","=",'))).toEqual([]);
+});
+
+test('a record that a colleague has deleted leaves the device with the discarded change', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, remark: 'typed' });
+  server.world.db.remove('movement', 2);
+  phone.network(true);
+  await press('Remark: typed', 'Discard');
+  phone.network(false);
+  await vi.waitFor(async () => expect(await read(2)).toEqual([]), patience);
+});
+
 test('says which other records are discarded with a refused one, also when more have been added since', async () => {
   phone.network(false);
   const values = { [-1]: { id: -1, name: 'Hat', price: -1 } };

@@ -19,6 +19,7 @@ export function take_over_sent(
 ) {
   const { created } = pending;
   if (!created.size && !sent.size) return;
+  const is_sent = ({ id, screen }: Record) => created.has(id) || sent.has(`${screen.model}:${id}`);
   for (const screen of screens) {
     runInAction(() => {
       const search = JSON.stringify(screen.current_search);
@@ -30,15 +31,17 @@ export function take_over_sent(
     const { data, field_instance: list } = screen;
     const records = data.records.filter(record => {
       follow_links(record, created);
-      const is_sent = created.has(record.id) || sent.has(`${screen.model}:${record.id}`);
-      return is_sent || (list && is_lasting(record.id) && !pending.origin_of(record.id));
+      return is_sent(record) || (list && is_lasting(record.id) && !pending.origin_of(record.id));
     });
     runInAction(() => {
       for (const record of records) take_over(record, created.get(record.id));
     });
     // The server may have changed the rows, and added some of its own.
     if (list && 'list_screen' in list) {
-      if (records.length && list.current_record) in_background(list.reload(list.current_record, true));
+      const owner = list.current_record;
+      if (owner && (records.length || is_sent(owner))) in_background(list.reload(owner, true));
+    } else if (records.length > 1 && screen.data_origin !== 'model_mixin') {
+      in_background(data.reload_rows(records));
     } else for (const record of records) in_background(record.reload_values({ keep_changes: true }));
     take_over_sent(screens_within(screen), pending, sent);
   }
