@@ -10,6 +10,7 @@ export default defineConfig({
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 60_000 } },
-    maxWorkers: 3,
+    // Each journey uses about one core. The other cores build and run the phone apps at the same time.
+    maxWorkers: '75%',
   },
 });
