@@ -1,10 +1,10 @@
-import type { RecordValues, StoredRow } from '../../records/types';
+import type { StoredRow } from '../../records/types';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
 import type { PendingTransaction } from './documents';
 import { may_exist, noted, type Part } from './lines';
 import { joined_records, without, without_lists } from './merging';
-import { deletion_of, is_refused, with_dependents } from './outbox';
+import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting, lasting_ids_in } from './pending';
 import { NotOffline } from './selectors';
 
@@ -42,7 +42,13 @@ export async function find_former(
   const notes = new Map(
     await Promise.all(all.map(async ({ _id }) => [_id, await outbox.open_note(_id)] as const)),
   );
-  const refused = all.filter(each => is_refused(each) || notes.get(each._id)?.denied).map(({ _id }) => _id);
+  const own = Object.keys(without_lists(members));
+  const is_touched = ({ _id, args: former }: LightTransaction) =>
+    named.has(_id) || own.some(name => name in (former.values?.[id] ?? {}));
+  // A save that is too large would hold up changes of other fields.
+  const is_stuck = (each: LightTransaction) =>
+    is_refused(each) || (notes.get(each._id)?.denied && is_touched(each));
+  const refused = all.filter(is_stuck).map(({ _id }) => _id);
   const creator = refused.find(each => each === pending.origin_of(id));
   if (creator) {
     const later = all.filter(({ _id, status }) => _id !== creator && status !== 'done');
@@ -106,8 +112,10 @@ export async function amend(
 
   for (const each of rest) {
     const [[key, change]] = Object.entries(changes);
-    const taken: RecordValues = is_lasting(change.id) ? change : values[key];
-    await send_rest(store, each, without(sent(each, key), without_lists(taken)));
+    const taken = without_lists(is_lasting(change.id) ? change : values[key]);
+    const save = sent(each, key);
+    if (is_refused(each) || Object.keys(taken).some(name => name !== 'id' && name in save))
+      await send_rest(store, each, without(save, taken));
   }
   // It keeps its place, because others may build on it, unless it builds on later ones now.
   const latest = Math.max(...builds_on.map(each => Date.parse(pending.note_of(each)?.created_at ?? '') || 0));

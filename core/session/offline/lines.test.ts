@@ -242,6 +242,23 @@ test('a new line for a company that the user has left is sent, too', async () =>
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
 });
 
+test('a correction reaches the server together with the new lines of its record', async () => {
+  await go_out();
+  await save_values('sale', { id: 1, delivery: '2020-01-01 10:00:00', lines: [line({ product: 3 })] });
+  phone.network(true);
+  const again = await open_sale(await to_correct());
+  again.sale().set_value('delivery', '2026-12-01 10:00:00');
+  const { db, requests } = server.world;
+  requests.splice(0);
+  await again.save();
+  await all_sent();
+  expect([db.get('sale', 1)!.delivery, on_server(1)]).toEqual([
+    '2026-12-01 10:00:00',
+    [...first, '3,2,New'].sort(),
+  ]);
+  expect(requests.filter(({ path }) => path === '/data/save')).toEqual([]);
+});
+
 test('the lines of a new sale that is deleted offline leave the device with it', async () => {
   await go_out();
   const sale = await save_values('sale', {

@@ -160,6 +160,19 @@ test('a discarded record disappears everywhere, and the next one can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
+test('a correction sends all refused saves of its record', async () => {
+  phone.network(false);
+  await save(phone, { id: 2, reference: '', remark: 'first' });
+  await save(phone, { id: 2, reference: '', quantity: 7 });
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.refusals.count).toBe(2), patience);
+  phone.network(false);
+  await save(phone, { id: 2, reference: 'FIXED' });
+  phone.network(true);
+  await all_sent(phone);
+  expect(named('FIXED')).toMatchObject([{ id: 2, remark: 'first', quantity: 7 }]);
+});
+
 test('a list reads all records that were changed offline with one request', async () => {
   const list = await open_view(50);
   phone.network(false);
