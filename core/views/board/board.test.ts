@@ -172,9 +172,16 @@ test('a form on a board follows its filter once the unsaved text is saved', asyn
   await board.do_search({ current_search: [['id', '=', 2]] });
   await settled(form);
   expect([record().id, record().get_value('title')]).toEqual([1, 'Typed']);
+  const answer = server.world.faults.hold('/data/get');
+  await form.default_save_action!.execute();
+  await answer.ready;
+  record().set_value('title', 'Typed after "Save"');
+  answer.release();
+  await settled(form);
+  expect([record().id, record().get_value('title')]).toEqual([1, 'Typed after "Save"']);
   await form.default_save_action!.execute();
   await shown(2);
-  expect(server.world.db.get('task', 1)!.title).toBe('Typed');
+  expect(server.world.db.get('task', 1)!.title).toBe('Typed after "Save"');
 });
 
 /** Opens a board with a list of tasks, and beside it a form for a new task, or for the one with this id. */

@@ -213,14 +213,23 @@ export class ViewWidget extends BoardWidget {
     if (!screen || !ready) return;
     // A form with unsaved edits is not searched again, so that the edits stay. Once they are saved or discarded, it
     // follows the board: people would take its record for the one that they have chosen there.
-    if (screen.single_record && has_edits(screen)) {
-      if (search_connected && !again) this.follow_later(screen);
+    const is_edited = () => screen.single_record && has_edits(screen);
+    const follow = () => {
+      if (is_edited() && search_connected && !again) this.follow_later(screen);
+    };
+    if (is_edited()) {
+      follow();
       return;
     }
     const search = search_connected ? this.current_search : undefined;
     const run = () =>
-      screen.do_search(search, false, again ? { _keep_page: true, _preserve_groups: true } : {});
-    in_background(screen.single_record ? run() : keeping_edits(screen, run));
+      screen.do_search(
+        search,
+        false,
+        // The user may type before the answer comes.
+        again ? { _keep_page: true, _preserve_groups: true } : { is_too_late: is_edited },
+      );
+    in_background(screen.single_record ? run().then(follow) : keeping_edits(screen, run));
     if (search && screen.view.pivot_table) in_background(screen.loadFields(search));
   }
 
