@@ -484,6 +484,26 @@ test('shows rows that the server proposes, and saves only the values that they c
   expect(stored(sale.id)).toHaveLength(rows.length + 1);
 });
 
+test('stored lines stay in sight when a template fills the list, and count in the total', async () => {
+  const { form, field } = await open_draft();
+  const record = form.active_record as Record;
+  const before = field.getRecords();
+  const needs_answer = form.needs_server_on_change.bind(form);
+  form.needs_server_on_change = name => name === 'lines' || needs_answer(name);
+  const model = server.world.db.model('sale')!;
+  const { on_change } = model;
+  model.on_change = ({ lines }) => ({ reason: `${lines.length} lines` });
+  const of_template = { lines: [{ product: 1, quantity: 4, price: 5 }], reason: '1 line' };
+  server.world.faults.add({ path: '/data/on_change', body: of_template, times: 1 });
+  try {
+    await record.server_on_change(['comment']);
+    await until(() => record.get_value('reason') === `${before.length + 1} lines`, 'the total of all lines');
+    expect(field.getRecords()).toEqual([expect.anything(), ...before]);
+  } finally {
+    model.on_change = on_change;
+  }
+});
+
 test.each(['in the list', 'in its form'])(
   'deleting a line %s removes it, updates the count and informs the order',
   async where => {

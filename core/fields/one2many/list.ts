@@ -277,12 +277,10 @@ export function take_rows(
   rows: readonly RecordValues[],
   { sent, asked, edit = last_moment() }: Question,
 ) {
-  const { data } = field.list_screen!;
+  const { data, data_origin } = field.list_screen!;
   const id_of = ({ id }: RecordValues) => id_of_row(field.list_screen!, id);
   const known = new Map<unknown, Record>(data.records.map(row => [row.id, row]));
-  // Keep the rows that were added after the request was sent.
   const were_sent = new Set(local_rows(sent?.[field.name]).map(id_of));
-  const kept = sent ? data.records.filter(({ id }) => !were_sent.has(id)) : [];
   const records = rows.flatMap(({ id, ...values }) => {
     const row = id && known.get(id_of({ id }));
     // A row that the server was told of was deleted since.
@@ -295,8 +293,16 @@ export function take_rows(
     }
     return row;
   });
-  data.records = [...new Set([...records, ...kept])];
+  const proposed = new Set(records);
+  // No save deletes stored rows, so they stay in sight even if the server proposes others in their place.
+  const is_stored = ({ id }: Record) => data_origin !== 'none' && saved_somewhere(id);
+  // The server didn't know the rows that were added after the request was sent.
+  const is_later = ({ id }: Record) => !!sent && !were_sent.has(id);
+  const others = data.records.filter(row => !proposed.has(row) && (is_stored(row) || is_later(row)));
+  data.records = [...proposed, ...others];
   data.setChanged(true);
+  // The answer's totals lack the other rows.
+  if (others.length && !asked?.includes(field.name)) field._notify_parent_on_change(edit);
 }
 
 const computed_types = ['lookup', 'formula'];
