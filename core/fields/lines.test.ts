@@ -504,6 +504,20 @@ test('stored lines stay in sight when a template fills the list, and count in th
   }
 });
 
+test('a total of unsaved lines stays when the order is read again, until the lines are discarded', async () => {
+  const { form, field } = await open_draft();
+  const record = form.active_record as Record;
+  const stored_total = record.get_value('reason');
+  field.addRecord({ values: { product: 1, quantity: 4, price: 5 } });
+  server.world.faults.add({ path: '/data/on_change', body: { reason: 'of all lines' }, times: 1 });
+  form.get_field_by_name('reason')!.readonly = true;
+  await record.server_on_change(['lines']);
+  await record.reload_values({ keep_changes: true });
+  expect(record.get_value('reason')).toBe('of all lines');
+  await record.reload_values();
+  expect(record.get_value('reason')).toBe(stored_total);
+});
+
 test.each(['in the list', 'in its form'])(
   'deleting a line %s removes it, updates the count and informs the order',
   async where => {

@@ -14,7 +14,7 @@ import { field_index, is_one2many, remarks } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
 import { latest_records } from './replacing';
-import { names_to_save } from './values';
+import { embedded_list, names_to_save, shown_lists } from './values';
 
 /** Reads the record from the server. Undefined if it no longer exists. */
 export async function read_row(
@@ -102,7 +102,11 @@ export function take_row(record: Record, row: RecordValues, keep_changes: boolea
         changes_since(record, asked_at).map(name => [name, true as const]),
       );
     }
-    const kept = names_to_save(record);
+    // Totals that the server has worked out from unsaved rows stay, too: the rows are still on the screen.
+    const lists = shown_lists(record).filter(field => embedded_list(field)?._changed);
+    const follow = edits.filled_by(Object.fromEntries(lists.map(({ name }) => [name, true])));
+    const is_kept = (name: string) => keep_changes || edits.edit_of(name) > asked_at;
+    const kept = [...names_to_save(record), ...follow.filter(is_kept)];
     const whole = { ...values_gone(record, row), ...row };
     const wanted = Object.entries(whole).filter(([name]) => !kept.includes(field_of(name)));
     record.store(Object.fromEntries(wanted));
