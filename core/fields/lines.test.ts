@@ -518,6 +518,22 @@ test('a total of unsaved lines stays when the order is read again, until the lin
   expect(record.get_value('reason')).toBe(stored_total);
 });
 
+test('lines that the server has filled in are no unsaved work before the user edits something', async () => {
+  const defaults = [{ date: '2026-01-05', lines: [{ product: 1, quantity: 4, price: 5 }] }];
+  server.world.faults.add({ path: '/view/default_values', body: defaults, times: 1 });
+  const form = await open_view(connection, sale_form, { current_search: [] });
+  await until(() => (form.active_record as Record).get_value('date'), 'the defaults');
+  const field = await shown_lines(form);
+  await until(() => field.getRecords().length, 'the line');
+  expect([quantities(field), has_edits(form)]).toEqual([[4], false]);
+  field.list_screen!.get_field_by_name('quantity')!.set_value('5', field.getRecords()[0]!);
+  expect(has_edits(form)).toBe(true);
+  form.get_field_by_name('party')!.set_value({ id: 1, rec_name: 'Customer' }, form.active_record as Record);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect(stored((form.active_record as Record).id)).toMatchObject([{ product: 1, quantity: 5, price: 5 }]);
+  expect(has_edits(form)).toBe(false);
+});
+
 test.each(['in the list', 'in its form'])(
   'deleting a line %s removes it, updates the count and informs the order',
   async where => {

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { filled_domain } from '../../expr/domain/text';
 import { find_value } from '../../expr/templates';
-import { last_moment } from '../../records/record/edits';
+import { last_moment, next_moment } from '../../records/record/edits';
 import { field_index, is_value } from '../../records/record/field-index';
 import { id_of_row, is_unique_id } from '../../records/record/new-rows';
 import type { Question } from '../../records/record/on-change';
@@ -257,7 +257,15 @@ function is_of_other({ id }: Record, link: unknown): boolean {
   return !saved_somewhere(id) || (known_to_server(named) && !same_id(named, id));
 }
 
-export function add_row(field: One2ManyField, given: RecordValues, index?: number): Record {
+/** Until the user edits a record, the rows that the server fills in are no unsaved work. */
+const is_untouched = ({ current_record: holder }: One2ManyField) => !!holder && !holder.work.edits.position;
+
+/** `is_typed` is false for rows that come from the server. */
+export function add_row(
+  field: One2ManyField,
+  given: RecordValues,
+  { index, is_typed = !!noted_changes(given) }: { index?: number; is_typed?: boolean } = {},
+): Record {
   const screen = field.list_screen!;
   const has_id = is_unique_id(given.id);
   const values = has_id
@@ -266,8 +274,14 @@ export function add_row(field: One2ManyField, given: RecordValues, index?: numbe
   if (screen.data_origin === 'none' && Number(values.id) < 0) delete values.id;
   const row = screen.data.addRecord({ values, index });
   const noted = has_id ? noted_changes(given) : undefined;
-  // Use force, because the row may have fields that only its form knows, and the form may not be open yet.
-  row.set_changed(noted ?? Object.keys(given).filter(name => row.isField(name) || is_value(name)), true);
+  // The row may have fields that only its form knows, and the form may not be open yet. These count as changed, too.
+  const names = noted ?? Object.keys(given).filter(name => row.isField(name) || is_value(name));
+  if (is_typed || !is_untouched(field)) {
+    row.set_changed(names, true);
+  } else {
+    row.work.edits.note_answer(names, next_moment());
+    row.mark_changed(names);
+  }
   screen.data.setChanged(true);
   return row;
 }
@@ -288,7 +302,8 @@ export function take_rows(
     const newer = row.work.edits.without_later(differing_values(row, values), edit);
     const names = Object.keys(newer);
     if (names.length) {
-      row.set_values(newer);
+      if (is_untouched(field)) row.take_values(newer, edit);
+      else row.set_values(newer);
       row.work.edits.note_answer(names, edit, asked);
     }
     return row;

@@ -216,10 +216,10 @@ export class One2ManyField extends Many2OneField {
     return length ? String(length) : '';
   }
   @action addRecord({ values, index }: { values: RecordValues; index?: number }): Record {
-    return list.add_row(this, list.rows_to_add(this, [values])[0], index);
+    return list.add_row(this, list.rows_to_add(this, [values])[0], { index, is_typed: true });
   }
   @action addRecords(rows: RecordValues[]) {
-    for (const row of list.rows_to_add(this, rows)) list.add_row(this, row);
+    for (const row of list.rows_to_add(this, rows)) list.add_row(this, row, { is_typed: true });
   }
   async deleteRecords(rows: readonly Record[], confirmed = false): Promise<unknown> {
     const remove = this.list_screen?.delete_action;

@@ -41,6 +41,16 @@ export function has_changed_rows(record: Record): boolean {
   return shown_lists(record).some(field => field.has_open_edits);
 }
 
+/** False while a record holds only what the server has filled in, in its own values and in new rows of its lists. */
+export function is_typed_in(record: Record): boolean {
+  if (record.work.edits.position) return true;
+  const changed = Object.values(record.get_changed_childs_records());
+  const is_typed = saved_somewhere(record.id)
+    ? changed.length > 0
+    : changed.flat().some(row => row.work.edits.position > 0);
+  return is_typed || shown_lists(record).some(field => field.has_open_edits);
+}
+
 export const is_record_dirty = (record: Record): boolean => has_changes(record) || has_changed_rows(record);
 
 /**

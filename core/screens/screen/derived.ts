@@ -5,7 +5,7 @@ import { plain_copy } from '../../expr/common/json';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Action } from '../../records/action/action';
-import { has_changed_rows, has_changes } from '../../records/record/edits';
+import { has_changes, is_typed_in } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { as_loaded } from '../../records/record/replacing';
@@ -225,7 +225,7 @@ export abstract class DerivedScreen extends ScreenState {
   /** True for a new form in which the user has not typed anything. */
   get shows_only_defaults(): boolean {
     const record = this.single_record && this.active_record;
-    return !!record && !record.work.edits.position && !has_changed_rows(record);
+    return !!record && !is_typed_in(record);
   }
   /** Screens inside this one that have records of their own, such as the tiles of a dashboard. */
   get tiles(): ScreenGroup | undefined {
