@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { Action } from '../records/action/action';
-import { active, open_sale, sales } from '../records/record/testing';
-import type { RecordValues } from '../records/types';
+import { active, messages, open_sale, sales, type } from '../records/record/testing';
+import type { RecordValues, StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { server, settled, until, with_server } from '../screens/testing';
 import type { One2ManyField } from './one2many/one2many';
@@ -80,4 +80,46 @@ test('a method that gets the values of a form unsaved can answer a copy, which l
   const method = { type: 'custom_method', custom_method_op: 'POST', post_action: 'update_record' };
   await new Action(method, form).execute([active(form)]);
   expect([active(form).id, form.is_dirty]).toEqual([copy!.id, false]);
+});
+
+const saves_first = { type: 'classmethod', key_fields: 'ids' };
+
+test.each<[string, { definition?: object; during?: true }, (form: Screen) => unknown]>([
+  [
+    'text that the method did not get',
+    { definition: { custom_method_args: ['id'] } },
+    form => type(form, 'comment', 'Typed'),
+  ],
+  ['text that was typed meanwhile', { during: true }, form => type(form, 'comment', 'Typed')],
+  [
+    'text that was typed after the save',
+    { during: true, definition: saves_first },
+    form => type(form, 'comment', 'Typed'),
+  ],
+  [
+    'a line that the method did not get',
+    { definition: { custom_method_args: ['id'] } },
+    async form => (await show_lines(form)).addRecord({ values: { product: 1, quantity: 77, price: 1 } }),
+  ],
+])('a copy does not take %s: the original stays open', async (_case, { definition, during }, edit) => {
+  const [original, copy] = drafts() as [StoredRow, StoredRow];
+  const before = [copy.comment, quantities(copy.id)];
+  const form = await open_sale(original.id);
+  if (!during) await edit(form);
+  const body = { [original.id]: { id: copy.id, rec_name: 'The copy' } };
+  const answer = server.world.faults.hold({
+    path: '/actions/*',
+    body: definition === saves_first ? [body] : body,
+  });
+  const method = { type: 'custom_method', custom_method_op: 'POST', post_action: 'update_record' };
+  const running = new Action({ ...method, ...definition }, form).execute([active(form)]);
+  await answer.ready;
+  if (during) await edit(form);
+  answer.release();
+  await running;
+  expect([active(form).id, form.is_dirty]).toEqual([original.id, true]);
+  expect(messages()).toEqual([expect.stringContaining('"The copy" is not shown')]);
+  expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
+  expect([copy.comment, quantities(copy.id)]).toEqual(before);
+  expect(original.comment === 'Typed' || quantities(original.id).includes(77)).toBe(true);
 });

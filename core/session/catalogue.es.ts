@@ -261,6 +261,8 @@ export const spanish: { [english: string]: string } = {
   'You have unsaved changes. Save them before leaving this form?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de salir del formulario?',
   'You have unsaved changes in another company.': 'Tiene cambios sin guardar en otra empresa.',
+  '"{name}" is not shown, because you have unsaved changes here.':
+    'No se muestra "{name}", porque tiene cambios sin guardar aquí.',
   'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',
   "The server didn't answer. It may have done this: look before you try again.":
     'El servidor no ha respondido. Puede que lo haya hecho: compruébelo antes de volver a intentarlo.',

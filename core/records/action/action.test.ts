@@ -488,8 +488,16 @@ test('typed values that a method did not get stay, although it answers the whole
     await new Action({ ...own_method, custom_method_args: ['id', 'name'] }, form).execute([active(form)]);
     expect(active(form).get_all_values()).toMatchObject({ ...typed, secret });
   }
+  // A value that differs from the one before the edit is a result of the method.
+  const worked_out = { ...typed, memo: 'worked out' };
+  server.world.faults.add({
+    path: '/actions/custom_action',
+    times: 1,
+    body: { 1: { id, name, decimal, memo: worked_out.memo } },
+  });
+  await new Action({ ...own_method, custom_method_args: ['id', 'name'] }, form).execute([active(form)]);
   expect(await form.save_active_record()).toBeTruthy();
-  expect(server.world.db.get('specimen', 1)).toMatchObject({ ...typed, secret: 'second' });
+  expect(server.world.db.get('specimen', 1)).toMatchObject({ ...worked_out, secret: 'second' });
 });
 
 test('a record with files has nothing to save after a method has answered it unchanged', async () => {

@@ -14,7 +14,7 @@ import { field_index, is_one2many, remarks } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
 import { latest_records } from './replacing';
-import { embedded_list, names_to_save, shown_lists } from './values';
+import { embedded_list, names_to_save, note_before, shown_lists } from './values';
 
 /** Reads the record from the server. Undefined if it no longer exists. */
 export async function read_row(
@@ -108,6 +108,11 @@ export function take_row(record: Record, row: RecordValues, keep_changes: boolea
     const is_kept = (name: string) => keep_changes || edits.edit_of(name) > asked_at;
     const kept = [...names_to_save(record), ...follow.filter(is_kept)];
     const whole = { ...values_gone(record, row), ...row };
+    if (work.before) {
+      // The caller may have completed the row with what the record shows, typed values included.
+      const news = Object.entries(whole).filter(([name, value]) => value !== record.get_value(name));
+      note_before(record, Object.fromEntries(news));
+    }
     const wanted = Object.entries(whole).filter(([name]) => !kept.includes(field_of(name)));
     record.store(Object.fromEntries(wanted));
     record.forget_styles();

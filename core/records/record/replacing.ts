@@ -4,6 +4,7 @@ import { type_of } from '../../expr/field-types';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object, same_id } from '../../session/answers';
 import { in_background } from '../../session/background';
+import { translated } from '../../session/translated';
 import { own } from '../by-name';
 import { condition_value } from '../holders/binary-value';
 import type { RecordGroup } from '../record-group';
@@ -59,6 +60,28 @@ export function replace_record(screen: Screen, record: Record, values: RecordVal
 /** A method may answer another record in place of the given one, such as its copy. */
 export const names_other = ({ id }: Record, row: RecordValues): boolean =>
   known_to_server(id) && known_to_server(row.id) && !same_id(id, row.id);
+
+export function tell_not_shown({ screen }: Record, { id, rec_name }: RecordValues) {
+  const text = '"{name}" is not shown, because you have unsaved changes here.';
+  const message = translated(screen.connection.locale, text, { name: String(rec_name || `#${id}`) });
+  screen.notifications.addSnack({ message, level: 'info' });
+}
+
+/**
+ * Leaves out other records that were answered for records with later edits: the other record would take over what was
+ * typed, and drop new rows of lists.
+ */
+function without_edited(given: ReadonlyMap<Record, RecordValues>): Map<Record, RecordValues> {
+  const is_edited = (record: Record) =>
+    record.changed_since_sent().length > 0 || Object.keys(record.get_changed_childs_records()).length > 0;
+  return new Map(
+    [...given].filter(([record, row]) => {
+      if (!names_other(record, row_in_list(record, row)) || !is_edited(record)) return true;
+      tell_not_shown(record, row);
+      return false;
+    }),
+  );
+}
 
 /** Returns the new records by the old ones. All in one go, because an action may run on thousands. */
 function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): Map<Record, Record> {
@@ -197,7 +220,7 @@ export function map_new_records(screen: Screen, records: readonly Record[], answ
       if (is_object(values) && Object.keys(values).length) given.set(record, values);
     });
   }
-  const replaced = runInAction(() => replace_all(screen, given));
+  const replaced = runInAction(() => replace_all(screen, without_edited(given)));
   return records.map(record => replaced.get(record) ?? record);
 }
 
@@ -210,7 +233,7 @@ export function replace_named(screen: Screen, records: readonly Record[], answer
       return record && is_object(values) ? [[record, values]] : [];
     },
   );
-  return runInAction(() => [...replace_all(screen, new Map(given)).values()]);
+  return runInAction(() => [...replace_all(screen, without_edited(new Map(given))).values()]);
 }
 
 /** Gives a record the id under which the server has created it. */

@@ -27,6 +27,8 @@ export const edit_of_script = (): number | undefined => script_run()?.edit;
 export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
   const edit = edit_of_script();
   const given = edit === undefined ? values : record.work.edits.without_later(values, edit);
+  const unedited = Object.keys(given).filter(name => !own(record._changed, name));
+  note_before(record, Object.fromEntries(unedited.map(name => [name, record.get_value(name)])));
   record.store(given);
   // JSON leaves out `undefined`, so the server would keep its former value.
   const emptied = Object.keys(given).filter(name => given[name] === undefined);
@@ -36,6 +38,11 @@ export function set_values(record: Record, values: RecordValues, one2many: boole
     for (const [name, value] of Object.entries(given)) lists.get(name)?.set_value(value, record);
   }
   record.set_changed(Object.keys(given), force);
+}
+
+/** Remembers the server's values of edited fields. */
+export function note_before({ work }: Record, values: RecordValues) {
+  work.before = { ...work.before, ...values };
 }
 
 export function set_changed(record: Record, names: string[], force: boolean) {
