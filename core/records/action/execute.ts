@@ -227,9 +227,9 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
   if (kinds.get(action.type)?.leads_on || is_awaited_by(caller, action))
     return run_action(action, given, records, () => {});
   const what = what_is_done(action, given.bypass_override, given.extra);
-  const errors = told_unreachable(action.screen.connection);
-  const running = from_press_on(records, () =>
-    one_run(
+  return from_press_on(records, () => {
+    const errors = told_unreachable(action.screen.connection);
+    const running = one_run(
       action.screen,
       what,
       records,
@@ -242,12 +242,12 @@ export function execute(action: Action, asked: ExecuteArguments): Promise<unknow
         return run_action(action, given, shown, takes);
       },
       how_it_saves(action, given),
-    ),
-  );
-  // A message from before would look as if this work had failed, too.
-  const note_end = (result: unknown) => succeeded(result) && errors.forEach(snack => void snack.remove());
-  running.then(note_end, () => {});
-  return running;
+    );
+    // A message from before would look as if this work had failed, too.
+    const note_end = (result: unknown) => succeeded(result) && errors.forEach(snack => void snack.remove());
+    running.then(note_end, () => {});
+    return running;
+  });
 }
 
 interface Press extends ExecuteArguments {

@@ -27,6 +27,8 @@ import { edit_of_script, shown_lists } from './values';
 interface Press {
   records: readonly Record[];
   at: number;
+  /** Runs what was pressed once more. */
+  again(): Promise<unknown>;
   /** `discards_in` the screen at that time. It has grown if the user discards the edits later. */
   discards: number;
 }
@@ -39,13 +41,15 @@ const presses_on = (record: Record): Press[] =>
 /** Runs what the user has pressed. Until the records are sent, `presses` knows which values the user meant. */
 export function from_press_on<T>(records: readonly Record[], work: () => Promise<T>): Promise<T> {
   const discards = records[0] ? discards_in(records[0].screen) : 0;
-  const press = { records, at: next_moment(), discards };
+  const press = { records, at: next_moment(), discards, again: () => from_press_on(records, work) };
   presses.add(press);
   const running = work();
   const end = () => presses.delete(press);
   running.then(end, end);
   return running;
 }
+/** What the user has pressed. It may do more than save the record, such as a workflow step. */
+export const work_pressed_on = (record: Record): Press['again'] | undefined => presses_on(record)[0]?.again;
 export const is_pressed = (record: Record): boolean => presses_on(record).length > 0;
 
 /**

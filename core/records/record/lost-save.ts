@@ -3,9 +3,9 @@ import { in_background } from '../../session/background';
 import { Failure, tell_failure } from '../../session/failures';
 import { ask_about_twin } from '../../session/questions';
 import { is_session_over } from '../../session/session-owner';
-import type { Action } from '../action/action';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
+import { work_pressed_on } from './before-save';
 import { find_sent, newest_known, search_for_sent, search_for_typed } from './lost-creation';
 import type { Record } from './record';
 import { latest_record } from './replacing';
@@ -45,7 +45,6 @@ export function left_if_lost(record: Record, sent: RecordValues | false, rows_sa
 export async function is_free_to_create(
   record: Record,
   lost: LostSave & { kind: 'creation' },
-  action?: Action,
 ): Promise<boolean> {
   const { screen, work } = record;
   const typed = search_for_typed(record, lost.search);
@@ -56,11 +55,12 @@ export async function is_free_to_create(
     lost.rows_saved(false);
     return true;
   }
-  // Both answers save again. If the user closes the question, the next save asks again.
+  // Both answers save again, and go on with what was pressed. If the user closes the question, the next save asks again.
+  const press_again = work_pressed_on(record);
   const go_on = (found?: RecordValues) => () => {
     lost.rows_saved(!!found);
     work.lost = found && { kind: 'found', row: found };
-    in_background((action ?? screen.default_save_action)?.execute([record], false, true));
+    in_background(press_again?.());
   };
   const ask = (found?: RecordValues) => ask_about_twin(screen.connection, found, go_on(), go_on(found));
   if (!(twin instanceof Failure)) ask(twin);

@@ -423,6 +423,17 @@ test.each([
   expect([sales().length, active(form).get_value('comment')]).toEqual([before + created, 'typed later']);
 });
 
+test('after a lost answer, the pressed method runs once the user has recognised the record', async () => {
+  const form = await new_sale();
+  const before = sales().length;
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  for (const _try of [1, 2]) expect(await form.run_method('mark_urgent', active(form))).toBe(false);
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+  await until(() => active(form).get_value('priority') === 'urgent', 'the work of the method');
+  expect([sales().length, stored(active(form).id).priority]).toEqual([before + 1, 'urgent']);
+});
+
 test('finds the record of a creation without an answer, even after a colleague has changed it', async () => {
   const form = await new_sale();
   const before = sales().length;

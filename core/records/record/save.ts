@@ -182,10 +182,10 @@ function take_answer(
 }
 
 /** After a lost answer, finds out whether the record was created. Undefined if that is clear. False if it must not be sent. */
-function settle_creation(record: Record, action?: Action): Promise<boolean> | undefined {
+function settle_creation(record: Record): Promise<boolean> | undefined {
   const { lost } = record.work;
   if (saved_somewhere(record.id)) record.work.lost = undefined;
-  else if (lost?.kind === 'creation') return is_free_to_create(record, lost, action);
+  else if (lost?.kind === 'creation') return is_free_to_create(record, lost);
   else forget_sent_rows(record);
   return undefined;
 }
@@ -213,7 +213,7 @@ function take_found(record: Record, action?: Action): SavedRecord | undefined {
 export async function settle(given: readonly Record[], action: Action): Promise<Record[] | false> {
   const records = given.map(record => take_found(record, action)?.record ?? record);
   for (const record of records) {
-    if ((await settle_creation(record, action)) === false) return false;
+    if ((await settle_creation(record)) === false) return false;
     if (!(await settle_rows(record, rows_in_doubt(record)))) return false;
   }
   return latest_records(records);
@@ -233,7 +233,7 @@ async function post(
     return has_more ? post(found.record, given_action, takes) : found;
   }
   let doubt = doubt_for_device(record, save_action);
-  const settling = doubt ? undefined : settle_creation(record, save_action);
+  const settling = doubt ? undefined : settle_creation(record);
   if (settling && !(await settling)) return false;
   const waiting = before_save(record);
   if (waiting && !(await waiting)) return false;
