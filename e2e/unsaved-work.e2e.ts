@@ -75,6 +75,23 @@ journey('leaving a record during a slow save asks no question', async ({ page, s
   expect(server.world.db.get('sale', 2)!.comment).toBe('In a greater hurry');
 });
 
+journey('closing a dialog during a slow save asks no question', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Work overview', 'Work');
+  await button(page, 'New event').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+  await dialog.getByLabel('Title', { exact: true }).fill('In a hurry');
+  const save = server.world.faults.hold('/data/save', 'request');
+  await button(page, 'Save').last().click();
+  await save.ready;
+  await dialog.getByRole('button', { name: 'Close' }).click();
+  save.release();
+  await page.getByRole('button', { name: /^00:00 In a hurry/ }).waitFor();
+  expect(await page.getByText('You have unsaved changes').count()).toBe(0);
+  await expect.poll(() => dialog.count()).toBe(0);
+});
+
 journey("a slow save doesn't close the view that was opened meanwhile", async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'S-0002');

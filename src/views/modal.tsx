@@ -16,6 +16,7 @@ import {
   useTokens,
 } from '../ui';
 import { FormActionBar } from './form/action-bar';
+import { useAfterSave } from './form/after-save';
 import type { OpenCamera } from './widgets/types';
 
 interface ModalViewProps {
@@ -32,6 +33,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   const { colors } = useTokens();
   const translate = useTranslate();
   const { height } = useWindowDimensions();
+  const after_save = useAfterSave(screen);
   const is_landscape = useIsPhoneLandscape();
 
   const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
@@ -40,7 +42,9 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
     screen._on_modal_close?.();
     remove_screen(screen);
   };
-  const request_close = () => ask_before_leaving(screen, close);
+  // The save that was running may have closed the dialog.
+  const ask = () => screen.is_open && ask_before_leaving(screen, close);
+  const request_close = () => after_save.go_on(ask, ask);
 
   // A form without a layout is as high as its fields. Other views scroll by themselves, and need a fixed height.
   const fits = screen.type === 'form' && !screen.use_view_layout;

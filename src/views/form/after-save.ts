@@ -11,6 +11,9 @@ export interface AfterSave {
   go_on(next: () => void, again?: () => void): void;
 }
 
+/** The latest action that was run from the bar of each form. */
+const running = new WeakMap<Screen, Promise<unknown>>();
+
 /**
  * Runs a form's actions, and delays what the user presses meanwhile until they are done. So nobody is asked about
  * unsaved changes right after pressing "Save". If the user has gone to another screen by then, the delayed press is
@@ -19,7 +22,6 @@ export interface AfterSave {
 export function useAfterSave(screen: Screen): AfterSave {
   const is_focused = useRef(true);
   is_focused.current = useIsFocused();
-  const running = useRef<Promise<unknown>>(undefined);
   const waiting = useRef<(() => void)[]>(undefined);
 
   async function go_on(next: () => void, again?: () => void) {
@@ -30,7 +32,7 @@ export function useAfterSave(screen: Screen): AfterSave {
     }
     const own = [next];
     waiting.current = own;
-    await running.current;
+    await running.get(screen);
     await when(() => !screen.processing);
     if (waiting.current !== own) return;
     waiting.current = undefined;
@@ -40,7 +42,10 @@ export function useAfterSave(screen: Screen): AfterSave {
     run(action) {
       const run = action.execute();
       in_background(run);
-      running.current = run.catch(() => {});
+      running.set(
+        screen,
+        run.catch(() => {}),
+      );
     },
     go_on: (next, again) => in_background(go_on(next, again)),
   };
