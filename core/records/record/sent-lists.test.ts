@@ -233,6 +233,22 @@ test.each([
   expect(notes_since(count)).toEqual(['Second']);
 });
 
+test('shows lines that were discarded during their save, once the server turns out to have them', async () => {
+  const { form, lines, first, second } = await with_new_lines('a stored sale');
+  const held = server.world.faults.hold({ path: '/data/save', drop: 'after' }, 'request');
+  const saving = save(form);
+  await held.ready;
+  const reading = lines.reload(active(form));
+  const shown = () => lines.getRecords().map(row => row.get_value('note'));
+  await until(() => !shown().includes('First'), 'the list without the new lines');
+  held.release();
+  expect(await saving).toBeFalsy();
+  await reading;
+  expect(await find_sent_rows([first, second])).toBe(true);
+  await settled(lines.list_screen!);
+  expect(shown()).toEqual(expect.arrayContaining(['First', 'Second']));
+});
+
 test('a line that the server has merged with another one leaves the list, and is not stored again', async () => {
   const { form, lines, second, count } = await with_new_lines('a new sale');
   const held = server.world.faults.hold('/data/save');

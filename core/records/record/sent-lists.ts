@@ -4,6 +4,7 @@ import type { Clause } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { Failure } from '../../session/failures';
 import { read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
@@ -232,12 +233,14 @@ function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], scr
 }
 
 function name_row(row: Identity, id: RecordId) {
-  const { provisional_id, field, sent } = row;
+  const { provisional_id, field, sent, delete_stored } = row;
   row.id = id;
   row.sent = undefined;
+  let is_shown = false;
   for (const { data } of field.open_screens) {
     const record = data.get_record_by_id(provisional_id);
     if (!record) continue;
+    is_shown = true;
     // The list may have read the stored row already.
     const twin = data.get_record_by_id(id);
     if (twin) data.records = data.records.filter(each => each !== twin);
@@ -247,5 +250,9 @@ function name_row(row: Identity, id: RecordId) {
     record._changed = Object.fromEntries(typed_since(record).map(name => [name, true as const]));
     if (twin) record.adopt_edits(twin);
   }
-  row.delete_stored?.();
+  delete_stored?.();
+  // The user has discarded the row during its save, but the server has it.
+  const holder = holder_of(row);
+  if (!is_shown && !delete_stored && holder && field.is_bound_to(holder))
+    in_background(field.reload(holder, true));
 }
