@@ -205,13 +205,17 @@ test('does not create parts twice after a button in the form of their item has s
   expect(server.world.db.all('specimen.part').filter(({ name }) => name === 'A new part')).toHaveLength(1);
 });
 
-test('the save button of a list stores a new row together with its record', async () => {
-  const { items } = await open_specimen(1);
-  const count = stored(1).length;
-  const row = items.addRecord({ values: { name: 'Added' } });
-  expect(await items.list_screen!.default_save_action!.execute([row])).toBeTruthy();
-  expect(stored(1)).toHaveLength(count + 1);
-});
+test.each(['it is selected', 'nothing is selected'])(
+  'the save button of a list stores a new row together with its record if %s',
+  async selection => {
+    const { items } = await open_specimen(1);
+    const count = stored(1).length;
+    const row = items.addRecord({ values: { name: 'Added' } });
+    const rows = selection === 'it is selected' ? [row] : undefined;
+    expect(await items.list_screen!.default_save_action!.execute(rows)).toBeTruthy();
+    expect(stored(1)).toHaveLength(count + 1);
+  },
+);
 
 test('saves the parts of an item once while its form is shown in place of the list', async () => {
   declare_environment('node');

@@ -29,8 +29,9 @@ import { list_around, save_with_parent } from './embedded-rows';
 export async function create_update(action: Action, given: readonly Record[]): Promise<Record[] | false> {
   const list = list_around(action.screen);
   const is_form = list && action.screen !== list.list_screen;
-  // The row in the list may have older edits than its form, so they are saved together.
-  if (list && (is_form || given.some(({ id }) => !saved_somewhere(id)))) {
+  // The row in the list may have older edits than its form, so they are saved together. If no rows are selected, the user
+  // means the whole list.
+  if (list && (is_form || !given.length || given.some(({ id }) => !saved_somewhere(id)))) {
     const rows = await save_with_parent(action.screen, given);
     return rows && [...rows];
   }
