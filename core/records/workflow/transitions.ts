@@ -4,6 +4,7 @@ import type { FieldDefinition } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
 import { Action } from '../action/action';
 import { execute_with } from '../action/execute';
+import { from_press_on } from '../record/before-save';
 import type { Record } from '../record/record';
 import type { WorkflowDefinition } from '../types';
 import { asked_step } from './human-input';
@@ -65,7 +66,10 @@ export class Workflow {
     return this.buttons.filter(button => button.is_visible(record));
   }
 
-  async run_transition(records: Record[], button: Button): Promise<void> {
+  run_transition(records: Record[], button: Button): Promise<void> {
+    return from_press_on(records, () => this.run_and_tell(records, button));
+  }
+  private async run_and_tell(records: Record[], button: Button): Promise<void> {
     const { screen } = this;
     const custom_path = `/workflow/${screen.id}/run_transition/${button.name}`;
     const options = { transition: button.name, custom_path };

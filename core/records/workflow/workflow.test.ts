@@ -655,3 +655,19 @@ test('a workflow action saves a new record before it runs', async () => {
   await new Action({ type: 'workflow', workflow: 1 }, form).execute();
   expect([sales().length, sales().at(-1)!.state]).toEqual([count + 1, 'checking']);
 });
+
+test('after a lost answer, the pressed transition runs once the user has recognised the record', async () => {
+  const form = await open_view<FormScreen>(connection, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  shown(form).set_value('party', sales().find(({ id }) => id === draft())!.party);
+  const count = sales().length;
+  const done = vi.fn();
+  form.set_actions_map({ on_workflow_transition: done });
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  for (const _try of [1, 2]) await press(form, 'confirm');
+  server.world.db.insert('sale.line', { sale: sales().at(-1)!.id, product: 1, quantity: 1, price: 1 });
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+  await until(() => done.mock.calls.length, 'the transition');
+  expect([sales().length, sales().at(-1)!.state]).toEqual([count + 1, 'checking']);
+});
