@@ -197,6 +197,18 @@ test('saves what is typed while the form is being saved before leaving', async (
   expect([has_left, party().phone]).toEqual([true, '5556']);
 });
 
+test('a question about unsaved changes disappears when a running save closes their dialog', async () => {
+  const list = await open_view(connection, 10);
+  const dialog = await open_dialog(list);
+  dialog.modal = true;
+  type(dialog, '555');
+  ask_before_leaving(dialog, () => {});
+  expect(connection.notifications.dialog_queue).toHaveLength(1);
+  dialog.default_save_action!.post_action = 'close_dialog';
+  await dialog.default_save_action!.execute();
+  expect([connection.notifications.dialog_queue, party().phone]).toEqual([[], '555']);
+});
+
 test('does not save what is typed after "Cancel", although "Save" was pressed before', async () => {
   const form = await open_view(connection, 11, { current_search: [['id', '=', party().id]] });
   type(form, '555');

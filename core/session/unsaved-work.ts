@@ -1,4 +1,4 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from './background';
@@ -8,6 +8,7 @@ import { ask_person } from './questions';
 import type { ScreenGroup } from './screen-group';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
+import type { DialogNotification } from './snacks';
 import { translated } from './translated';
 import type { NoteCaptureHandler } from './ui-handlers';
 import { unsent_files } from './unsent-files';
@@ -100,7 +101,13 @@ export function forget_screens(group: ScreenGroup) {
 /** Calls `go_on` once the unsaved changes are saved or discarded. `give_up` resets forms that are kept. */
 export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: () => void) {
   const question = 'You have unsaved changes. Save them before leaving this form?';
-  ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up);
+  const asked = ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up);
+  // A save that was under way may close the dialog with the changes.
+  if (asked)
+    when(
+      () => screen.is_open === false || !asked.is_open,
+      () => asked.remove(),
+    );
 }
 
 /** Ends the session, after asking about everything that would be lost with it. */
@@ -155,8 +162,11 @@ function ask_to_save(
   screens: readonly Screen[],
   go_on: () => void,
   give_up?: () => void,
-) {
-  if (!screens.length) return go_on();
+): DialogNotification | undefined {
+  if (!screens.length) {
+    go_on();
+    return undefined;
+  }
   const save = async (is_wanted: () => boolean) => {
     // The second save stores what the user typed during the first. If they closed the question, they stay.
     const save_now = async () => (await save_all(screens)) && is_wanted();
@@ -169,7 +179,7 @@ function ask_to_save(
   };
   // Some changes can't be saved alone, such as the values for a step of a workflow.
   const are_saved = screens.every(can_save);
-  ask_person(
+  return ask_person(
     connection,
     are_saved ? question : 'You have unsaved changes. Discard them?',
     [
