@@ -370,9 +370,9 @@ test('an edited row returns to its group when the list is reloaded', async () =>
   await asked[1].answer([{ id: 1, price: 1 }, { id: 2 }]);
   void data.reloadPreservingGroups();
   data.records[1]!.set_value('name', 'Typed');
-  await asked[2].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
-  expect(ids(data.records)).toEqual([-30, -31, 1]);
-  await asked[3].answer([{ id: 1, price: 2 }, { id: 2 }]);
+  await asked[2].answer([{ id: 1, price: 2 }, { id: 2 }]);
+  expect(ids(data.records)).toEqual([-10, 1, 2, -11]);
+  await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
   expect(ids(data.records)).toEqual([-30, 1, 2, -31]);
   const [group, row] = data.records;
   expect([row!._changed, row!.get_value('price'), group!.groupby_childs.length]).toEqual([
@@ -382,20 +382,33 @@ test('an edited row returns to its group when the list is reloaded', async () =>
   ]);
 });
 
-test('a second reload during the first one still opens every group that was open', async () => {
+test('a reload keeps groups open, also those that were opened or reloaded meanwhile', async () => {
   const { data, asked } = await grouped_list();
-  for (const row of [...data.records]) row.set_groupby_expanded();
+  const [first, second] = data.records;
+  first.set_groupby_expanded();
   await asked[1].answer([{ id: 1 }]);
-  await asked[2].answer([{ id: 2 }]);
 
   void data.reloadPreservingGroups();
-  await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
-  // The second reload begins while the first group is still being opened again.
+  await asked[2].answer([{ id: 1 }]);
+  second.set_groupby_expanded();
+  await asked[4].answer([{ id: 2 }]);
+  // The rows of both groups stay in sight during both reloads, or the list would jump.
   void data.reloadPreservingGroups();
-  await asked[4].answer([{ id: 1 }]);
-  await asked[5].answer([group_row(-40, 'a'), group_row(-41, 'b')]);
-  await asked[6].answer([{ id: 1 }]);
-  await asked[7].answer([{ id: 2 }]);
-  expect(ids(data.records)).toEqual([-40, 1, -41, 2]);
-  expect(data.records[0].groupby_expanded).toBe(true);
+  await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  expect(ids(data.records)).toEqual([-10, 1, -11, 2]);
+  await asked[5].answer([{ id: 1 }]);
+  await asked[6].answer([{ id: 2 }]);
+  // The user closes a group just before the rows arrive.
+  second.set_groupby_expanded();
+  await asked[7].answer([group_row(-40, 'a'), group_row(-41, 'b')]);
+  expect(ids(data.records)).toEqual([-40, 1, -41]);
+  expect(data.records.map(({ groupby_expanded }) => groupby_expanded)).toEqual([true, false, false]);
+
+  // A group that was opened during a reload is opened again afterwards.
+  void data.reloadPreservingGroups();
+  await asked[8].answer([{ id: 1 }]);
+  data.records[2]!.set_groupby_expanded();
+  await asked[9].answer([group_row(-50, 'a'), group_row(-51, 'b')]);
+  await asked[11].answer([{ id: 2 }]);
+  expect(ids(data.records)).toEqual([-50, 1, -51, 2]);
 });

@@ -67,8 +67,6 @@ export class RecordGroup {
   readonly loads = new loading.Loads();
   /** Set while another page is loading. `former` is the page to return to if that fails. */
   @observableRef accessor turn: { former: PagePlace } | undefined;
-  /** Open groups that the latest reload has yet to open again. */
-  unrestored: Domain[][] = [];
 
   constructor(
     readonly connection: Connection,

@@ -63,7 +63,7 @@ export interface RecordGroupOptions {
 export type LoadFailure = 'refused' | 'network' | 'gone';
 
 /**
- * Options of one load. `server_only`, `is_too_late`, `unasked` and `again` are for the app. All others are also sent
+ * Options of one load. `server_only`, `is_too_late`, `unasked`, `behind`, `with_groups` and `again` are for the app. All others are also sent
  * as arguments of the request.
  */
 export interface LoadOptions {
@@ -77,8 +77,10 @@ export interface LoadOptions {
   again?: Missing;
   /** Return the rows without putting them into the list. */
   partial?: boolean;
-  /** The user can go on working: nothing shows that data is read. */
+  /** The user can go on working: nothing shows that data is read, or that it could not be read. */
   behind?: boolean;
+  /** Adds the rows of the open groups to the answer. */
+  with_groups?: (rows: StoredRow[]) => Promise<StoredRow[]>;
   search?: Domain;
   current_grouping?: string;
   limit?: number | null;

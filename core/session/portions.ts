@@ -1,5 +1,5 @@
 /** Ids are sent in the address of a request, which servers and gateways limit to some 8,000 letters. */
-const ids_at_once = 500;
+export const ids_at_once = 500;
 
 export function portions_of<Id>(ids: readonly Id[]): Id[][] {
   const portions: Id[][] = [];

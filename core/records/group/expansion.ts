@@ -1,28 +1,27 @@
 import type { Domain } from '../../expr/types';
-import { groups_above } from '../record/group-row';
+import { few_at_once } from '../../session/few-at-once';
+import { ids_at_once } from '../../session/portions';
+import { groups_above, read_childs } from '../record/group-row';
+import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
-import type { LoadedRows, LoadOptions } from '../types';
+import type { LoadedRows, LoadOptions, RecordId, StoredRow } from '../types';
 
-/** For each open group, the domains that lead to it, from the outermost group to its own. */
-export function capture(group: RecordGroup): Domain[][] {
-  const chains: Domain[][] = [];
-  for (const record of group.records) {
-    if (!record.groupby_childs_domain || !record.groupby_expanded) continue;
-    const path = [record, ...groups_above(record)];
-    chains.push(
-      path.reverse().flatMap(above => (above.groupby_childs_domain ? [above.groupby_childs_domain] : [])),
-    );
-  }
-  return chains;
-}
+const open_in = ({ records }: RecordGroup) =>
+  records.filter(record => record.groupby_childs_domain && record.groupby_expanded);
+
+/** The domains that lead to a group, from the outermost group to its own. */
+const path_to = (record: Record): Domain[] =>
+  [...groups_above(record).reverse(), record].flatMap(({ groupby_childs_domain: own }) => (own ? [own] : []));
+
+/** The paths of all open groups. */
+export const capture = (group: RecordGroup): Domain[][] => open_in(group).map(path_to);
 
 /** Opens the outer groups first, because the inner ones only appear then. */
 export async function restore(group: RecordGroup, chains: Domain[][]): Promise<void> {
-  const pending = [...chains].sort((one, other) => one.length - other.length);
-  group.unrestored = pending;
-  while (pending.length) {
+  const { latest } = group.loads;
+  for (const chain of [...chains].sort((one, other) => one.length - other.length)) {
     let candidates = group.records.filter(record => record.groupby_childs_domain && !record.groupby_parent);
-    for (const domain of pending[0]) {
+    for (const domain of chain) {
       const wanted = JSON.stringify(domain);
       const found = candidates.find(record => JSON.stringify(record.groupby_childs_domain) === wanted);
       if (!found) break;
@@ -33,23 +32,62 @@ export async function restore(group: RecordGroup, chains: Domain[][]): Promise<v
           () => false,
         );
         // A newer load has replaced the rows, and opens the groups itself.
-        if (group.unrestored !== pending) return;
+        if (group.loads.latest !== latest) return;
         if (!loaded) break;
         found.groupby_expanded = true;
       }
       candidates = found.groupby_childs;
     }
-    pending.shift();
   }
 }
 
+/** Reads the rows of all open groups, and gives them by the group's path. */
+async function read_open(
+  group: RecordGroup,
+  { behind, again }: LoadOptions,
+): Promise<Map<string, readonly StoredRow[]>> {
+  const read = new Map<string, readonly StoredRow[]>();
+  await few_at_once(open_in(group), async record => {
+    const path = JSON.stringify(path_to(record));
+    // A load that the user doesn't notice must not be slow, and must not close a group that can't be read.
+    const shown = behind ? record.groupby_childs.map(({ _values, id }) => ({ ..._values, id })) : undefined;
+    const is_long = shown && shown.length > ids_at_once;
+    const rows = is_long ? shown : await read_childs(record, {}, { behind, again }).catch(() => shown);
+    if (rows) read.set(path, rows);
+  });
+  return read;
+}
+
+/** Puts the rows of open groups below the groups' own rows, as servers do that answer with open groups. */
+function put_below(
+  rows: readonly StoredRow[],
+  read: ReadonlyMap<string, readonly StoredRow[]>,
+  above: Domain[] = [],
+  parent?: RecordId,
+): StoredRow[] {
+  return rows.flatMap(row => {
+    const own = parent && !row._groupby_parent ? { ...row, _groupby_parent: parent } : row;
+    if (!row._childs_domain || row._groupby_expanded) return [own];
+    const path = [...above, row._childs_domain];
+    const below = read.get(JSON.stringify(path)) ?? [];
+    if (!below.length) return [own];
+    return [{ ...own, _groupby_expanded: true }, ...put_below(below, read, path, row.id)];
+  });
+}
+
+/** Reads the list and its open groups, and shows all of it at once, so that the list doesn't jump. */
 export async function reload(group: RecordGroup, reset: boolean, options: LoadOptions): Promise<LoadedRows> {
   const { _preserve_groups, ...others } = options;
-  const open = new Map([...capture(group), ...group.unrestored].map(chain => [JSON.stringify(chain), chain]));
-  const chains = [...open.values()];
-  const loaded = group.loadData(false, reset, others);
-  group.unrestored = chains;
-  const answer = await loaded;
-  if (group.unrestored === chains) await group._restoreExpandedGroups(chains);
+  let open: Domain[][] = [];
+  const reading = read_open(group, others);
+  const with_groups = async (rows: StoredRow[]) => {
+    const read = await reading;
+    // The user may have opened or closed groups during the load.
+    open = capture(group);
+    const paths = new Set(open.map(path => JSON.stringify(path)));
+    return put_below(rows, new Map([...read].filter(([path]) => paths.has(path))));
+  };
+  const answer = await group.loadData(false, reset, { ...others, with_groups });
+  await group._restoreExpandedGroups(open);
   return answer;
 }

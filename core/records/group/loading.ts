@@ -61,9 +61,13 @@ class FullLoad {
     const kept = new Map(
       group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
     );
-    // A list that mixes models can't search its rows by id.
-    if (group.screen.data_origin !== 'model_mixin') in_background(reload_rows(group, [...kept.values()]));
-    return read.map(row => kept.get(row.id) ?? row);
+    in_background(reload_rows(group, [...kept.values()]));
+    return read.map(row => {
+      const newer = kept.get(row.id);
+      // A reload may give the group of this row another id.
+      if (newer) newer.groupby_parent = row.groupby_parent;
+      return newer ?? row;
+    });
   }
   /**
    * Adds the records that were put into the list during the load. Those that were created meanwhile only belong there
@@ -163,24 +167,30 @@ export async function load_data(
 ): Promise<LoadedRows> {
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
+  const { server_only, is_too_late, unasked, behind, with_groups, again, ...asked } = options;
   const partial = Boolean(options.partial);
-  // A load behind the list doesn't count as one of its loads: the list may have to be read again before it ends.
-  const load = options.behind ? undefined : loads.begin(partial, options.unasked);
+  // Rows that are read behind the list don't count as one of its loads: it may have to be read again before they come.
+  const is_apart = partial && behind;
+  const load = is_apart ? undefined : loads.begin(partial, unasked);
   const is_wanted = () => !load || loads.latest === load;
-  if (!partial) group.unrestored = [];
-  if (!options.behind) group.setLoading(true);
+  if (!behind) group.setLoading(true);
   let search = '';
-  const own_way = partial
-    ? undefined
-    : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
+  const own_way =
+    partial || again
+      ? again
+      : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
-    const { server_only, is_too_late, unasked, behind: _, again = own_way, ...asked } = options;
     const args = group.get_args(asked, reset);
     search = JSON.stringify([args.search, args.base_domain, args.action_params]);
     const asks = is_asked(group, args);
     const answer = asks
-      ? await ask(connection, '/data/get', args, are_rows, { abort: load?.abort, server_only, again })
+      ? await ask(connection, '/data/get', args, are_rows, {
+          abort: load?.abort,
+          server_only,
+          again: own_way,
+        })
       : [];
+    const rows = !(answer instanceof Failure) && with_filled_groups((await with_groups?.(answer)) ?? answer);
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;
     if (answer instanceof Failure) {
@@ -188,7 +198,7 @@ export async function load_data(
         throw new Unreachable('The rows were not read');
       if (!unasked) tell_refusal(connection, answer);
     }
-    const rows = !(answer instanceof Failure) && with_filled_groups(answer);
+    if (!rows && behind) return false;
     runInAction(() => {
       if (asks) apply_answer(group, rows, load, options, search, args.search);
       else seed_blank_record(group);
@@ -197,10 +207,10 @@ export async function load_data(
     return rows;
   } catch (error) {
     if (!is_wanted()) return undefined;
-    if (!partial) fail(group, 'network', search, options);
+    if (!partial && !behind) fail(group, 'network', search, options);
     throw error;
   } finally {
-    if (!options.behind && loads.end()) group.setLoading(false);
+    if (!is_apart && loads.end()) group.setLoading(false);
   }
 }
 
@@ -287,8 +297,10 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
     const row = is_stored && group.get_record_by_id(record.id);
     if (!row && (single_record || (is_stored && !are_own))) continue;
     if (is_stored && row !== record) take_row(record, (row || record)._values, load.keeps_edits, load.began);
-    if (row) group.records = group.records.map(each => (each === row ? record : each));
-    else group.addRecord({ existing_record: record });
+    if (row) {
+      record.groupby_parent = row.groupby_parent;
+      group.records = group.records.map(each => (each === row ? record : each));
+    } else group.addRecord({ existing_record: record });
     group._changed = true;
   }
 }

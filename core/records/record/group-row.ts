@@ -3,7 +3,7 @@ import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { tell_failure } from '../../session/failures';
-import type { GroupingOptions, LoadOptions } from '../types';
+import type { GroupingOptions, LoadOptions, StoredRow } from '../types';
 import { has_changes } from './edits';
 import type { Record } from './record';
 import { take_row } from './reload';
@@ -61,25 +61,27 @@ export function load_childs(record: Record, options: GroupingOptions): Promise<v
   return load;
 }
 
-async function insert_childs(record: Record, options: GroupingOptions, is_wanted: () => boolean) {
-  const { group } = record;
-  if (!group) return;
-  const domain = options.domain ?? record.get_group_by_domain();
-  if (!domain.length) return;
-  const search = options.domain ? domain : and_domains(record.screen.current_search, domain);
-  const request: LoadOptions = {
-    search,
-    current_grouping: options.current_grouping ?? record.grouped_by,
-    partial: true,
-    // Load all rows of the group, whatever page the list is on.
-    limit: undefined,
-    offset: undefined,
-  };
+/** Reads the rows directly in this group, whatever page the list is on. Undefined if a newer search has begun. */
+export async function read_childs(
+  record: Record,
+  { domain, current_grouping = record.grouped_by }: GroupingOptions = {},
+  more: LoadOptions = {},
+): Promise<StoredRow[] | undefined> {
+  const { group, screen } = record;
+  const own = domain ?? record.get_group_by_domain();
+  if (!group || !own.length) return undefined;
+  const search = domain ? own : and_domains(screen.current_search, own);
+  const request = { search, current_grouping, partial: true, limit: undefined, offset: undefined, ...more };
   const rows = await group.loadData(false, false, request);
   if (rows === false) throw new Unreachable('The rows of the group were not read');
+  return rows;
+}
+
+async function insert_childs(record: Record, options: GroupingOptions, is_wanted: () => boolean) {
+  const { group } = record;
+  const rows = await read_childs(record, options);
   // The group was closed, opened again or replaced by a reload meanwhile.
-  if (!is_wanted() || !Array.isArray(rows)) return;
-  if (!group.records.includes(record)) return;
+  if (!group || !rows || !is_wanted() || !group.records.includes(record)) return;
   const ids = new Set(rows.map(({ id }) => id));
   // Edited rows of the group that have stayed in the list since it was closed.
   const edited = group.records.filter(row => ids.has(row.id) && has_changes(row));

@@ -3,6 +3,7 @@ import type { Clause } from '../../expr/types';
 import { Unreachable } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
+import { few_at_once } from '../../session/few-at-once';
 import { is_unread } from '../../session/offline/unread';
 import { portions_of } from '../../session/portions';
 import { read_apart, read_rows_apart } from '../group/apart';
@@ -75,6 +76,11 @@ export async function reload_rows(
   records: readonly Record[],
   take = (record: Record, row: RecordValues, asked_at: number) => take_row(record, row, true, asked_at),
 ): Promise<void> {
+  if (group.screen.data_origin === 'model_mixin') {
+    // A list that mixes models can't search its rows by id.
+    await few_at_once(records, record => reload_values(record, true));
+    return;
+  }
   const asked_at = next_moment();
   const read_again = () => reload_rows(group, latest_records(records), take);
   const again = missing_in(group.screen.records_screen, 'values', read_again, records);
