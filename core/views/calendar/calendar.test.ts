@@ -447,7 +447,11 @@ test('the calendar shows what the forms of its events have saved', async () => {
   form = await opened(calendar);
   expect(form.active_record && form.active_record.work.edits.position).toBe(0);
   (form.active_record as never as { set_value(n: string, v: string): void }).set_value('title', 'Made here');
+  calendar.data.show_records_count = true;
+  await calendar.data.getRecordsCount();
+  const { count } = calendar.data;
   await Promise.all([save(), save()]);
+  await until(() => calendar.data.count === count + 1, 'the new number of events');
   const made = calendar.data.records.filter(record => record.get_value('title') === 'Made here');
   expect(made.map(record => [record.id > 0, record.get_value('start')])).toEqual([
     [true, '2026-03-18 08:00:00'],

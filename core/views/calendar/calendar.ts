@@ -247,6 +247,7 @@ export class CalendarScreen extends SpreadsheetScreen {
       else this.data.removeRecords([record]);
     }
     this.redraw_events();
+    if (this.data.show_records_count) in_background(this.data.getRecordsCount());
     return row;
   }
   @action redraw_events(): void {
