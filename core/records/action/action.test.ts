@@ -273,15 +273,17 @@ test.each<[string, Partial<Fault>, ActionDefinition]>([
   },
 );
 
-test.each<[string, Partial<Fault>]>([
-  ['', {}],
-  [', also if the answer gets lost', { drop: 'after' }],
-])('a record shows that it was sent%s', async (_case, fault) => {
+test.each<[string, string, string, Partial<Fault>]>([
+  ['was sent', 'send_email', '/actions/send_mail', {}],
+  ['was sent, also if the answer gets lost', 'send_email', '/actions/send_mail', { drop: 'after' }],
+  ['was updated with its lines', 'batch_update', '/actions/batch_update', {}],
+])('a record shows that it %s', async (_case, type, path, fault) => {
   const { id } = a_draft();
   const form = await open_sale(id);
   active(form).set_value('priority', 'low');
-  const call = server.world.faults.hold({ path: '/actions/send_mail', ...fault });
-  const running = new Action({ name: 'send', type: 'send_email' }, form).execute([active(form)]);
+  const call = server.world.faults.hold({ path, ...fault });
+  const batch_records_field = form.get_field_by_name('lines')!.id;
+  const running = new Action({ name: 'send', type, batch_records_field }, form).execute([active(form)]);
   await call.ready;
   stored(id).comment = 'Sent';
   call.release();

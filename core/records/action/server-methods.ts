@@ -166,9 +166,17 @@ export async function batch_update(action: Action, records: readonly Record[]): 
   if (!record?.validate() || !field) return false;
   const data = record.get_all_values();
   const body = { action_id: action.id, data, records: data[field.name] };
-  return plain_answer(
-    await send_values(action, 'batch_update', 'POST', '/actions/batch_update', body, records, [data]),
-  );
+  const path = '/actions/batch_update';
+  const answer = await send_values(action, 'batch_update', 'POST', path, body, records, [data]);
+  show_outcome(screen);
+  return plain_answer(answer);
+}
+
+/** The server may have noted in the record what was done. If the screen didn't show that, people would do it again. */
+function show_outcome(screen: Screen) {
+  if (is_session_over(screen)) return;
+  in_background(screen.reload_workflow_result());
+  screen.reload_beside();
 }
 
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {
@@ -176,10 +184,6 @@ export async function send_mail(action: Action, records: readonly Record[]): Pro
   const { screen } = action;
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
   const answer = await send_values(action, 'send_email', 'POST', '/actions/send_mail', body, records);
-  // The server may have noted in the record that it was sent. If the screen didn't show that, people would send it again.
-  if (!is_session_over(screen)) {
-    in_background(screen.reload_workflow_result());
-    screen.reload_beside();
-  }
+  show_outcome(screen);
   return plain_answer(answer);
 }
