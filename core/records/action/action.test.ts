@@ -292,6 +292,24 @@ test.each<[string, string, string, Partial<Fault>]>([
   expect(active(form).get_value('priority')).toBe('low');
 });
 
+test.each<[string, (id: number) => Promise<Screen>]>([
+  ['form', open_sale],
+  ['list', () => open_view(connection, sale_list)],
+])('after a refusal, a %s shows what a colleague has done with the record', async (_case, open) => {
+  const { id } = a_draft();
+  const screen = await open(id);
+  const record = () => screen.get_record_by_id(id)!;
+  const approve = new Action({ name: 'approve', type: 'classmethod', key_fields: 'ids' }, screen);
+  record().set_value('comment', 'Typed');
+  stored(id).priority = 'urgent';
+  server.world.faults.add({ path: '/actions/classmethod', error: 'Already approved' });
+  // The answer to a save would show the new values, too.
+  screen.actions = screen.actions.filter(({ type }) => type !== 'create_update');
+  expect(await approve.execute([record()])).toBe(false);
+  await until(() => record().get_value('priority') === 'urgent', 'the new priority');
+  expect([record().get_value('comment'), messages()]).toEqual(['Typed', ['Already approved']]);
+});
+
 test.each<[string, Partial<Fault>]>([
   ['got lost', { drop: 'after' }],
   ['is empty', { status: 204 }],

@@ -21,8 +21,10 @@ import { type SavedParent, saved_parent } from '../parent';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import type { Record } from '../record/record';
+import { reload_rows } from '../record/reload';
 import { latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
+import { known_to_server } from '../record-ids';
 import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
@@ -155,7 +157,12 @@ export async function run_on_records(
     with_edits.forEach(note_unsaved);
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
-    if (!is_lost(answer)) in_background(drop_deleted_rows(screen.data, records));
+    if (!is_lost(answer)) {
+      in_background(drop_deleted_rows(screen.data, records));
+      // A colleague may have done the work already. Then the records must show that, and offer what comes next.
+      const stored = latest_records(records).filter(({ id }) => known_to_server(id));
+      in_background(reload_rows(screen.data, stored));
+    }
   }
   // A method that returns nothing gives no records, so nothing follows from it.
   if (!answer || answer instanceof Failure) return false;
