@@ -34,15 +34,23 @@ export function after_gesture(
 }
 
 /**
- * After the list was read again, deselects the rows that its search no longer finds, also those of other pages.
- * Otherwise the next action would affect rows that the user can't see.
+ * After the list was read again, deselects the rows that its search no longer finds, also those of other pages, and
+ * the rows that an action has moved to another page or into a closed group. Otherwise the next action would affect rows
+ * that the user can't see.
  */
 export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise<unknown>): Promise<void> {
-  const { data } = screen;
+  const { acted_on, data } = screen;
   const { latest } = data.loads;
-  await reading;
+  const acted = [...acted_on];
+  const answer = await reading;
   // If another page was opened meanwhile, its rows may be the only ones that were read.
-  const read = new Set(data.loads.latest === latest ? data.records.map(({ id }) => id) : []);
+  const is_read = data.loads.latest === latest;
+  const read = new Set(is_read ? data.records.map(({ id }) => id) : []);
+  if (answer && is_read) {
+    for (const id of acted) acted_on.delete(id);
+    const moved = new Set(acted.filter(id => !read.has(id)));
+    if (moved.size) screen.set_selected_record(screen.selected_records.filter(({ id }) => !moved.has(id)));
+  }
   const others = screen.selected_records.filter(({ id }) => !read.has(id));
   if (!others.length) return;
   const again = missing_in(screen, 'selected rows', () => deselect_gone(screen));

@@ -1,11 +1,15 @@
-import { action, computed, observable, observableRef } from 'mobx';
+import { action, computed, observable, observableRef, when } from 'mobx';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
+import { is_long, refresh_in_place } from '../records/group/in-place';
 import type { Record } from '../records/record/record';
+import { latest_records } from '../records/record/replacing';
 import { in_background } from '../session/background';
+import { missing_in } from '../session/connection/recovery';
 import type { DispatchOptions } from '../session/connection/requests';
+import { latest_only } from '../session/latest';
 import { given_search } from '../session/search-state';
 import type { PlainEvent, SlotInfo } from '../views/calendar/types';
 import { read_cells } from './cells/clipboard-text';
@@ -32,6 +36,8 @@ export class SpreadsheetScreen extends Screen {
   @observableRef accessor switching_row: [position: number, direction: 'up' | 'down'] | [] | false = false;
   @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
+  private readonly rereads = latest_only();
+  private readonly refreshes = latest_only();
   /** The record at the start of a drag. If the list is loaded again meanwhile, its position may hold another record. */
   private dragged: Record | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
@@ -87,6 +93,28 @@ export class SpreadsheetScreen extends Screen {
     const reading = super.do_search(state, false, searched);
     this.set_selected_record(searched._keep_page ? [...this.selected_records] : []);
     in_background(deselect_gone(this, reading));
+  }
+
+  /**
+   * Reads the list again after a button or a deletion: totals of groups may have changed, and new records may belong
+   * here. The work is done, so nothing shows this load, and after a failure it is repeated later. `pressed` are the rows
+   * whose own button it was.
+   */
+  override async reload_behind(pressed: readonly Record[] = []): Promise<void> {
+    const { data, view } = this;
+    // Charts load their rows in another way, and the field around a list reads it.
+    if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
+    const is_latest = pressed.length ? this.refreshes() : this.rereads();
+    await when(() => !data.loading);
+    if (!is_latest() || this.data !== data) return;
+    const { latest } = data.loads;
+    const again = missing_in(this, 'rows', () => this.reload_behind(pressed));
+    const options = { behind: true, unasked: true, again };
+    if (pressed.length || is_long(data)) {
+      const is_too_late = () => !is_latest() || data.loads.latest !== latest;
+      const rows = pressed.length ? latest_records(pressed) : this.selected_records;
+      await refresh_in_place(data, rows, { ...options, is_too_late });
+    } else await deselect_gone(this, data.reloadPreservingGroups(false, false, options));
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

@@ -49,6 +49,7 @@ export async function create_update(action: Action, given: readonly Record[]): P
     return false;
   }
   if (!is_session_over(action.screen)) {
+    action.screen.note_work(stored);
     in_background(action.screen.reload_field_childs());
     action.screen.reload_beside();
   }
@@ -176,6 +177,7 @@ export async function delete_records(action: Action, given: readonly Record[]): 
     group.removeStored(gone.filter(record => screen.group_of(record) === group));
   }
   in_background(screen.data.refill());
+  in_background(screen.reload_behind());
   screen.reload_beside();
   if (list_around(screen)?.note_deleted(screen, records)) return answer;
   // A form could not save a deleted record, so it shows a new one.

@@ -70,6 +70,7 @@ export async function run_on_server(
           about: { model: screen.model, ids: records.map(({ id }) => id) },
         });
   if (is_session_over(screen)) return answer;
+  screen.note_work(records);
   if (is_nothing(answer)) {
     if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain');
     else look_at_records(screen);
@@ -86,7 +87,7 @@ export async function run_on_server(
 /** Shows what a method has done that gave no records. It may have added some to the lists around its own. */
 function look_at_records(screen: Screen) {
   in_background(look_for_outcome(screen));
-  reload_around(screen, { childs: false });
+  reload_around(screen, [], { childs: false });
 }
 
 /** Shows on the records what a refusal says about them. */
@@ -171,9 +172,13 @@ export async function run_on_records(
   return { records, result };
 }
 
-/** A method may have changed more than its records, so the lists around them and below them are read again. */
-export function reload_around(screen: Screen, { childs = true } = {}) {
+/**
+ * A method may have changed more than its records, so the lists with, around and below them are read again. `pressed` are
+ * the rows whose own button has called the method.
+ */
+export function reload_around(screen: Screen, pressed: readonly Record[] = [], { childs = true } = {}) {
   if (is_session_over(screen)) return;
+  in_background(screen.reload_behind(pressed));
   if (childs) in_background(screen.reload_field_childs());
   reload_list_around(screen);
   screen.reload_beside();

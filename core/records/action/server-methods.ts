@@ -40,7 +40,7 @@ async function save_and_call(screen: Screen, method_name: string, given: readonl
   });
   if (!run) return false;
   const replaced = replace_named(screen, run.records, run.result);
-  reload_around(screen);
+  reload_around(screen, run.records);
   return replaced;
 }
 
@@ -103,7 +103,9 @@ export async function class_method(
   }
   const replaced = map_new_records(screen, records, result);
   // A return action reads the lists below the record again by itself.
-  reload_around(screen, { childs: !action.return_action });
+  const ticked = new Set(screen.selected_records?.map(({ id }) => id));
+  const pressed = records.filter(({ id }) => !ticked.has(id));
+  reload_around(screen, pressed, { childs: !action.return_action });
   return replaced;
 }
 

@@ -362,6 +362,7 @@ class HumanInputForm {
       const step = asked_step(answer);
       const next = step && this.give_place_to(step);
       modal.set_processing(false);
+      modal.note_work([]);
       remove_screen(modal);
       handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);
       if (next) await next.ask();

@@ -122,6 +122,8 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
 
 async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   screen.remove_workflow_wait(wait.id);
+  const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
+  if (record) screen.note_work([record]);
   await screen.reload_workflow_result();
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);

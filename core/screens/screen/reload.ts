@@ -4,6 +4,7 @@ import { seed_blank_record } from '../../records/group/loading';
 import { fill_new_record } from '../../records/record/defaults';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
+import { latest_records } from '../../records/record/replacing';
 import { local_rows } from '../../records/record/waiting-rows';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
@@ -223,6 +224,25 @@ export function reload_beside(screen: Screen): void {
       if (other !== inner && may_show(other) && other.running_search) in_background(other.reload_data());
     // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
+  }
+}
+
+/**
+ * Call this when the server has worked on these records. They may lie elsewhere now, so the next load of their list
+ * deselects those that it no longer shows. The same holds for the rows that a dialog was opened for.
+ */
+export function note_work(screen: Screen, records: readonly Record[]): void {
+  const seen = new Set([screen]);
+  let changed = records;
+  for (const { acted_on, data, opened_for, parent, selected_records } of seen) {
+    if (changed.length && selected_records?.length) {
+      const selected = new Set(selected_records.map(({ id }) => id));
+      const shown = new Set(data.records.map(({ id }) => id));
+      // The user knows that the rows of other pages are out of sight.
+      for (const { id } of latest_records(changed)) if (selected.has(id) && shown.has(id)) acted_on.add(id);
+    }
+    changed = opened_for ?? [];
+    if (parent) seen.add(parent);
   }
 }
 

@@ -208,6 +208,11 @@ export class Screen extends ScreenWithConversations {
   reload_beside(): void {
     reload.reload_beside(this);
   }
+  /** Reads a list again while the user goes on working. Overridden by lists. */
+  async reload_behind(_pressed: readonly Record[] = []): Promise<void> {}
+  note_work(records: readonly Record[]): void {
+    reload.note_work(this, records);
+  }
   reload_parent_record(): Promise<void> {
     return reload.reload_parent_record(this);
   }

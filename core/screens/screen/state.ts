@@ -12,7 +12,7 @@ import type { ValueEditor } from '../../fields/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import type { RecordGroup } from '../../records/record-group';
-import type { WorkflowWait } from '../../records/types';
+import type { RecordId, WorkflowWait } from '../../records/types';
 import type { Workflow } from '../../records/workflow/transitions';
 import type { Cache } from '../../session/cache';
 import type { Connection } from '../../session/connection/connection';
@@ -115,6 +115,8 @@ export abstract class ScreenState {
   workflow: Workflow | false = false;
   @observableRef accessor filters: Filters | false = false;
   local_cache!: Cache;
+  /** The ids of selected rows that an action has changed since the list was read. */
+  readonly acted_on = new Set<RecordId>();
   /** How records of other models are opened, by model name. */
   readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
   fields_cache = true;

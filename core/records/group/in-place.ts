@@ -1,0 +1,69 @@
+import { runInAction } from 'mobx';
+import { and_domains } from '../../expr/domain/join';
+import type { Domain } from '../../expr/types';
+import { ids_at_once } from '../../session/portions';
+import { groups_above, read_childs } from '../record/group-row';
+import type { Record } from '../record/record';
+import { take_row } from '../record/reload';
+import type { RecordGroup } from '../record-group';
+import type { LoadOptions, RecordId, StoredRow } from '../types';
+
+/** True if the list has no pages and no groups, so that only new records can be missing. */
+const has_all = ({ pagination_enabled, records }: RecordGroup): boolean =>
+  !pagination_enabled && !records.some(record => record.grouped_by);
+
+/** A list of thousands of rows without pages is too long to be read again after each press. */
+export const is_long = (group: RecordGroup): boolean => group.records.length > ids_at_once && has_all(group);
+
+/**
+ * Reads the list again after a press on a button in the given rows. Adds new rows, and updates the totals of groups.
+ * All rows stay where they are, or the next press could hit another one.
+ */
+export async function refresh_in_place(
+  group: RecordGroup,
+  pressed: readonly Record[],
+  options: LoadOptions,
+): Promise<void> {
+  const groups = [...new Set(pressed.flatMap(groups_above))];
+  const inner = groups.map(parent => read_childs(parent, {}, options));
+  const [top, ...others] = await Promise.all([read_top(group, options), ...inner]);
+  runInAction(() => {
+    for (const [at, rows] of [top, ...others].entries()) add_rows(group, rows || [], pressed, groups[at - 1]);
+  });
+  if (group.show_records_count) await group.getRecordsCount();
+}
+
+function read_top(group: RecordGroup, options: LoadOptions) {
+  const newest = group.records.reduce((highest, { id }) => Math.max(highest, id), 0);
+  const only_new = {
+    search: and_domains(group.get_args().search, [['id', '>', newest]]),
+    limit: ids_at_once,
+  };
+  return group.loadData(false, false, { ...options, partial: true, ...(has_all(group) && only_new) });
+}
+
+/** Adds the rows that the list lacks, each below the row that it follows in the answer, but never above `pressed`. */
+function add_rows(
+  group: RecordGroup,
+  rows: readonly StoredRow[],
+  pressed: readonly Record[],
+  parent?: Record,
+) {
+  // A reload may have replaced the group meanwhile, and has brought its rows.
+  if (parent && !group.records.includes(parent)) return;
+  const key_of = (id: RecordId, domain?: Domain) => (domain ? JSON.stringify(domain) : id);
+  const shown = parent ? parent.groupby_childs : group.records.filter(record => !record.groupby_parent);
+  const by_key = new Map(shown.map(record => [key_of(record.id, record.groupby_childs_domain), record]));
+  const ids = new Set(pressed.map(({ id }) => id));
+  let place = group.records.findLastIndex(({ id }) => ids.has(id)) + 1;
+  for (const row of rows) {
+    const found = by_key.get(key_of(row.id, row._childs_domain));
+    if (found) {
+      if (found.grouped_by) take_row(found, { ...row, id: found.id }, true);
+      const inside = found.groupby_expanded
+        ? group.records.findLastIndex(record => groups_above(record).includes(found))
+        : -1;
+      place = Math.max(place, inside + 1, group.records.indexOf(found) + 1);
+    } else if (!group.get_record_by_id(row.id)) group.insertRows([row], place++, parent?.id);
+  }
+}

@@ -1,0 +1,173 @@
+import { reaction } from 'mobx';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { Action } from '../records/action/action';
+import type { Record } from '../records/record/record';
+import { messages, sale_list, stored } from '../records/record/testing';
+import { ids_at_once } from '../session/portions';
+import type { SpreadsheetScreen } from './spreadsheet';
+import { connection, open_view, server, settled, until, with_server } from './testing';
+
+with_server();
+
+const mark = { name: 'mark_urgent', type: 'classmethod', key_fields: 'ids', multiple_records: true };
+
+/** Opens the sales by their numbers. The method "mark_urgent" does `work` on the server. */
+async function sales_with(work: (ids: number[]) => void, page = 3) {
+  const paged = { pagination_enabled: true, default_page_size: page };
+  const list = await open_view<SpreadsheetScreen>(
+    connection,
+    sale_list,
+    { order: [['number', 'ASC']] },
+    paged,
+  );
+  const methods = server.world.db.model('sale')!.methods!;
+  const method = vi.spyOn(methods, 'mark_urgent').mockImplementation(rows => work(rows.map(({ id }) => id)));
+  onTestFinished(() => method.mockRestore());
+  const { id } = list.actions.find(({ name }) => name === 'mark_urgent')!;
+  return { list, button: new Action({ ...mark, id }, list) };
+}
+const ids = (records: readonly Record[]) => records.map(({ id }) => id);
+const move_to_end = (id: number) => Object.assign(stored(id), { number: `Z-${id}` });
+const copy = (id: number, number: string) => server.world.db.insert('sale', { ...stored(id), number });
+
+test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>]>([
+  ['a button', (_, button) => button.execute()],
+  [
+    'a save',
+    async list => {
+      const [first] = list.selected_records as [Record, Record];
+      first.set_value('priority', 'urgent');
+      move_to_end(first.id);
+      await list.default_save_action!.execute([first]);
+      await list.reload_data();
+    },
+  ],
+  [
+    'a dialog',
+    async (list, button) => {
+      const link = {
+        type: 'link',
+        target_view: 25,
+        modal: true,
+        inline_loading: true,
+        multiple_records: true,
+      };
+      await new Action(link, list).execute();
+      await until(() => list.current_modals[0]?.active_record, 'the dialog');
+      const [dialog] = list.current_modals;
+      (dialog!.active_record as Record).set_value('reason', 'Late');
+      move_to_end(list.selected_records[0]!.id);
+      const send = { type: 'custom_method', custom_method_op: 'POST', post_action: 'close_reload' };
+      await new Action({ ...send, id: button.id }, dialog!).execute();
+    },
+  ],
+])(
+  'a row that %s moves to another page is deselected, but not one that a colleague moves',
+  async (_case, act) => {
+    const { list, button } = await sales_with(([first]) => move_to_end(first!));
+    const [first, second, third] = ids(list.data.records) as [number, number, number];
+    list.set_selected_record(list.data.records.slice(0, 2));
+    await act(list, button);
+    await until(() => list.selected_records.length < 2, 'the selection');
+    expect([ids(list.selected_records), list.get_record_by_id(first)]).toEqual([[second], undefined]);
+
+    list.changeSelection({ id: third });
+    copy(first, 'A-1');
+    copy(first, 'A-2');
+    await list.reload_data();
+    await settled(list);
+    expect([list.get_record_by_id(third), ids(list.selected_records)]).toEqual([undefined, [second, third]]);
+  },
+);
+
+test('after a button and after a deletion, groups are up to date, and the list never jumps', async () => {
+  const state = () => stored(id).state;
+  const { list, button } = await sales_with(
+    ([each]) => Object.assign(stored(each!), { state: 'cancelled' }),
+    20,
+  );
+  await list.set_group_by(['state'], true, false);
+  await settled(list);
+  const group = (name: string) =>
+    list.data.records.find(row => row.grouped_by && row.get_value('state') === name)!;
+  group('draft').set_groupby_expanded();
+  await until(() => group('draft').groupby_childs.length, 'the rows of the group');
+  await settled(list);
+  const [moved, gone] = group('draft').groupby_childs as [Record, Record];
+  const { id } = moved;
+  const count = Number(group('draft').get_value('_group_count'));
+  const all = list.data.records.length;
+  const seen = new Set<unknown>();
+  const watching = reaction(
+    () => [list.data.records.length, list.data.loading],
+    ([length, loading]) => seen.add(length).add(loading),
+  );
+  onTestFinished(watching);
+
+  list.set_selected_record([moved]);
+  await button.execute();
+  await until(() => group('draft').get_value('_group_count') === count - 1, 'the number of drafts');
+  expect([state(), list.get_record_by_id(id), list.selected_records]).toEqual(['cancelled', undefined, []]);
+  await (list.delete_action as Action).executeDeleteRecord([list.get_record_by_id(gone.id)!]);
+  await until(() => group('draft').get_value('_group_count') === count - 2, 'the number of drafts');
+  expect([...seen]).toEqual([all, false, all - 1, all - 2]);
+});
+
+test('a button that has worked reports no failure if the list can not be read again, and this is made up for', async () => {
+  const { list, button } = await sales_with(([first]) => copy(first!, 'A-1'));
+  list.set_selected_record([list.data.records[0]!]);
+  const shown = ids(list.data.records);
+  server.world.faults.add({ path: '/data/get', drop: true });
+  const reading = vi.spyOn(list.data, 'loadData');
+  expect(await button.execute()).toHaveLength(1);
+  await until(() => reading.mock.settledResults[0]?.type === 'rejected', 'the failed read');
+  expect([messages(), list.data.load_failure, ids(list.data.records)]).toEqual([[], false, shown]);
+  server.world.faults.clear();
+  await until(() => {
+    connection.recovery.read_now();
+    return list.data.records[0]!.get_value('number') === 'A-1';
+  }, 'the copy');
+});
+
+test('after a press in a row, totals and new rows appear, but no row moves away from under the finger', async () => {
+  const { list } = await sales_with(([id]) => {
+    copy(id!, 'Copy');
+    move_to_end(id!);
+  });
+  const press = (row: Record) => list.run_method('mark_urgent', [row]);
+  const shown = ids(list.data.records);
+  await press(list.data.records[0]!);
+  await until(() => list.data.records.length > 3, 'the copy');
+  const [first, made, ...others] = list.data.records as [Record, Record];
+  expect([[first.id, ...ids(others)], made.get_value('number')]).toEqual([shown, 'Copy']);
+
+  await list.set_group_by(['state', 'priority'], true, false);
+  await settled(list);
+  for (const at of [0, 1]) {
+    list.data.records[at]!.set_groupby_expanded();
+    await until(() => list.data.records[at]!.groupby_childs.length, 'the rows of the group');
+    await settled(list);
+  }
+  const count = (at: number) => Number(list.data.records[at]!.get_value('_group_count'));
+  const before = [count(0), count(1)] as const;
+  const [, , row, next] = ids(list.data.records);
+  await press(list.get_record_by_id(row!)!);
+  await until(() => count(1) > before[1], 'the number of records in the group');
+  expect([count(0), count(1)]).toEqual([before[0] + 1, before[1] + 1]);
+  expect(list.data.records.slice(2, 5).map(({ id }) => id)).toEqual([row, expect.any(Number), next]);
+});
+
+test('after a button, a long list without pages reads only new records, and shows them below the ticked ones', async () => {
+  const { list, button } = await sales_with(([first]) => copy(first!, 'Copy'));
+  const [sale] = server.world.db.all('sale');
+  for (let at = 0; at <= ids_at_once; at++) copy(sale!.id, `S-${at}`);
+  list.data.pagination_enabled = false;
+  await list.do_search();
+  await settled(list);
+  list.set_selected_record([list.data.records[1]!]);
+  const answers = vi.spyOn(list.data, 'loadData');
+  await button.execute();
+  await until(() => list.data.records[2]!.get_value('number') === 'Copy', 'the copy');
+  const read = await Promise.all(answers.mock.results.map(({ value }) => value));
+  expect(read.flat()).toHaveLength(1);
+});
