@@ -33,6 +33,14 @@ const copy = (id: number, number: string) => server.world.db.insert('sale', { ..
 test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>]>([
   ['a button', (_, button) => button.execute()],
   [
+    'a button with a method of its own',
+    (list, button) => {
+      move_to_end(list.selected_records[0]!.id);
+      const send = { type: 'custom_method', custom_method_op: 'POST', multiple_records: true, id: button.id };
+      return new Action(send, list).execute();
+    },
+  ],
+  [
     'a save',
     async list => {
       const [first] = list.selected_records as [Record, Record];
@@ -155,6 +163,16 @@ test('after a press in a row, totals and new rows appear, but no row moves away 
   await until(() => count(1) > before[1], 'the number of records in the group');
   expect([count(0), count(1)]).toEqual([before[0] + 1, before[1] + 1]);
   expect(list.data.records.slice(2, 5).map(({ id }) => id)).toEqual([row, expect.any(Number), next]);
+});
+
+test("a row shows what its own button has done, also if the server's answer doesn't hold the row", async () => {
+  const { list, button } = await sales_with(() => {});
+  const [, row] = list.data.records as [Record, Record];
+  const send = { type: 'custom_method', custom_method_op: 'POST', id: button.id };
+  stored(row.id).priority = 'low';
+  await new Action(send, list).execute([row]);
+  await until(() => row.get_value('priority') === 'low', 'the new priority');
+  expect(list.data.records[1]).toBe(row);
 });
 
 test('after a button, a long list without pages reads only new records, and shows them below the ticked ones', async () => {
