@@ -61,10 +61,12 @@ export async function find_former(
     if (latest) return { id: latest, others: refused };
   }
 
-  const last = all.at(-1)?._id;
-  if (!last || !notes.get(last) || !named.delete(last)) return undefined;
-  const dependents = with_dependents(known, [last]);
-  return [...named].some(each => dependents.has(each)) ? undefined : { id: last, others: [] };
+  const last = all.at(-1);
+  if (!last || !notes.get(last._id)) return undefined;
+  // A save must not overtake one that awaits the ids of lines.
+  if (!named.delete(last._id) && !last.awaits) return undefined;
+  const dependents = with_dependents(known, [last._id]);
+  return [...named].some(each => dependents.has(each)) ? undefined : { id: last._id, others: [] };
 }
 
 /** Stores a save that the server doesn't have, to be sent as it is now. */
@@ -105,7 +107,7 @@ export async function amend(
     const earlier = is_lasting(change.id) ? [] : rest.map(each => without_lists(sent(each, key)));
     values[key] = joined_records([...earlier, values[key] ?? {}, change]) as StoredRow;
   }
-  const { dependencies, note } = await noted(store, parts, values, id);
+  const { dependencies, awaits, note } = await noted(store, parts, values, id);
   const builds_on = Object.values(dependencies);
   const dependents = with_dependents(await outbox.all(), [id]);
   if (builds_on.some(each => dependents.has(each))) throw new NotOffline(names_later_one);
@@ -125,6 +127,6 @@ export async function amend(
   await pending.note(id, { ...note, names: [...new Set(names)], created_at });
   // The same JSON as in the body of a request.
   const all_args = JSON.parse(JSON.stringify({ ...args, values }));
-  await send_anew(store, { ...former, created_at, args: all_args, dependencies });
+  await send_anew(store, { ...former, created_at, args: all_args, dependencies, awaits });
   return [former, ...rest];
 }

@@ -76,6 +76,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const origin = store.pending.new_lines(model).get(copy)!;
+  if ((await store.outbox.all()).some(({ awaits }) => awaits?.includes(id))) throw new NotOffline(is_needed);
   const whole = await store.outbox.read(origin);
   if (!whole || !(is_refused(whole) || (await store.outbox.open_note(origin))))
     throw new NotOffline(may_exist);

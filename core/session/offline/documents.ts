@@ -78,6 +78,8 @@ export interface Transaction {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
+  /** New lines of other saves that it names. It isn't sent until the device knows the server's ids of these lines. */
+  awaits?: number[];
   /** The server's words when it refused the transaction. */
   error?: unknown;
   /** The records that it has changed, once the server has carried it out. */

@@ -516,21 +516,58 @@ test('refuses to save lines that the server does not offer offline, and keeps wh
 });
 
 test.each([
-  ['another record', 'task', { id: -1, title: 'Call', sale: 0 }, 'sale', 'Sale'],
-  ['its own record', 'sale', { id: 1, contact: 0 }, 'contact', 'Contact'],
-])(
-  'says which field of %s names a line that the server does not have',
-  async (_case, model, values, name, label) => {
-    await go_out();
-    const form = await open_sale(1);
-    form.add('New');
-    await form.save();
-    const args = { model, values: { [values.id]: { ...values, [name]: form.line('New').id } } };
-    expect(await phone.connection.dispatch('POST', '/data/save', args)).toBe(false);
-    expect(snack_texts(phone.connection).at(-1)).toMatch(`"${label}" names a new line`);
-    expect(phone.store.pending.own).toHaveLength(1);
-  },
-);
+  ['another record', 'task', { id: -1, title: 'Call', sale: 0 }, 'sale', 'description'],
+  ['its own record', 'sale', { id: 1, comment: 'Call', contact: 0 }, 'contact', 'reason'],
+])('%s can name a new line before the server has it', async (_case, model, values, name, other) => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const line = form.line('New').id;
+  // The server checks links, and the development server has none to lines. So another record gets the line's id.
+  const { db } = server.world;
+  const next = Math.max(...db.all('sale.line').map(row => row.id)) + 1;
+  while (db.insert(name, { party: 1, company: 1 }).id < next);
+  const save = async (changes: { id: number; [name: string]: unknown }) => {
+    const args = { model, values: { [changes.id]: changes } };
+    const answer = (await phone.connection.dispatch('POST', '/data/save', args)) as {
+      [id: string]: StoredRow;
+    };
+    expect(snack_texts(phone.connection)).toEqual(['Saved']);
+    return answer[changes.id]!.id;
+  };
+  const id = await save({ ...values, [name]: line });
+  await save({ id, [other]: 'Later' });
+  await restart();
+  phone.network(true);
+  await all_sent();
+  const stored = db.all('sale.line').find(({ note }) => note === 'New')!;
+  const [named, ...others] = db.all(model).filter(row => row[name] === stored.id);
+  expect([named, others]).toMatchObject([{ [other]: 'Later' }, []]);
+  expect(Object.values(named!)).toContain('Call');
+});
+
+test('says which field of a new line names another one', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const lines = [{ id: -5, product: form.line('New').id, quantity: 1, price: 1 }];
+  const args = { model: 'sale', values: { 1: { id: 1, lines } } };
+  expect(await phone.connection.dispatch('POST', '/data/save', args)).toBe(false);
+  expect(snack_texts(phone.connection).at(-1)).toMatch('"Product" names a new line');
+});
+
+test('tells a refusal although a later save of the record waits for its new line', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('Wrong', 0);
+  await form.save();
+  const values = { 1: { id: 1, contact: form.line('Wrong').id } };
+  await phone.connection.dispatch('POST', '/data/save', { model: 'sale', values });
+  phone.network(true);
+  expect(await to_correct()).toBe(1);
+});
 
 test('keeps the answer to an online save whose lines the server does not offer offline', async () => {
   await go_out();

@@ -101,13 +101,16 @@ export async function split(
 /** What the device notes of a save. The records that it creates itself are no dependencies. */
 export async function noted(store: Database, parts: readonly Part[], sent: unknown, transaction?: string) {
   const dependencies: { [record_id: string]: string } = {};
+  const awaits: number[] = [];
   const made: number[] = [];
   for (const id of lasting_ids_in(sent)) {
     const origin = store.pending.origin_of(id);
     if (!origin) made.push(id);
     else if (origin === transaction) continue;
-    else if (store.pending.is_line(id)) throw new NotOffline(may_exist);
-    else dependencies[id] = origin;
+    else {
+      dependencies[id] = origin;
+      if (store.pending.is_line(id)) awaits.push(id);
+    }
   }
   const copies: string[] = [];
   const names = new Set<string>();
@@ -120,7 +123,11 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
     else for (const name of Object.keys(values)) names.add(name);
     if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
   }
-  return { dependencies, note: { copies, made, names: [...names], lines, highest } };
+  return {
+    dependencies,
+    ...(awaits.length && { awaits }),
+    note: { copies, made, names: [...names], lines, highest },
+  };
 }
 
 /** The rows that a record sends in its lists, by field. */

@@ -87,7 +87,11 @@ export class Refusals {
     const known = await this.drop_corrected();
     const all = await this.read();
     const refused = all.filter(is_refused);
-    const on_their_way = all.filter(each => each.status !== 'done' && !is_refused(each));
+    const held_up = with_dependents(
+      all,
+      refused.map(({ _id }) => _id),
+    );
+    const on_their_way = all.filter(({ _id, status }) => status !== 'done' && !held_up.has(_id));
     const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
     for (const transaction of refused) {
       const { _id, created_at } = transaction;

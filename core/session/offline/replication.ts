@@ -114,4 +114,5 @@ export class Replications {
 }
 
 /** Selects what leaves the device: the user's transactions and their deletions. */
-const is_transaction = ({ _id, doubt }: Document) => _id.startsWith('pending_transactions:') && !doubt;
+const is_transaction = ({ _id, doubt, awaits }: Document) =>
+  _id.startsWith('pending_transactions:') && !doubt && !awaits;

@@ -7,10 +7,10 @@ import { amend, find_former } from './amending';
 import type { Database } from './database';
 import { delete_withdrawn, stored_since } from './deletions';
 import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
-import { noted, type Part, split, with_lists } from './lines';
+import { may_exist, noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
 import { deletion_of } from './outbox';
-import { is_lasting, with_lasting_ids } from './pending';
+import { is_lasting, members_with_ids, with_lasting_ids } from './pending';
 import { as_row } from './rows';
 import { NotOffline } from './selectors';
 import { id_given, typed_values, with_args, with_ids_of_lines } from './sent';
@@ -38,7 +38,7 @@ export async function register(
   _id = new_transaction(),
   created_at = store.pending.next_time(),
 ): Promise<Written> {
-  const { dependencies, note } = await noted(store, parts, args?.values);
+  const { dependencies, awaits, note } = await noted(store, parts, args?.values);
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
@@ -53,6 +53,7 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
+    ...(awaits && { awaits }),
     ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
@@ -78,14 +79,40 @@ export function save_offline(
   });
 }
 
+/** The save that creates the line which a field names. Undefined for all other fields. */
+const creator_of_line = ({ pending }: Database, [name, value]: [string, unknown]) =>
+  name !== 'id' && is_lasting(value) && pending.is_line(value) ? pending.origin_of(value) : undefined;
+
+/** Fields that name a new line of the record itself go into a save of their own, which awaits the line's id. */
 async function save_now(store: Database, request: OfflineRequest) {
+  const { args } = request;
+  const [[key, record] = [], ...others] = Object.entries(args?.values ?? {});
+  const own = store.pending.transactions_of(store.get_record_id(args?.model ?? '', record?.id));
+  const names_own_line = (member: [string, unknown]) => own.includes(creator_of_line(store, member) ?? '');
+  const members = Object.entries(record ?? {});
+  if (others.length || !members.some(names_own_line)) return save_joined(store, request);
+  const save_those = (is_wanted: (member: [string, unknown]) => boolean) => {
+    const values = { [key!]: { ...Object.fromEntries(members.filter(is_wanted)), id: record!.id } };
+    return save_joined(store, { ...request, args: { ...args, values } });
+  };
+  await save_those(member => !names_own_line(member));
+  return save_those(names_own_line);
+}
+
+async function save_joined(store: Database, request: OfflineRequest) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
+    // Only its record can send a new line.
+    if (is_lasting(id) && store.pending.is_line(id)) throw new NotOffline(may_exist);
   }
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
-  const former = await find_former(store, { ...request, args: { ...request.args, values } });
+  const found = await find_former(store, { ...request, args: { ...request.args, values } });
+  const creators = Object.values(values).flatMap(record =>
+    Object.entries(record).map(member => creator_of_line(store, member)),
+  );
+  const former = creators.includes(found?.id) ? undefined : found;
   const fresh = new_transaction();
   const sent = new Map<string, { [id: string]: StoredRow }>();
   const parts: Part[] = [];
@@ -163,8 +190,10 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       const read = () => store.fields_handler.getFieldByName(name, master_view);
       const field = await made_once(fields, `${model}.${name}`, read);
       if (!field.target_model) continue;
-      // Only the save that creates a line can name it, and only as a line.
-      if (!own.includes(name) && [value].flat().some(id => is_lasting(id) && store.pending.is_line(id)))
+      // The save that creates a line sends it without an id, so no other of its rows can name it.
+      const names_sibling =
+        !!transaction && [value].flat().some(id => creator_of_line(store, [name, id]) === transaction);
+      if (!own.includes(name) && names_sibling)
         throw new NotOffline(names_new_line, String(field.description || name));
       const rows = await store.linked_records(field.target_model, [value].flat());
       if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
@@ -242,6 +271,7 @@ export async function finish_done(store: Database): Promise<void> {
       ),
     ),
   );
+  await send_awaiting(store, sent);
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
@@ -333,6 +363,49 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   return fresh;
 }
 
+/** The ids that the server has given to the records and lines of a transaction. */
+function ids_made(
+  store: Database,
+  transaction: SentTransaction,
+  fresh: ReadonlyMap<string, StoredRow[]>,
+  copies: readonly RecordCopy[],
+) {
+  const given = id_given(transaction, fresh.get(transaction.args.model ?? '') ?? []);
+  return with_ids_of_lines(given, store.pending.note_of(transaction._id) ?? {}, copies, fresh);
+}
+
+/**
+ * Sends the saves that name new lines as soon as these lines are stored. A line that isn't found keeps its id from this
+ * device. The server refuses that, and then the user chooses again.
+ */
+async function send_awaiting(store: Database, done: readonly SentTransaction[]): Promise<void> {
+  const { outbox, pending } = store;
+  for (const { _id, awaits } of await outbox.all()) {
+    if (!awaits || !pending.has(_id)) continue;
+    const creators = new Set(awaits.flatMap(id => pending.origin_of(id) ?? []));
+    const stored = done.filter(each => creators.has(each._id));
+    if (stored.length < creators.size) continue;
+    const copies = await store.copies(pending.copies_of([...creators]));
+    const fresh = await read_again(store, stored, copies);
+    const ids = new Map(stored.flatMap(each => ids_made(store, each, fresh, copies)));
+    await store.exclusively(async () => {
+      const transaction = await outbox.read(_id);
+      if (!transaction) return;
+      // The user may have chosen other lines meanwhile.
+      const others = transaction.awaits?.filter(id => !awaits.includes(id));
+      const left = Object.entries(transaction.dependencies ?? {}).filter(
+        ([id]) => !ids.has(Number(id)) && !awaits.includes(Number(id)),
+      );
+      await store.structure.put({
+        ...transaction,
+        args: members_with_ids(store.with_server_ids(transaction.args)!, ids),
+        dependencies: Object.fromEntries(left),
+        awaits: others?.length ? others : undefined,
+      });
+    });
+  }
+}
+
 async function delete_done(
   store: Database,
   done: readonly SentTransaction[],
@@ -341,10 +414,8 @@ async function delete_done(
 ) {
   const created: Document[] = [];
   for (const transaction of done) {
-    const { _id, args } = transaction;
-    const given = id_given(transaction, fresh.get(args.model ?? '') ?? []);
-    const ids = with_ids_of_lines(given, store.pending.note_of(_id) ?? {}, copies, fresh);
-    if (ids.length) created.push(store.pending.created_document(_id, ids));
+    const ids = ids_made(store, transaction, fresh, copies);
+    if (ids.length) created.push(store.pending.created_document(transaction._id, ids));
   }
   await store.records.bulkDocs(created);
   const left = done.filter(({ _rev }) => _rev);
