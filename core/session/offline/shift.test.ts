@@ -175,16 +175,14 @@ test('a correction sends all refused saves of its record', async () => {
 
 test('a list reads all records that were changed offline with one request', async () => {
   const list = await open_view(50);
-  phone.network(false);
-  for (const id of [1, 2, 3, 4, 5]) await save(phone, { id, remark: 'typed' });
+  const ids = [1, 2, 3, 4, 5];
   const { db, requests } = server.world;
-  for (const id of [1, 2, 3, 4, 5]) db.get('movement', id)!.quantity = 999;
+  for (const id of ids) db.get('movement', id)!.quantity = 999;
   requests.splice(0);
-  phone.network(true);
-  const shown = () => [1, 2, 3, 4, 5].map(id => list.data.get_record_by_id(id)!.get_value('quantity'));
-  await vi.waitFor(() => expect(shown()).toEqual([999, 999, 999, 999, 999]), patience);
-  const searches = requests.map(({ query }) => decodeURIComponent(query));
-  expect(searches.filter(search => search.includes('["id","=",'))).toEqual([]);
+  phone.store.on_sent(await phone.store.copies(ids.map(id => `movement:${id}`)));
+  const quantities = () => ids.map(id => list.data.get_record_by_id(id)!.get_value('quantity'));
+  await vi.waitFor(() => expect(quantities()).toEqual([999, 999, 999, 999, 999]), patience);
+  expect(requests.filter(({ path }) => path === '/data/get')).toHaveLength(1);
 });
 
 test('a record that a colleague has deleted leaves the device with the discarded change', async () => {

@@ -40,9 +40,8 @@ export function take_over_sent(
     if (list && 'list_screen' in list) {
       const owner = list.current_record;
       if (owner && (records.length || is_sent(owner))) in_background(list.reload(owner, true));
-    } else if (records.length > 1 && screen.data_origin !== 'model_mixin') {
-      in_background(data.reload_rows(records));
-    } else for (const record of records) in_background(record.reload_values({ keep_changes: true }));
+    } else if (records.length > 1) in_background(data.reload_rows(records));
+    else for (const record of records) in_background(record.reload_values({ keep_changes: true }));
     take_over_sent(screens_within(screen), pending, sent);
   }
 }
