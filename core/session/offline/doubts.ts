@@ -5,12 +5,12 @@ import { ask_about_twin } from '../questions';
 import { ask, is_text, list_of } from '../reading';
 import { is_session_over } from '../session-owner';
 import type { Database } from './database';
-import { is_row, type PendingTransaction, type RecordCopy } from './documents';
+import { is_row, type PendingTransaction } from './documents';
 import { rows_of, split } from './lines';
 import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting, members_with_ids, with_ids } from './pending';
 import { nearly_same, with_ids_of_lines } from './sent';
-import { new_transaction, register, with_links } from './transactions';
+import { go_on_there, new_transaction, register, with_links } from './transactions';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -152,7 +152,6 @@ async function take_as(
   const { pending } = store;
   const model = store.pool.get(name);
   const { id } = twin;
-  const ids = new Map([[made, id]]);
   let highest: { [model: string]: number } = {};
   await store.exclusively(async () => {
     const all = await store.outbox.all();
@@ -171,40 +170,18 @@ async function take_as(
       args: { ...first.args, values: { [id]: sent.get(rest)! } },
     };
     if (has_more) await register(store, request, parts, rest, first.created_at);
-    await store.structure.bulkDocs([
-      deletion_of(first),
-      ...(await store.outbox.read_all(later.map(({ _id }) => _id))).map(each => {
-        const { [made]: _, ...dependencies } = each.dependencies!;
-        return { ...each, args: members_with_ids(each.args, ids), dependencies };
-      }),
-    ]);
-    const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
-    const renamed = pending.rename(former, copy);
-    const notes = await store.copies([origin, ...renamed.keys()]);
-    await store.records.bulkDocs([
-      pending.created_document(origin, [[made, id]]),
-      ...notes.map(note =>
-        note._id === origin ? { ...note, _deleted: true } : { ...note, ...renamed.get(note._id) },
-      ),
-    ]);
-    const [stored] = await store.copies([former]);
-    const transactions = pending.transactions_of(copy);
-    if (stored) {
-      await model.delete([former]);
-      if (transactions.length) {
-        const { origin_transaction: _, _rev, ...values } = stored;
-        await model.write([{ ...model.compose({ ...values, id }), related_transactions: transactions }]);
-      }
-    }
-    // The server has the rows of its lists, too. Rows that were added later belong to the server's record now.
-    const lines_sent = await store.copies(Object.keys(lines));
-    const later_rows = await store.copies(
-      pending.copies_of([...renamed.keys()]).filter(each => each !== copy && !(each in lines)),
+    await go_on_there(
+      store,
+      model,
+      origin,
+      [made, id],
+      later.map(({ _id }) => _id),
     );
-    await store.pool.write([
-      ...lines_sent.map(row => ({ ...row, _deleted: true })),
-      ...later_rows.map(row => members_with_ids(row, ids) as RecordCopy),
-    ]);
+    await store.structure.bulkDocs([deletion_of(first)]);
+    await pending.clear([origin]);
+    // The server has the rows of its lists, too.
+    const lines_sent = await store.copies(Object.keys(lines));
+    await store.pool.write(lines_sent.map(row => ({ ...row, _deleted: true })));
     if (has_more) await store.pool.save(await with_links(store, parts.slice(1)));
   });
   await store.updatePendingTransactionQty();

@@ -7,7 +7,7 @@ import { is_session_over } from '../session-owner';
 import { translated } from '../translated';
 import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
-import type { PendingTransaction, RecordCopy } from './documents';
+import type { RecordCopy } from './documents';
 import { without_deleted } from './lines';
 import { without, without_lists } from './merging';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
@@ -141,11 +141,11 @@ export class Refusals {
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
     const intro = translated(connection.locale, 'The server refused what you saved offline.');
-    const lost = await this.lost_with(transaction);
+    const lost = await this.lost_with(id);
     const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;
     const discard = async () => {
-      const is_told = (await this.lost_with(transaction)) === lost;
+      const is_told = (await this.lost_with(id)) === lost;
       await (is_told ? this.give_up([id]) : this.ask_about(id));
     };
     const others = [
@@ -157,14 +157,14 @@ export class Refusals {
   }
 
   /** Names the other records whose changes are discarded with a transaction, because they build on it. */
-  private async lost_with({ _id, args }: PendingTransaction): Promise<string> {
+  private async lost_with(id: string): Promise<string> {
     const { store } = this;
     const all = await store.outbox.all();
-    const gone = with_dependents(all, [_id]);
+    const gone = with_dependents(all, [id]);
     const key_of = ({ model = '', values = {} }: OfflineArgs) =>
       store.get_record_id(model, Object.values(values)[0]?.id);
     const keys = new Set(all.flatMap(each => (gone.has(each._id) ? key_of(each.args) : [])));
-    keys.delete(key_of(args));
+    for (const { _id, args } of all) if (_id === id) keys.delete(key_of(args));
     const names = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       keys.has(key) ? `${kind}: ${name}` : [],
     );

@@ -261,6 +261,24 @@ test('a new record stays open with the values of the server after a later change
   await vi.waitFor(() => expect(shown(form).get_value('quantity')).toBe(3), patience);
 });
 
+test('a new record whose later change was refused is there once, and can be corrected there', async () => {
+  phone.network(false);
+  const made = (await save(phone, { id: -1, reference: 'MADE', quantity: 4321 }))[-1];
+  await save(phone, { id: made.id, reference: '', remark: 'typed' });
+  phone.network(true);
+  await press('reference is required', 'Keep');
+  await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
+  const [{ id }] = named('MADE') as [{ id: number }];
+  phone.network(false);
+  const search = { view_id: 50, model: 'movement', search: [['quantity', '=', 4321]] };
+  const found = await phone.connection.dispatch('GET', '/data/get', search);
+  expect(found).toMatchObject([{ id, reference: '', remark: 'typed' }]);
+  phone.network(true);
+  await save(phone, { id, reference: 'FIXED' });
+  await all_sent(phone);
+  expect(named('FIXED')).toMatchObject([{ id, quantity: 4321, remark: 'typed' }]);
+});
+
 test('records that can not be read do not hold up work on others', async () => {
   phone.network(false);
   const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };

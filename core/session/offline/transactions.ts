@@ -275,7 +275,67 @@ export async function finish_done(store: Database): Promise<void> {
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
+/** The record made offline by `origin` is on the server. The `later` transactions, and the copies, go on with it there. */
+export async function go_on_there(
+  store: Database,
+  model: Model,
+  origin: string,
+  [made, id]: readonly [number, number],
+  later: readonly string[],
+): Promise<void> {
+  const { pending } = store;
+  const ids = new Map([[made, id]]);
+  const waiting = await store.outbox.read_all(later);
+  await store.structure.bulkDocs(
+    waiting.map(each => {
+      const { [made]: _, ...dependencies } = each.dependencies ?? {};
+      return { ...each, args: members_with_ids(each.args, ids), dependencies };
+    }),
+  );
+  const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
+  const renamed = pending.rename(former, copy);
+  const notes = await store.copies([...renamed.keys()]);
+  await store.records.bulkDocs([
+    pending.created_document(origin, [[made, id]]),
+    ...notes.map(note => ({ ...note, ...renamed.get(note._id) })),
+  ]);
+  const stored = await model.stored([former, copy]);
+  const typed = stored.get(former);
+  const transactions = pending.transactions_of(copy);
+  // The rows of its lists, and other records that name it.
+  const others = await store.copies(pending.copies_of([origin, ...later]).filter(each => each !== copy));
+  const copies = others.map(each => members_with_ids(each, ids) as RecordCopy);
+  if (typed) copies.push({ ...typed, _deleted: true });
+  if (typed && transactions.length) {
+    const { origin_transaction: _, _rev, ...values } = typed;
+    copies.push({
+      ...model.compose({ ...values, id }, stored.get(copy)),
+      related_transactions: transactions,
+    });
+  }
+  await store.pool.write(copies);
+}
+
+/**
+ * The server may have created a record and refused only a later change to it. From then on, that change belongs to the
+ * record of the server, or the device would show both.
+ */
+async function move_refused(store: Database, done: readonly SentTransaction[]): Promise<void> {
+  const { pending, refusals } = store;
+  for (const transaction of done) {
+    const { _id, args } = transaction;
+    // Without rows to compare, the id is only known if the server names it.
+    const [[made, id] = []] = id_given(transaction, []);
+    if (!made || !id || !(args.model! in store.pool.models)) continue;
+    const model = store.pool.get(args.model);
+    const later = pending.transactions_of(model.get_record_id(made)).filter(each => each !== _id);
+    if (!later.length || !later.every(each => refusals.has(each))) continue;
+    await go_on_there(store, model, _id, [made, id], later);
+  }
+}
+
 async function finish(store: Database, done: readonly SentTransaction[]): Promise<void> {
+  await store.exclusively(() => move_refused(store, done));
   const first = await find_ready(store, done);
   if (!first.ready.length) return;
   const { records } = store;
@@ -417,7 +477,8 @@ async function delete_done(
     const ids = ids_made(store, transaction, fresh, copies);
     if (ids.length) created.push(store.pending.created_document(transaction._id, ids));
   }
-  await store.records.bulkDocs(created);
+  const known = new Map((await store.copies(created.map(({ _id }) => _id))).map(each => [each._id, each]));
+  await store.records.bulkDocs(created.map(each => ({ ...known.get(each._id), ...each })));
   const left = done.filter(({ _rev }) => _rev);
   await store.structure.bulkDocs(left.map(deletion_of));
   await store.pending.clear(done.map(({ _id }) => _id));
