@@ -270,6 +270,8 @@ test('tells the user what the server refused, and the next save corrects it', as
   phone.network(true);
   const told = () => phone.connection.notifications.dialog_queue.map(({ message }) => message).join();
   await vi.waitFor(() => expect(told()).toMatch(/reference is required\nQuantity: 3/), patience);
+  const [question] = phone.connection.notifications.dialog_queue;
+  await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Keep')!.callback);
   await vi.waitFor(() => expect(told()).toContain('M-00002: reference is required'), patience);
   await vi.waitFor(() => expect(movement(2).quantity).toBe(9), patience);
 

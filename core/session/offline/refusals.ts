@@ -1,9 +1,11 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
+import { in_background } from '../background';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
 import type { OfflineArgs } from '../services';
 import { is_session_over } from '../session-owner';
+import type { DialogNotification } from '../snacks';
 import { translated } from '../translated';
 import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
@@ -27,6 +29,11 @@ export class Refusals {
   private readonly in_correction = new Set<string>();
   /** The values with which a form is opened for a correction, by the copy's id. */
   private readonly to_correct = new Map<string, RecordValues>();
+  /**
+   * The last question about a refusal. The next one waits until it is answered. After "Correct", it waits for the next
+   * synchronisation, or it would cover the form.
+   */
+  private question?: DialogNotification;
 
   constructor(private readonly store: Database) {}
 
@@ -106,6 +113,7 @@ export class Refusals {
       if (this.told.has(refusal)) continue;
       // The server may refuse the rest with the same words, so this refusal doesn't count as told.
       if (await this.drop_deleted_rows(_id)) continue;
+      if (this.question?.is_open) continue;
       this.told.add(refusal);
       await this.ask_about(_id);
     }
@@ -144,16 +152,21 @@ export class Refusals {
     const lost = await this.lost_with(id);
     const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;
+    const keep = () => {
+      this.question = undefined;
+      in_background(store.getDoneTransactions());
+    };
     const discard = async () => {
+      this.question = undefined;
       const is_told = (await this.lost_with(id)) === lost;
       await (is_told ? this.give_up([id]) : this.ask_about(id));
     };
     const others = [
-      ['Keep', 'transparent_border'],
+      ['Keep', 'transparent_border', keep],
       ['Discard', 'warning_border', discard],
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
-    ask_person(connection, message, choices, { once: true });
+    this.question = ask_person(connection, message, choices, { once: true });
   }
 
   /** Names the other records whose changes are discarded with a transaction, because they build on it. */

@@ -279,6 +279,20 @@ test('a new record whose later change was refused is there once, and can be corr
   expect(named('FIXED')).toMatchObject([{ id, quantity: 4321, remark: 'typed' }]);
 });
 
+test('asks about one refusal after the other, and about none while one is being corrected', async () => {
+  phone.network(false);
+  for (const id of [1, 2, 3]) await save(phone, { id, reference: '', remark: `typed ${id}` });
+  phone.network(true);
+  const { refusals } = phone.store;
+  await vi.waitFor(() => expect([refusals.count, messages().length]).toEqual([3, 1]), patience);
+  await press('typed 1', 'Keep');
+  await press('typed 2', 'Correct');
+  expect(messages()).toEqual([]);
+  await save(phone, { id: 2, reference: 'FIXED' });
+  await press('typed 3', 'Discard');
+  await vi.waitFor(() => expect(refusals.count).toBe(1), patience);
+});
+
 test('records that can not be read do not hold up work on others', async () => {
   phone.network(false);
   const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };
