@@ -30,6 +30,21 @@ journey('discarded edits do not appear in the next record', async ({ page, serve
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
+journey('discarded edits do not come back when the next record is gone', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  await field(page, 'Comment').fill('Nothing');
+  await open_route(page, 'Sales', 'Sales and customers');
+  server.world.db.remove('sale', 1);
+  await page.getByText('S-0001 -').click();
+  await button(page, 'Discard').click();
+  await page.getByText("This record can't be found").first().waitFor();
+  await button(page, 'Back to the list').click();
+  await page.getByText('S-0003 -').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0003');
+  expect(await page.getByRole('dialog').count()).toBe(0);
+});
+
 journey('signing out asks about edits, and the next user sees none of them', async ({ page, server }) => {
   const sale = server.world.db.get('sale', 2)!;
   await sign_in(page, server.url);

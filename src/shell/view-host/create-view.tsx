@@ -9,6 +9,7 @@ import { same_id, Unreachable } from '../../../core/session/answers';
 import { in_background } from '../../../core/session/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { EmptyState, LoadingState } from '../../ui';
+import { give_up_edits } from '../../views/form/edits';
 import type { Routes } from '../router/navigation-provider';
 import { useTranslate } from '../translate';
 import { FailedView } from './failed-view';
@@ -127,7 +128,7 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       if (!params) return;
       const state = search_state(params);
       if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
-      else ask_before_leaving(former, open);
+      else ask_before_leaving(former, open, () => former.single_record && give_up_edits(former));
     } else open();
   }, [definition, group, navigation, params, route.name]);
 
