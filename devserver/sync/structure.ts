@@ -53,7 +53,9 @@ export function structure_of(world: World, user: User): Values[] {
   const { role, lang, company } = world.setting(user);
   const session = { token: '', user, role, lang, company };
   const menu = menu_of(session, 'native');
-  const shown = [...views.values()].filter(view => is_offline(view, user));
+  const shown = [...views.values()]
+    .filter(view => is_offline(view, user))
+    .map(({ id }) => world.designs.view(id)!);
   const documents = [
     ...shown.flatMap(({ id, model, fields, actions }) => [
       { _id: `views:${id}` },

@@ -76,6 +76,12 @@ export class FieldsHandler {
     return {};
   }
 
+  /** Whether users can't type this field in the form of its model, so that only the server fills it in. */
+  async is_read_only(name: string, model: string, view_id: ViewId): Promise<boolean> {
+    const form = this.connection.offline_routes.find(route => route.model === model && route.type === 'form');
+    return !!(await this.getFieldByName(name, form?.id ?? view_id)).readonly;
+  }
+
   async getFieldType(name: string, view_id: ViewId): Promise<string | false> {
     const type = (await this.find_row(name, view_id))?.value;
     return is_text(type) && type;

@@ -138,13 +138,16 @@ test('new lines are changed and deleted offline, also after a restart', async ()
 });
 
 test('a new sale takes its lines along, and goes on with the ids of the server', async () => {
+  // The state is read-only in the form, but the list doesn't say so.
+  for (const field of server.world.designs.edit(20).fields)
+    if (field.name === 'state_') field.readonly = false;
   await go_out();
   const form = await open_sale();
   form.sale().set_values({ party: 1, date: '2026-03-10' });
   form.add('New');
   await form.save();
   // Only the server fills in the state, and the list shows open sales.
-  const open = { view_id: 20, model: 'sale', search: [['state', '=', 'draft']], order: [] };
+  const open = { view_id: 20, model: 'sale', search: [['state_', '=', 'draft']], order: [] };
   const listed = (await phone.connection.dispatch('GET', '/data/get', open)) as StoredRow[];
   expect(listed.map(({ id }) => id)).toContain(form.sale().id);
   form.line('New').set_value('quantity', 7);

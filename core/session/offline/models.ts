@@ -306,8 +306,9 @@ export class Model {
     const unknown: string[] = [];
     for (const path of new Set(paths)) {
       if (!copies.some(copy => lacks(copy, path))) continue;
-      const field = await this.pool.db.fields_handler.getFieldByName(path.split('.', 1)[0], this.master_view);
-      if (field.readonly) unknown.push(path);
+      const { fields_handler } = this.pool.db;
+      const [name] = path.split('.', 1);
+      if (await fields_handler.is_read_only(name, this.name, this.master_view)) unknown.push(path);
     }
     if (!unknown.length) return () => false;
     const fits = compile(without_paths(wanted, unknown));
