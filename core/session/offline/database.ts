@@ -28,7 +28,7 @@ import { settle_doubts } from './doubts';
 import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
 import { type Found, Pool } from './models';
-import { Outbox } from './outbox';
+import { denied, Outbox } from './outbox';
 import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
 import { open_remote } from './remote';
@@ -55,9 +55,6 @@ const fresh_for = 10 * 60_000;
 /** Also shown on the synchronisation screen. */
 export const shut_out =
   "The server doesn't let this device synchronise now. What you save offline stays here until it does.";
-
-export const denied =
-  "The server doesn't take a change, perhaps because its photos are too large. It stays on this device.";
 
 /** Databases that are being closed, by name. The same user may sign in again before that is done. */
 const closing = new Map<string, Promise<unknown>>();

@@ -9,9 +9,9 @@ import { change_delays } from '../../testing';
 import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
-import { denied } from './database';
 import { read_document } from './documents';
 import type { LightTransaction } from './outbox';
+import { denied } from './outbox';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
@@ -149,6 +149,8 @@ test('a save that is too large for the server holds up no others, and the user i
   await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
   await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(3), patience);
   expect(snack_texts(phone.connection)).toEqual([denied]);
+  const waiting = await phone.store.waiting_records();
+  expect(waiting.map(({ error }) => error)).toEqual([denied, denied, denied]);
   expect(await remove(wrong.id)).toEqual({ result: null });
   await save({ id: made.id, remark: 'smaller' });
   await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);

@@ -56,6 +56,10 @@ export function with_dependents(all: readonly LightTransaction[], ids: readonly 
   return found;
 }
 
+/** Also shown on the synchronisation screen. */
+export const denied =
+  "The server doesn't take a change, perhaps because its photos are too large. It stays on this device.";
+
 /** A note about a save that the server can't have yet. All companies and browser tabs share it. */
 interface OpenNote extends Document {
   /** The server has refused the request that carried it, perhaps because it is too large. */

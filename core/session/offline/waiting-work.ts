@@ -10,6 +10,7 @@ import { create_form, set_form_record } from '../stand-alone-form';
 import { translated } from '../translated';
 import type { Database } from './database';
 import type { PendingTransaction, RecordCopy } from './documents';
+import { denied } from './outbox';
 import { is_lasting } from './pending';
 import { as_row } from './rows';
 
@@ -92,12 +93,15 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const words = typeof error === 'string' && error ? error : undefined;
+    const is_refused = typeof error === 'string' && !!error;
+    const is_denied = !is_refused && (await store.outbox.open_note(_id))?.denied;
+    const words = is_refused ? error : is_denied ? translated(store.connection.locale, denied) : undefined;
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));
+    const open = is_refused ? ask : () => open_record(store, model, sent.id);
     const known = found.get(key);
     if (known) {
-      if (words && !known.error) Object.assign(known, { error: words, open: ask });
+      if (words && !known.error) Object.assign(known, { error: words, open });
       continue;
     }
     const [copy] = (await store.copies([key])) as (RecordCopy | undefined)[];
@@ -108,7 +112,7 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
       saved_at: new Date(created_at),
       error: words,
       elsewhere: !store.pending.has(_id),
-      open: words ? ask : () => open_record(store, model, sent.id),
+      open,
     });
   }
   return [...found.values()];
