@@ -762,6 +762,10 @@ test('removes a line that a colleague has deleted, so that the others can be sav
   await until(() => !field.getRecords().includes(first), 'the line to go');
   expect(data.count).toBe(Math.max(0, count - 1));
   expect(snack_texts(connection).join()).toMatch(/Deleted meanwhile from "Lines": .+ still there/);
+  const rows = field.getRecords().map(row => row.get_all_values());
+  const left = rows.reduce((sum, { quantity, price }) => sum + Number(quantity) * Number(price), 0);
+  const total = () => Number((form.active_record as Record).get_value('total'));
+  await until(() => Math.abs(total() - left) < 0.01, 'the total without the deleted line');
   expect(await form.save_active_record({ with_childs: true })).toBeTruthy();
   expect(stored(sale.id).find(({ id }: any) => id === second.id)!.quantity).toBe(77);
 });

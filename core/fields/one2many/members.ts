@@ -400,12 +400,16 @@ export function note_deleted(field: One2ManyField, from: Screen, rows: readonly 
   // Close the form of a deleted row, with everything that is open in it.
   if (field.open_screens.slice(1).some(({ active_record }) => is_gone(active_record))) field.return_to_list();
   if (list) update_unsaved_state(field, list, rows);
-  // Totals of the record depend on its rows. If no on-change request updates them, read the record again.
+  update_totals(field);
+  return is_form;
+}
+
+/** Totals of the record depend on its rows. If no on-change request updates them, read the record again. */
+export function update_totals(field: One2ManyField) {
   const holder = field.current_record;
   if (holder && known_to_server(holder.id) && !holder.screen.needs_server_on_change(field.name))
     in_background(holder.reload_values({ keep_changes: true }));
   field._notify_parent_on_change();
-  return is_form;
 }
 
 /** Call this after a deletion. Stored rows are deleted on the server at once, so they leave nothing to save. */

@@ -230,6 +230,10 @@ export class One2ManyField extends Many2OneField {
   note_deleted(from: Screen, rows: readonly Record[]): boolean {
     return members.note_deleted(this, from, rows);
   }
+  /** Call this after rows have left the list without an edit of the user. */
+  update_totals() {
+    members.update_totals(this);
+  }
   override async extend_value(): Promise<void> {
     const names = this.list_screen?.template_fields.map(field => field.name) ?? [];
     if (names.length) for (const row of this.getRecords()) void row.extend_values(names);

@@ -4,6 +4,7 @@ import { translated } from '../../session/translated';
 import { read_stored } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';
+import { is_one2many } from './field-index';
 import type { Record } from './record';
 import { read_row } from './reload';
 
@@ -41,6 +42,7 @@ export async function drop_deleted_rows(list: RecordGroup, among = list.records)
   if (!gone.length) return;
   const left = screen.selected_records?.filter(row => !gone.includes(row));
   list.removeStored(gone);
+  if (screen.field_instance && is_one2many(screen.field_instance)) screen.field_instance.update_totals();
   if (left) screen.set_selected_record?.(left);
   const names = gone.map(row => row.get_value('rec_name') || row.id).join(', ');
   // The server's refusal speaks of "this record". Users would take that for the record around the list.
