@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { messages, sale_list, stored } from '../records/record/testing';
+import { on_settled } from '../records/workflow/waits';
 import { ids_at_once } from '../session/portions';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
@@ -87,6 +88,23 @@ test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>
     expect([list.get_record_by_id(third), ids(list.selected_records)]).toEqual([undefined, [second, third]]);
   },
 );
+
+test('a row that a workflow moves to another page in the background is deselected', async () => {
+  const { list, button } = await sales_with(() => {});
+  const [first, second] = ids(list.data.records) as [number, number];
+  list.set_selected_record(list.data.records.slice(0, 2));
+  const run = { id: 901, record: { model: 'brimora.workflow.automatic.execution', id: 77 } };
+  list.add_workflow_waits([run]);
+  await button.execute();
+  await settled(list);
+  await list.reload_data();
+  expect(ids(list.selected_records)).toEqual([first, second]);
+
+  move_to_end(first);
+  await on_settled(list, { ...run, state: 'settled' });
+  await until(() => list.selected_records.length < 2, 'the selection');
+  expect(ids(list.selected_records)).toEqual([second]);
+});
 
 test('after a button and after a deletion, groups are up to date, and the list never jumps', async () => {
   const state = () => stored(id).state;

@@ -1,5 +1,6 @@
 import { find_again } from '../records/group/apart';
 import type { Record } from '../records/record/record';
+import { has_set_run } from '../records/workflow/waits';
 import { missing_in } from '../session/connection/recovery';
 import { Failure } from '../session/failures';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -47,7 +48,8 @@ export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise
   const is_read = data.loads.latest === latest;
   const read = new Set(is_read ? data.records.map(({ id }) => id) : []);
   if (answer && is_read) {
-    for (const id of acted) acted_on.delete(id);
+    // A workflow that runs over several records in the background may still move them.
+    if (!has_set_run(screen)) for (const id of acted) acted_on.delete(id);
     const moved = new Set(acted.filter(id => !read.has(id)));
     if (moved.size) screen.set_selected_record(screen.selected_records.filter(({ id }) => !moved.has(id)));
   }
