@@ -74,6 +74,27 @@ journey('the lines of a sale are exported from their list', async ({ page, serve
   expect((await download).suggestedFilename()).toMatch(/^report\./);
 });
 
+journey(
+  'leaving a record asks no question while "Save" above its lines is saving it',
+  async ({ page, server }) => {
+    const { db, designs, faults } = server.world;
+    const save_lines = designs.edit(22).actions.find(({ name }) => name === 'save')!;
+    Object.assign(save_lines, { description: 'Save lines', invisible: false, show_button: true });
+    const before = db.all('sale.line').length;
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0002');
+    await add_line(page, 'Rooibos 1 kg', '3');
+    const save = faults.hold('/data/save', 'request');
+    await button(page, 'Save lines').click();
+    await save.ready;
+    await button(page, 'Back to the list').click();
+    save.release();
+    await page.getByText('S-0003 -').waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    expect(db.all('sale.line')).toHaveLength(before + 1);
+  },
+);
+
 journey('a discarded line is gone, and kept edits are there later', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

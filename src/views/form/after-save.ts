@@ -2,6 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { when } from 'mobx';
 import { useRef } from 'react';
 import type { Action } from '../../../core/records/action/action';
+import { saves_ended } from '../../../core/records/record/runs';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { in_background } from '../../../core/session/background';
 
@@ -33,6 +34,8 @@ export function useAfterSave(screen: Screen): AfterSave {
     const own = [next];
     waiting.current = own;
     await running.get(screen);
+    // A list in the form has a "Save" of its own, which saves the form, too.
+    if (screen.active_record) await saves_ended(screen.active_record);
     await when(() => !screen.processing);
     if (waiting.current !== own) return;
     waiting.current = undefined;
