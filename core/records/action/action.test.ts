@@ -638,6 +638,16 @@ test('a closed record can be printed and sent, and its methods run, without a sa
   expect(messages()).toEqual(expect.arrayContaining(['Printed', 'Sent to the customer']));
 });
 
+test('a record that a colleague has closed shows that after a refused save, and keeps what was typed', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  active(form).set_value('comment', 'Call first');
+  stored(id).state = 'done';
+  expect(await named(form, 'save').execute()).toBeFalsy();
+  await until(() => active(form).get_value('state') === 'done', 'the new state');
+  expect(active(form).get_value('comment')).toBe('Call first');
+});
+
 test('a record that a colleague has closed meanwhile can be printed at the second try', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);

@@ -43,9 +43,9 @@ export async function create_update(action: Action, given: readonly Record[]): P
       (record, place) => saved[place] === false && !record.work.lost,
     );
     in_background(drop_deleted_rows(action.screen.data, refused));
-    // A colleague may have closed records that have no changes here. Then the next try needs no save.
-    const unchanged = refused.filter(record => known_to_server(record.id) && !is_record_dirty(record));
-    in_background(reload_rows(action.screen.data, unchanged));
+    // A colleague may have closed the records. Then they must show that, and offer what is possible now.
+    const known = refused.filter(({ id }) => known_to_server(id));
+    in_background(reload_rows(action.screen.data, known));
     return false;
   }
   if (!is_session_over(action.screen)) {
