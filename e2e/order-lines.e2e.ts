@@ -62,6 +62,32 @@ journey('dragging the lines of a sale scrolls the whole form', async ({ page, se
   await expect.poll(top).toBeGreaterThan(before + 50);
 });
 
+journey(
+  'a long list of lines stays open when a form without a layout offers more steps',
+  async ({ page, server }) => {
+    const { db, designs } = server.world;
+    const { definition, fields } = designs.edit(21);
+    definition.use_view_layout = false;
+    fields.sort((one, other) => Number(one.name === 'lines') - Number(other.name === 'lines'));
+    const [line] = db.all('sale.line').filter(({ sale }) => sale === 1);
+    for (let place = 0; place < 60; place++) db.insert('sale.line', { ...line });
+    const sale = db.get('sale', 1)!;
+    sale.state = 'done';
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0001');
+    const lines = page.getByRole('button', { name: /^Lines/ });
+    await lines.click();
+    await page
+      .getByRole('button', { name: /^Open / })
+      .first()
+      .waitFor();
+    sale.state = 'draft';
+    await button(page, 'Save').first().click();
+    await button(page, 'Confirm').waitFor();
+    expect(await lines.getAttribute('aria-expanded')).toBe('true');
+  },
+);
+
 journey('the lines of a sale are exported from their list', async ({ page, server }) => {
   const { designs } = server.world;
   const of_sales = designs.edit(20).actions.find(({ name }) => name === 'export')!;

@@ -73,10 +73,10 @@ export const FormView = observer((props: FormViewProps) => {
     list.current?.scrollToOffset({ offset: 0, animated: false }),
   );
 
-  // Of the workflow's buttons, show only those that the record's state allows.
-  const transitions: readonly FieldModel[] = workflow ? workflow.buttons : [];
   const offered: readonly FieldModel[] = workflow ? workflow.visible_buttons : [];
-  const fields = fields_of(screen).filter(field => !transitions.includes(field) || offered.includes(field));
+  // Fields that are not visible, such as buttons of other states, keep their rows. An additional row would redraw the
+  // last one, and so close its list.
+  const fields = fields_of(screen);
   const drawn_apart = offered.some(button => !fields.includes(button));
 
   const header = modal ? (
