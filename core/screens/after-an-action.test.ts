@@ -207,3 +207,17 @@ test('after a button, a long list without pages reads only new records, and show
   const read = await Promise.all(answers.mock.results.map(({ value }) => value));
   expect(read.flat()).toHaveLength(1);
 });
+
+test('a refused save in a dialog shows in the list behind it that a colleague has deleted the record', async () => {
+  const { list } = await sales_with(() => {});
+  const [row] = list.data.records as [Record];
+  const open = { type: 'link', target_view: 21, modal: true, inline_loading: true };
+  await new Action(open, list).execute([row]);
+  const dialog = () => list.current_modals[0]!;
+  await until(() => dialog()?.active_record && dialog().default_save_action, 'the dialog');
+  (dialog().active_record as Record).set_value('comment', 'Call first');
+  server.world.db.remove('sale', row.id);
+  expect(await dialog().default_save_action!.execute()).toBeFalsy();
+  await until(() => !ids(list.data.records).includes(row.id), 'the list without the record');
+  expect((dialog().active_record as Record).get_value('comment')).toBe('Call first');
+});

@@ -43,6 +43,8 @@ export async function create_update(action: Action, given: readonly Record[]): P
       (record, place) => saved[place] === false && !record.work.lost,
     );
     in_background(drop_deleted_rows(action.screen.data, refused));
+    // The list behind a dialog shows the records, too. A colleague may have deleted some.
+    if (action.screen.modal && action.screen.parent) in_background(action.screen.parent.reload_behind());
     // A colleague may have closed the records. Then they must show that, and offer what is possible now.
     const known = refused.filter(({ id }) => known_to_server(id));
     in_background(reload_rows(action.screen.data, known));
