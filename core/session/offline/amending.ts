@@ -69,6 +69,13 @@ export async function find_former(
   return [...named].some(each => dependents.has(each)) ? undefined : { id: last._id, others: [] };
 }
 
+/** Reads a save to change it. Refuses that if the server may have it. */
+export async function read_unsent({ outbox }: Database, id: string): Promise<PendingTransaction> {
+  const transaction = await outbox.read(id);
+  if (transaction && (is_refused(transaction) || (await outbox.open_note(id)))) return transaction;
+  throw new NotOffline(may_exist);
+}
+
 /** Stores a save that the server doesn't have, to be sent as it is now. */
 export async function send_anew(store: Database, { error: _, ...transaction }: PendingTransaction) {
   await store.structure.put({ ...transaction, status: 'new' });
@@ -95,8 +102,7 @@ export async function amend(
   parts: readonly Part[],
 ): Promise<PendingTransaction[]> {
   const { outbox, pending } = store;
-  const former = await outbox.read(id);
-  if (!former || !(is_refused(former) || (await outbox.open_note(id)))) throw new NotOffline(may_exist);
+  const former = await read_unsent(store, id);
   const rest = await outbox.read_all(others);
   const sent = ({ args }: PendingTransaction, key: string) => (args.values?.[key] ?? {}) as StoredRow;
   // The server has created some of the named records since.

@@ -4,11 +4,10 @@ import { Failure } from '../failures';
 import { is_done } from '../reading';
 import type { OfflineRequest } from '../services';
 import { is_session_over } from '../session-owner';
-import { send_anew } from './amending';
+import { read_unsent, send_anew } from './amending';
 import type { Database } from './database';
 import type { Document } from './documents';
-import { may_exist } from './lines';
-import { deletion_of, is_refused, type LightTransaction } from './outbox';
+import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting } from './pending';
 import { NotOffline } from './selectors';
 import type { DoneTransaction } from './transactions';
@@ -77,9 +76,7 @@ async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const origin = store.pending.new_lines(model).get(copy)!;
   if ((await store.outbox.all()).some(({ awaits }) => awaits?.includes(id))) throw new NotOffline(is_needed);
-  const whole = await store.outbox.read(origin);
-  if (!whole || !(is_refused(whole) || (await store.outbox.open_note(origin))))
-    throw new NotOffline(may_exist);
+  const whole = await read_unsent(store, origin);
   // The server may have refused the save because of this row, so the rest is sent again.
   await send_anew(store, { ...whole, args: without_row(whole.args, id) });
   await store.pending.forget_line(origin, copy, id);
