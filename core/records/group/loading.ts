@@ -272,17 +272,10 @@ function apply_answer(
     put_back(group, load, former, has_same_rows || !screen.field_instance);
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
-      put_typed(group.records[0]);
     }
   } else {
     fail(group, 'refused', search, options);
   }
-}
-
-/** If the server has refused an edit that was made offline, shows what was typed, so that the user can correct it. */
-function put_typed(record: Record) {
-  const typed = record.screen.connection.db_handler?.refusals.take_typed(record.screen.model, record.id);
-  if (typed) record.set_values(typed);
 }
 
 /**

@@ -302,7 +302,7 @@ export function apply_view_states(screen: Screen, record: Record): void {
       !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
     const { db_handler } = screen.connection;
     const is_typed = (name: string) =>
-      own(record._changed, name) || db_handler?.refusals.is_shown(screen.model, record.id, name);
+      own(record._changed, name) || db_handler?.refusals.has_value(screen.model, record.id, name);
     const is_open = lacks_values || names?.some(is_typed);
     screen.set_lock('rule', !is_open && record.eval_pyson_expr(view_states) === true);
   } catch (error) {

@@ -3,7 +3,7 @@ import type { OfflineArgs, OfflineRequest } from '../services';
 import type { Database } from './database';
 import type { PendingTransaction } from './documents';
 import { may_exist, noted, type Part } from './lines';
-import { joined_records, without, without_lists } from './merging';
+import { joined_records, without, without_lists, without_unchanged } from './merging';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting, lasting_ids_in } from './pending';
 import { NotOffline } from './selectors';
@@ -26,7 +26,7 @@ export async function find_former(
   store: Database,
   { args, path, type, doubt }: OfflineRequest,
 ): Promise<Former | undefined> {
-  const { outbox, pending, refusals } = store;
+  const { outbox, pending } = store;
   const [record, ...others] = Object.values(args?.values ?? {});
   // The server may have a save that is in doubt already, so it stays apart.
   if (!record || others.length || doubt) return undefined;
@@ -36,7 +36,7 @@ export async function find_former(
   const all = known
     .filter(({ _id, ...each }) => names.includes(_id) && each.type === type && each.path === path)
     .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-  const { id, ...members } = record;
+  const { id, ...members } = without_unchanged(record) as StoredRow;
   const named = new Set([...lasting_ids_in(members)].flatMap(each => pending.origin_of(each) ?? []));
 
   const notes = new Map(
@@ -48,17 +48,19 @@ export async function find_former(
   // A save that is too large would hold up changes of other fields.
   const is_stuck = (each: LightTransaction) =>
     is_refused(each) || (notes.get(each._id)?.denied && is_touched(each));
-  const refused = all.filter(is_stuck).map(({ _id }) => _id);
-  const creator = refused.find(each => each === pending.origin_of(id));
+  const stuck = all.filter(is_stuck);
+  const creator = stuck.find(({ _id }) => _id === pending.origin_of(id));
   if (creator) {
-    const later = all.filter(({ _id, status }) => _id !== creator && status !== 'done');
-    return { id: creator, others: later.map(({ _id }) => _id) };
+    const later = all.filter(({ _id, status }) => _id !== creator._id && status !== 'done');
+    return { id: creator._id, others: later.map(({ _id }) => _id) };
   }
-  // Online, the user sees the server's values in place of refused ones, unless the record was opened to correct them.
-  const is_seen = (each: string) => named.has(each) || !refusals.has(each) || refusals.joins(each);
-  if (store.connection.offline_mode || is_lasting(id) || refused.some(is_seen)) {
-    const latest = refused.pop();
-    if (latest) return { id: latest, others: refused };
+  // After a change of the record itself, such as its end, the server may refuse the new rows of an earlier save for good.
+  // Without any change, the user wants to send the refused save again.
+  const goes_along = (each: LightTransaction) =>
+    is_touched(each) || (own.length > 0 && !!pending.note_of(each._id)?.lines);
+  if (is_lasting(id) || !Object.keys(members).length || stuck.some(goes_along)) {
+    const latest = stuck.pop();
+    if (latest) return { id: latest._id, others: stuck.map(({ _id }) => _id) };
   }
 
   const last = all.at(-1);

@@ -304,10 +304,10 @@ test('a refused line can be corrected, and is not lost by other saves', async ()
     patience,
   );
   const other = await open_sale(1);
-  expect(other.shown()).toEqual(first);
+  expect(other.shown()).toEqual([...first, '3,0,New'].sort());
   other.line('').set_value('note', 'Ring twice');
   await other.save();
-  expect(on_server(1)).toContain('3,1,Ring twice');
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,1,Ring twice'), patience);
 
   const again = await open_sale(await to_correct());
   again.line('New').set_value('quantity', 4);
@@ -378,6 +378,25 @@ test('a refused save is sent again when it is saved without an edit', async () =
   phone.network(true);
   await all_sent();
   expect(on_server(1)).toEqual([...first, '3,2,New'].sort());
+});
+
+test('a refused save is sent again after a later one that the server takes', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.sale().set_value('comment', 'Refused');
+  await form.save();
+  const sale = server.world.db.get('sale', 1)!;
+  const { state } = sale;
+  sale.state = 'done';
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.waiting_state('sale', 1)).toBe('refused'), patience);
+  sale.state = state;
+  const again = await open_sale(1);
+  expect(again.sale().get_value('comment')).toBe('Refused');
+  again.sale().set_value('date', '2026-03-11');
+  await again.save();
+  await all_sent();
+  expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Refused', date: '2026-03-11' });
 });
 
 test('without its refused line, a save is sent again', async () => {

@@ -29,6 +29,16 @@ export function without_lists(record: RecordValues): RecordValues {
   return Object.fromEntries(Object.entries(record).filter(([name]) => !lists.has(name)));
 }
 
+/** A save names all rows of its lists. Leaves out those that stay as they are. */
+export function without_unchanged(record: RecordValues): RecordValues {
+  const lists = new Map(rows_of(record));
+  const left = Object.entries(record).flatMap(([name, value]): [string, unknown][] => {
+    const rows = lists.get(name)?.filter(row => Object.keys(row).length > 1);
+    return rows && !rows.length ? [] : [[name, rows?.map(without_unchanged) ?? value]];
+  });
+  return Object.fromEntries(left);
+}
+
 /** What is left of a save after another save of its record. Rows that only the first one would create stay. */
 export function without(save: StoredRow, other: RecordValues): StoredRow {
   const lists = new Map(rows_of(save));

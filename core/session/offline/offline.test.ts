@@ -272,6 +272,12 @@ test('tells the user what the server refused, and the next save corrects it', as
   phone.network(true);
   const told = () => phone.connection.notifications.dialog_queue.map(({ message }) => message).join();
   await vi.waitFor(() => expect(told()).toMatch(/reference is required\nQuantity: 3/), patience);
+  const page = async (offset: number) =>
+    (await get({ search: [], limit: 5, offset })).map((row: any) => row.id);
+  expect([await page(0), await page(5)]).toEqual([
+    [made.id, 1, 2, 3, 4, 5],
+    [6, 7, 8, 9, 10],
+  ]);
   const [question] = phone.connection.notifications.dialog_queue;
   await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Keep')!.callback);
   await vi.waitFor(() => expect(told()).toContain('M-00002: reference is required'), patience);
@@ -317,13 +323,13 @@ test('drops a refusal that a later save has corrected, and other refusals hold n
     'refused',
   ]);
   expect(await store.has_sent({ model: 'movement', ids: [2, 3] })).toBe(true);
-  await store.refusals.correct(store.pending.own[0]!);
-  expect(store.refusals.take_typed('movement', 3)).toEqual({ reference: '' });
-  phone.network(false);
-  expect(await read(['id', 'in', [2, 3]])).toMatchObject([
-    { reference: 'FIXED' },
-    { reference: '', remark: 'newer' },
-  ]);
+  for (const online of [true, false]) {
+    phone.network(online);
+    expect(await read(['id', 'in', [2, 3]])).toMatchObject([
+      { reference: 'FIXED' },
+      { reference: '', remark: 'newer' },
+    ]);
+  }
 });
 
 test('correcting the refused field also sends the other fields of that save', async () => {

@@ -1,5 +1,5 @@
 import { observable, runInAction } from 'mobx';
-import type { RecordId, RecordValues, StoredRow } from '../../records/types';
+import type { RecordId, StoredRow } from '../../records/types';
 import { in_background } from '../background';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
@@ -9,12 +9,10 @@ import type { DialogNotification } from '../snacks';
 import { translated } from '../translated';
 import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
-import type { RecordCopy } from './documents';
 import { without_deleted } from './lines';
-import { without, without_lists } from './merging';
+import { without } from './merging';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting } from './pending';
-import { picked } from './sent';
 import { type Discarded, take_back_discarded } from './take-over';
 import { describe, name_of, open_record, waiting_records } from './waiting-work';
 
@@ -25,10 +23,6 @@ import { describe, name_of, open_record, waiting_records } from './waiting-work'
 export class Refusals {
   private readonly told = new Set<string>();
   private readonly refused = observable.set<string>();
-  /** Refused transactions whose record was opened to correct them. */
-  private readonly in_correction = new Set<string>();
-  /** The values with which a form is opened for a correction, by the copy's id. */
-  private readonly to_correct = new Map<string, RecordValues>();
   /**
    * The last question about a refusal. The next one waits until it is answered. After "Correct", it waits for the next
    * synchronisation, or it would cover the form.
@@ -48,33 +42,22 @@ export class Refusals {
     return this.refused.has(transaction);
   }
 
-  /**
-   * Whether the values of a waiting transaction are shown over the server's. Of a refused one, only rows of lists are,
-   * once the user corrects it, or if their record is new. The record itself gets its refused values as edits.
-   */
-  shows(transaction: string, copy: string): boolean {
-    const { lines = {}, copies = [] } = this.store.pending.note_of(transaction) ?? {};
-    const is_new = () => copies.some(each => !lines[each] && is_lasting(Number(each.split(':')[1])));
-    return !this.has(transaction) || (!!lines[copy] && (this.in_correction.has(transaction) || is_new()));
-  }
-
-  /**
-   * Whether the next save of the record goes out together with this refused one, also online: the form shows its new
-   * rows, and the server may refuse them after the record was saved without them.
-   */
-  joins(transaction: string): boolean {
-    const { lines = {} } = this.store.pending.note_of(transaction) ?? {};
-    return this.has(transaction) && this.in_correction.has(transaction) && Object.keys(lines).length > 0;
-  }
-
-  /** Whether forms show the refused value of a field, because only this device has the record, or has it now. */
-  is_shown(model: string, id: RecordId, name: string): boolean {
-    const { connection, pending } = this.store;
-    if (!is_lasting(id) && !connection.offline_mode) return false;
+  /** Whether the value of a field was refused. Forms show it over the server's, so that the user can correct it. */
+  has_value(model: string, id: RecordId, name: string): boolean {
+    const { pending } = this.store;
     const refused = pending
       .transactions_of(this.store.get_record_id(model, id))
       .filter(each => this.has(each));
     return refused.some(each => pending.note_of(each)?.names?.includes(name));
+  }
+
+  /** The copies of records that the server has refused to create. */
+  new_records(model: string): string[] {
+    const { pending } = this.store;
+    return [...this.refused].flatMap(id => {
+      const { copies = [], made = [] } = pending.note_of(id) ?? {};
+      return made.map(each => this.store.get_record_id(model, each)).filter(copy => copies.includes(copy));
+    });
   }
 
   /** To be called when the transaction is being sent again. */
@@ -187,71 +170,47 @@ export class Refusals {
       : '';
   }
 
-  /** Opens the record with the refused values. */
+  /** Opens the record, which shows the refused values. */
   async correct(id: string): Promise<void> {
     const { store } = this;
-    const args = (await store.outbox.read(id))?.args;
-    const [record] = Object.values(args?.values ?? {});
-    const model = args?.model;
-    if (!record || !model) return;
-    const copy = store.get_record_id(model, record.id);
-    const [stored] = await store.copies([copy]);
-    // Online, the form shows the server's values, so keep the refused ones for it. Offline, and for a record that was
-    // never created, the form shows the device's copy, which contains them.
-    if (!is_lasting(record.id) && !store.connection.offline_mode) {
-      const own = without_lists(record);
-      this.to_correct.set(copy, picked({ ...stored, ...own } as RecordCopy, Object.keys(own)));
-    }
-    this.in_correction.add(id);
-    open_record(store, model, record.id);
-  }
-  /** Gives the refused values to a record that is being opened for a correction, once. */
-  take_typed(model: string, id: number): RecordValues | undefined {
-    const copy = this.store.get_record_id(model, id);
-    const typed = this.to_correct.get(copy);
-    this.to_correct.delete(copy);
-    return typed;
+    const { model, values = {} } = (await store.outbox.read(id))?.args ?? {};
+    const [record] = Object.values(values);
+    if (record && model) open_record(store, model, record.id);
   }
 
-  /** An accepted save corrects earlier refusals of the same fields. Call this within `exclusively`. */
-  async note_saved(copy: string, saved: StoredRow): Promise<void> {
-    const refused = this.store.pending.transactions_of(copy).filter(id => this.has(id));
-    for (const id of refused) await this.drop_fields(id, [saved]);
-  }
-
-  /** Like `note_saved`, for saves that were made offline after the refused one. Returns the refused transactions. */
+  /**
+   * Later saves correct earlier refusals of the same fields. The server may also take the rest after them, so it is sent
+   * again. Returns the refused transactions.
+   */
   async drop_corrected(): Promise<Set<string>> {
     const { store } = this;
     const all = await store.outbox.all();
-    const refused = all.filter(each => is_refused(each) && store.pending.has(each._id));
-    for (const each of refused)
-      await store.exclusively(async () => this.drop_fields(each._id, await this.saved_since(each)));
+    const refused = all
+      .filter(each => is_refused(each) && store.pending.has(each._id))
+      .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
+    for (const { _id, created_at } of refused) {
+      const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
+      const later = all.filter(
+        each =>
+          of_record.includes(each._id) &&
+          !is_refused(each) &&
+          Date.parse(each.created_at) > Date.parse(created_at),
+      );
+      const saves = later.flatMap(({ args }) => Object.values(args.values ?? {}));
+      if (saves.length) await store.exclusively(() => this.send_after(_id, saves));
+    }
     return new Set(refused.map(({ _id }) => _id));
   }
 
-  /** What later saves of the same record have sent, unless the server has refused them. */
-  private async saved_since({ _id, created_at }: LightTransaction): Promise<StoredRow[]> {
+  /** Sends a refused transaction again, after these saves and without their fields. */
+  private async send_after(id: string, saves: readonly StoredRow[]): Promise<void> {
     const { store } = this;
-    const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
-    const later = (await store.outbox.all()).filter(
-      each =>
-        of_record.includes(each._id) &&
-        !is_refused(each) &&
-        Date.parse(each.created_at) > Date.parse(created_at),
-    );
-    return later.flatMap(({ args }) => Object.values(args.values ?? {}));
-  }
-
-  /** Removes the fields of these saves from a refused transaction, and sends the rest again, if any. */
-  private async drop_fields(id: string, saves: readonly StoredRow[]): Promise<void> {
-    const { store } = this;
-    const transaction = saves.length ? await store.outbox.read(id) : undefined;
+    const transaction = await store.outbox.read(id);
     const [record] = Object.values(transaction?.args.values ?? {});
     // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
     if (!transaction || !record || !is_refused(transaction) || is_lasting(record.id)) return;
-    const left = saves.reduce(without, record);
-    if (JSON.stringify(left) === JSON.stringify(record)) return;
-    await send_rest(store, transaction, left);
+    const created_at = store.pending.next_time();
+    await send_rest(store, { ...transaction, created_at }, saves.reduce(without, record));
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */

@@ -14,6 +14,7 @@ test('reads the waiting changes once for a long list, not for each row', async (
       },
       new_lines: () => new Map(),
     },
+    refusals: { new_records: () => [] },
   };
   const rows = Array.from({ length: 20_000 }, (_, at) => ({ id: at + 1 }));
   const request = { type: 'GET', path: '/app/v1/data/get', args: { model: 'movement' } };

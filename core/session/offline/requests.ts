@@ -61,11 +61,7 @@ export async function answers_itself(
   return (
     !!doubt ||
     [...lasting_ids_in(args.values)].some(id => is_unmade(store, id)) ||
-    Object.values(args.values ?? {}).some(
-      ({ id }) =>
-        is_lasting(id) ||
-        transactions(id).some(each => !store.refusals.has(each) || store.refusals.joins(each)),
-    )
+    Object.values(args.values ?? {}).some(({ id }) => is_lasting(id) || transactions(id).length > 0)
   );
 }
 
@@ -96,23 +92,23 @@ export async function with_typed(
     answer.map(async row => {
       const key = is_row(row) && store.get_record_id(model, row.id);
       const transactions = key && waiting.has(key) ? store.pending.transactions_of(key) : [];
-      if (!key || !transactions.length || !transactions.every(id => store.refusals.shows(id, key)))
-        return row;
+      if (!key || !transactions.length) return row;
       const [copy] = await store.copies([key]);
       if (!copy) return row;
       const typed = { ...row, ...(await typed_values(store, copy, transactions)) };
       return (await with_files(store, model, [typed], args?.view_id))[0];
     }),
   );
-  return args?.group_by?.length
-    ? rows
-    : without_twins(store, model, [...rows, ...(await new_lines(store, model, args!))]);
+  if (args?.group_by?.length) return rows;
+  const made = await new_rows(store, model, args!);
+  const is_line = ({ id }: StoredRow) => store.pending.is_line(id);
+  const records = args?.offset ? [] : made.filter(row => !is_line(row));
+  return without_twins(store, model, [...records, ...rows, ...made.filter(is_line)]);
 }
 
-/** The new rows that the server has not stored yet, of those that a request asks for. */
-async function new_lines(store: Database, model: string, args: OfflineArgs): Promise<StoredRow[]> {
-  const { pending, refusals } = store;
-  const made = new Map([...pending.new_lines(model)].filter(([copy, id]) => refusals.shows(id, copy)));
+/** The new lines that the server has not stored yet, and refused new records, of those that a request asks for. */
+async function new_rows(store: Database, model: string, args: OfflineArgs): Promise<StoredRow[]> {
+  const made = new Set([...store.pending.new_lines(model).keys(), ...store.refusals.new_records(model)]);
   if (!made.size) return [];
   const asked = { ...args, limit: undefined, offset: 0 };
   // Some searches only work on the server.
@@ -154,14 +150,10 @@ export async function mirror(
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
     const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
-    const sent = Object.values(args?.values ?? {});
-    const is_refused = sent.some(({ id }) => store.waiting_state(model.name, id) === 'refused');
     await store.exclusively(async () => {
-      for (const record of is_refused ? sent : [])
-        await store.refusals.note_saved(model.get_record_id(record.id), record);
       await model.save({ values, answered_at });
       // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
-      for (const record of sent) {
+      for (const record of Object.values(args?.values ?? {})) {
         const { parts } = await split(store, model.name, record).catch((error): { parts: Part[] } => {
           if (error instanceof NotOffline) return { parts: [] };
           throw error;
@@ -170,10 +162,6 @@ export async function mirror(
         await store.pool.save(await with_links(store, rows), answered_at);
       }
     });
-    if (!is_refused) return;
-    await store.updatePendingTransactionQty();
-    // Clears away the refused transactions that this save has corrected completely.
-    await store.getDoneTransactions();
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // A text in place of null says why nothing was deleted.

@@ -136,8 +136,8 @@ test('after a shift without network, the server has each record once', async () 
   expect(shown(refused).get_value('direction')).toBe('out');
   shown(refused).set_value('reference', 'FIXED');
   await refused.default_save_action!.execute([shown(refused)]);
-  expect(named('FIXED')).toMatchObject([{ id: 2, date: '2026-03-09', direction: 'out', checked: true }]);
   await all_sent(phone);
+  expect(named('FIXED')).toMatchObject([{ id: 2, date: '2026-03-09', direction: 'out', checked: true }]);
 });
 
 test('a discarded record disappears everywhere, and the next one can be saved', async () => {
