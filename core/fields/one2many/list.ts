@@ -108,7 +108,7 @@ function embed(
   const value = rows_left(owner, record.get_value(field.name));
   const rows = unsaved ?? local_rows(value);
   // New rows that wait on this device are missing in the server's value.
-  const waits = !!view.model && !!owner.connection.db_handler?.pending.new_lines(view.model).size;
+  const waits = !!view.model && !!owner.connection.db_handler?.pending.new_copies(view.model).size;
   const has_rows = Array.isArray(value) && (waits || value.some(entry => !is_object(entry)));
   const searches = !rows.length && (!value || (has_rows && !callback)) && !is_of_new_record(field, record);
   if (force) owner.field_childs.removeScreen(view.id);

@@ -45,10 +45,9 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
 
 async function withdraw(store: Database, model: string, ids: readonly number[]) {
   const { pending } = store;
-  const lines = pending.new_lines(model);
-  const is_line = (id: number) => lines.has(store.get_record_id(model, id));
-  for (const id of ids.filter(is_line)) await withdraw_line(store, model, id);
-  const records = ids.filter(id => !is_line(id)).map(id => store.get_record_id(model, id));
+  const lines = ids.filter(id => pending.is_line(id));
+  for (const id of lines) await withdraw_line(store, model, id);
+  const records = ids.filter(id => !lines.includes(id)).map(id => store.get_record_id(model, id));
   const own = new Set(records.flatMap(copy => pending.transactions_of(copy)));
   // New rows in the lists of these records are never created either.
   const copies = [
@@ -74,7 +73,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 /** Takes a new row out of the save that would create it. Once that has left the device, the server may have the row. */
 async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
-  const origin = store.pending.new_lines(model).get(copy)!;
+  const origin = store.pending.origin_of(id)!;
   if ((await store.outbox.all()).some(({ awaits }) => awaits?.includes(id))) throw new NotOffline(is_needed);
   const whole = await read_unsent(store, origin);
   // The server may have refused the save because of this row, so the rest is sent again.

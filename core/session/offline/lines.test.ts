@@ -456,17 +456,30 @@ test('tells that a save was refused after its deleted lines were taken out', asy
   expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
 });
 
-test('a new line is shown once while only the server knows that it is stored', async () => {
+test('new records and lines are shown once, also while only the server knows that they are stored', async () => {
   await go_out();
   const form = await open_sale(1);
   form.add('New');
   await form.save();
-  server.world.faults.add({ path: '*/_changes', drop: 'before' });
+  const made = await open_sale();
+  made.sale().set_values({ party: 1, date: '2027-03-10' });
+  await made.save();
+  const search = [['date', '=', '2027-03-10']];
+  const get = { view_id: 20, model: 'sale', order: [], search };
+  const expect_once = async () => {
+    expect((await open_sale(1)).shown()).toEqual([...first, '3,2,New'].sort());
+    expect(await phone.connection.dispatch('GET', '/data/get', get)).toMatchObject([{ party: 1 }]);
+  };
+  const sync = server.world.faults.hold({ path: '/sync/*' });
   phone.network(true);
+  await expect_once();
+  server.world.faults.add({ path: '*/_changes', drop: 'before' });
+  sync.release();
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  await vi.waitFor(() => expect(server.world.db.all('sale').at(-1)!.date).toBe('2027-03-10'), patience);
   for (const connected of [true, false]) {
     phone.network(connected);
-    expect((await open_sale(1)).shown()).toEqual([...first, '3,2,New'].sort());
+    await expect_once();
   }
 });
 

@@ -212,13 +212,13 @@ export class PendingWork {
     const is_its = (copy: string) => copy.endsWith(`:${id}`);
     return [...this.notes.values()].some(({ lines }) => Object.keys(lines ?? {}).some(is_its));
   }
-  /** The copies of rows that the server has not created yet, with their transactions. */
-  new_lines(model: string): Map<string, string> {
+  /** The copies of records and lines that the server has not created yet, with their transactions. */
+  new_copies(model: string): Map<string, string> {
     const found = new Map<string, string>();
-    for (const [transaction, { lines }] of this.notes)
-      for (const copy of Object.keys(lines ?? {})) {
-        const [name, id] = copy.split(':');
-        if (name === model && is_lasting(Number(id))) found.set(copy, transaction);
+    for (const [transaction, { copies, made }] of this.notes)
+      for (const id of made) {
+        const copy = `${model}:${id}`;
+        if (copies.includes(copy)) found.set(copy, transaction);
       }
     return found;
   }

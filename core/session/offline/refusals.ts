@@ -51,15 +51,6 @@ export class Refusals {
     return refused.some(each => pending.note_of(each)?.names?.includes(name));
   }
 
-  /** The copies of records that the server has refused to create. */
-  new_records(model: string): string[] {
-    const { pending } = this.store;
-    return [...this.refused].flatMap(id => {
-      const { copies = [], made = [] } = pending.note_of(id) ?? {};
-      return made.map(each => this.store.get_record_id(model, each)).filter(copy => copies.includes(copy));
-    });
-  }
-
   /** To be called when the transaction is being sent again. */
   note_corrected(transaction: string) {
     runInAction(() => this.refused.delete(transaction));

@@ -12,9 +12,8 @@ test('reads the waiting changes once for a long list, not for each row', async (
         made++;
         return new Set(['movement:0']);
       },
-      new_lines: () => new Map(),
+      new_copies: () => new Map(),
     },
-    refusals: { new_records: () => [] },
   };
   const rows = Array.from({ length: 20_000 }, (_, at) => ({ id: at + 1 }));
   const request = { type: 'GET', path: '/app/v1/data/get', args: { model: 'movement' } };

@@ -106,9 +106,9 @@ export async function with_typed(
   return without_twins(store, model, [...records, ...rows, ...made.filter(is_line)]);
 }
 
-/** The new lines that the server has not stored yet, and refused new records, of those that a request asks for. */
+/** The records and lines that the server has not created yet, of those that a request asks for. */
 async function new_rows(store: Database, model: string, args: OfflineArgs): Promise<StoredRow[]> {
-  const made = new Set([...store.pending.new_lines(model).keys(), ...store.refusals.new_records(model)]);
+  const made = store.pending.new_copies(model);
   if (!made.size) return [];
   const asked = { ...args, limit: undefined, offset: 0 };
   // Some searches only work on the server.

@@ -153,20 +153,25 @@ export function with_ids_of_lines(
   return found;
 }
 
-/** The server may have stored new lines a moment ago, before the device knows it. Leaves each of them out once. */
+/** The server may have created new rows a moment ago, before the device knows it. Leaves each of them out once. */
 export async function without_twins<Row extends StoredRow>(
   store: Database,
   model: string,
   rows: readonly Row[],
 ): Promise<readonly Row[]> {
-  const { pending } = store;
-  const made = pending.new_lines(model);
+  const { pending, refusals } = store;
+  const made = pending.new_copies(model);
   if (!made.size) return rows;
-  const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(key => made.has(key));
+  const may_exist = (key: string) => made.has(key) && !refusals.has(made.get(key)!);
+  const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(may_exist);
   if (!keys.length) return rows;
-  const notes = [...new Set(keys.map(key => made.get(key)!))].map(id => pending.note_of(id)!);
-  const lines = Object.assign({}, ...notes.map(note => note.lines));
-  const highest = Math.min(...notes.map(note => note.highest?.[model] ?? 0));
+  const lines: NonNullable<Note['lines']> = {};
+  let highest = Number.POSITIVE_INFINITY;
+  for (const key of keys) {
+    const note = pending.note_of(made.get(key)!)!;
+    lines[key] = note.lines?.[key] ?? { names: note.names ?? [], links: [] };
+    highest = Math.min(highest, note.highest?.[model] ?? 0);
+  }
   const newer = rows.filter(({ id }) => id > highest);
   const pairs = ids_of_lines({ lines }, await store.copies(keys), newer, pending.created, nearly_same);
   const stored = new Set(pairs.map(([id]) => id));
