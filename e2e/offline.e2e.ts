@@ -86,10 +86,10 @@ journey('a refused offline edit can be kept, and corrected later', async ({ page
   await button(page, 'Save').click();
   await read_status(page, pending(1));
   await network(page, true);
-  await page.getByText('A price is never below 0').first().waitFor();
   await button(page, 'Keep').click();
   await open_product();
-  await expect.poll(() => price.inputValue()).not.toBe('-5,00');
+  await page.getByText('Refused by the server: A price is never below 0').filter({ visible: true }).waitFor();
+  await expect.poll(() => price.inputValue()).toBe('-5,00');
 
   await read_status(page, pending(1));
   await page.getByRole('button', { name }).last().click();

@@ -22,7 +22,8 @@ import { describe, name_of, open_record, waiting_records } from './waiting-work'
  */
 export class Refusals {
   private readonly told = new Set<string>();
-  private readonly refused = observable.set<string>();
+  /** The server's words, by transaction. */
+  private readonly refused = observable.map<string, string>();
   /**
    * The last question about a refusal. The next one waits until it is answered. After "Correct", it waits for the next
    * synchronisation, or it would cover the form.
@@ -42,13 +43,18 @@ export class Refusals {
     return this.refused.has(transaction);
   }
 
+  private of_record(model: string, id: RecordId): string[] {
+    const { store } = this;
+    if (!this.count) return [];
+    return store.pending.transactions_of(store.get_record_id(model, id)).filter(each => this.has(each));
+  }
+  /** Why the server has refused changes of a record. */
+  words_about(model: string, id: RecordId): string | undefined {
+    return this.refused.get(this.of_record(model, id).at(-1) ?? '');
+  }
   /** Whether the value of a field was refused. Forms show it over the server's, so that the user can correct it. */
   has_value(model: string, id: RecordId, name: string): boolean {
-    const { pending } = this.store;
-    const refused = pending
-      .transactions_of(this.store.get_record_id(model, id))
-      .filter(each => this.has(each));
-    return refused.some(each => pending.note_of(each)?.names?.includes(name));
+    return this.of_record(model, id).some(each => this.store.pending.note_of(each)?.names?.includes(name));
   }
 
   /** To be called when the transaction is being sent again. */
@@ -59,7 +65,8 @@ export class Refusals {
   /** To be called at the start, too: without a network, nothing else tells which transactions were refused. */
   async read(): Promise<LightTransaction[]> {
     const all = await this.store.outbox.all();
-    runInAction(() => this.refused.replace(all.filter(is_refused).map(({ _id }) => _id)));
+    const refused = all.filter(is_refused).map(({ _id, error }) => [_id, String(error)] as const);
+    runInAction(() => this.refused.replace(refused));
     return all;
   }
 

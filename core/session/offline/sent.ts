@@ -164,7 +164,6 @@ export async function without_twins<Row extends StoredRow>(
   if (!made.size) return rows;
   const may_exist = (key: string) => made.has(key) && !refusals.has(made.get(key)!);
   const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(may_exist);
-  if (!keys.length) return rows;
   const lines: NonNullable<Note['lines']> = {};
   let highest = Number.POSITIVE_INFINITY;
   for (const key of keys) {
@@ -173,6 +172,7 @@ export async function without_twins<Row extends StoredRow>(
     highest = Math.min(highest, note.highest?.[model] ?? 0);
   }
   const newer = rows.filter(({ id }) => id > highest);
+  if (!newer.length) return rows;
   const pairs = ids_of_lines({ lines }, await store.copies(keys), newer, pending.created, nearly_same);
   const stored = new Set(pairs.map(([id]) => id));
   return rows.filter(({ id }) => !stored.has(id));
