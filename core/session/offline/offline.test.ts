@@ -341,7 +341,15 @@ test('correcting the refused field also sends the other fields of that save', as
   phone.network(true);
   const { store } = phone;
   await vi.waitFor(() => expect(store.waiting_state('movement', 2)).toBe('refused'), patience);
+  const [refused] = store.pending.transactions_of('movement:2');
+  phone.network(false);
   await save({ id: 2, reference: 'FIXED' });
+  const { dialog_queue } = phone.connection.notifications;
+  dialog_queue.splice(0);
+  // The question was on its way.
+  await store.refusals.ask_about(refused!);
+  expect(dialog_queue).toEqual([]);
+  phone.network(true);
   await vi.waitFor(() => expect(store.pending.own).toEqual([]), patience);
   expect([movement(2), movement(3)]).toMatchObject([
     { reference: 'FIXED', remark: 'typed', quantity: 7 },

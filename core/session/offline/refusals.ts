@@ -128,7 +128,8 @@ export class Refusals {
     const { store } = this;
     const { connection } = store;
     const transaction = await store.outbox.read(id);
-    if (!transaction) return;
+    // The user may have corrected it a moment ago.
+    if (!transaction || !is_refused(transaction)) return;
     const intro = translated(connection.locale, 'The server refused what you saved offline.');
     const lost = await this.lost_with(id);
     const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
