@@ -67,7 +67,7 @@ export async function run_on_server(
       : await write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
           timeout: work_timeout,
-          about: { model: screen.model, ids: records.map(({ id }) => id) },
+          about: { model: screen.model, ids: records.map(({ id }) => id), is_whole: true },
         });
   if (is_session_over(screen)) return answer;
   screen.note_work(records);

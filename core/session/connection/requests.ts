@@ -41,6 +41,8 @@ export interface DispatchOptions {
 export interface SentRecords {
   model: string;
   ids: readonly RecordId[];
+  /** True for work on the values that the user sees. Refused changes must be corrected first. */
+  is_whole?: boolean;
 }
 
 /** A gateway's answer. The server may have done the work all the same, as when its answer gets lost. */
@@ -57,6 +59,7 @@ const is_from_server = async (answer: Response) =>
 const too_many_requests = 429;
 
 const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
+const refused_before = 'The server refused what you saved offline.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 export function getHeaders(connection: Connection): Headers {
@@ -107,7 +110,10 @@ export async function dispatch(
     return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }
   if (opts.about && !(await store.has_sent(opts.about))) {
-    show_error(connection, translated(connection.locale, still_waiting));
+    const { model, ids } = opts.about;
+    const refusal = ids.map(id => store.refusals.words_about(model, id)).find(words => words);
+    const reason = translated(connection.locale, refusal ? refused_before : still_waiting);
+    show_error(connection, refusal ? `${reason} ${refusal}` : reason);
     return opts.fits ? new Failure('refused') : false;
   }
   args = store.with_server_ids(args);

@@ -10,7 +10,7 @@ import { translated } from '../translated';
 import { send_anew, send_rest } from './amending';
 import type { Database } from './database';
 import { without_deleted } from './lines';
-import { without } from './merging';
+import { without, without_lists } from './merging';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting } from './pending';
 import { type Discarded, take_back_discarded } from './take-over';
@@ -208,8 +208,11 @@ export class Refusals {
     const [record] = Object.values(transaction?.args.values ?? {});
     // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
     if (!transaction || !record || !is_refused(transaction) || is_lasting(record.id)) return;
-    const created_at = store.pending.next_time();
-    await send_rest(store, { ...transaction, created_at }, saves.reduce(without, record));
+    const left = saves.reduce(without, record);
+    // The server doesn't take this one because of a change to other rows.
+    const has_own = saves.some(save => Object.keys(without_lists(save)).length > 1);
+    if (!has_own && JSON.stringify(left) === JSON.stringify(record)) return;
+    await send_rest(store, { ...transaction, created_at: store.pending.next_time() }, left);
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */

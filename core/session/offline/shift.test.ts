@@ -173,6 +173,25 @@ test('a correction sends all refused saves of its record', async () => {
   expect(named('FIXED')).toMatchObject([{ id: 2, remark: 'first', quantity: 7 }]);
 });
 
+test('an action runs on a record only after its refused change is corrected', async () => {
+  const task = server.world.db.get('task', 1)!;
+  const change = (values: object) =>
+    phone.connection.dispatch('POST', '/data/save', { values: { 1: { id: 1, ...values } }, model: 'task' });
+  phone.network(false);
+  await change({ end: '2000-01-01 08:00:00', description: 'typed' });
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.refusals.count).toBe(1), patience);
+  const list = await open_view(40, [['id', '=', 1]]);
+  const finish = () =>
+    list.actions.find(({ name }) => name === 'finish')!.execute([list.data.get_record_by_id(1)!]);
+  await finish();
+  expect(task.state).toBe('open');
+  expect(snack_texts(phone.connection).at(-1)).toContain('The end is before the start');
+  await change({ end: task.end });
+  await finish();
+  expect(task).toMatchObject({ state: 'done', description: 'typed' });
+});
+
 test('a list reads all records that were changed offline with one request', async () => {
   const list = await open_view(50);
   const ids = [1, 2, 3, 4, 5];

@@ -55,7 +55,8 @@ export async function describe(store: Database, { error, args }: PendingTransact
   const [sent] = Object.values(args.values ?? {});
   if (!sent || !(model in store.pool.models)) return String(error);
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
-  const values: RecordValues = { ...copy, ...sent };
+  // Later saves may have changed a value.
+  const values: RecordValues = { ...sent, ...copy };
   const { master_view } = store.pool.get(model);
   const fields: Partial<FieldDefinition>[] = [];
   for (const name of Object.keys(sent))
