@@ -483,6 +483,19 @@ test('new records and lines are shown once, also while only the server knows tha
   }
 });
 
+test('a list shows new records beside similar ones of colleagues', async () => {
+  await go_out();
+  const product = await save_values('product', { id: -1, name: 'New', code: 'NEW' });
+  const values = { date: '2027-03-10', direction: 'in', quantity: 2 };
+  const made = await save_values('movement', { id: -1, product: product.id, ...values });
+  const sync = server.world.faults.hold({ path: '/sync/*' });
+  phone.network(true);
+  const { id } = server.world.db.insert('movement', { company: 1, product: 3, ...values });
+  const get = { view_id: 50, model: 'movement', order: [], search: [['date', '=', '2027-03-10']] };
+  expect(await phone.connection.dispatch('GET', '/data/get', get)).toMatchObject([{ id: made.id }, { id }]);
+  sync.release();
+});
+
 test.each([
   ['a stored sale', 1],
   ['a new sale', undefined],

@@ -1,5 +1,5 @@
 import { when } from 'mobx';
-import type { RecordId, StoredRow } from '../../records/types';
+import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { is_object, same_id, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
@@ -88,10 +88,12 @@ export async function with_typed(
   { path, args }: OfflineRequest,
   answer: unknown,
 ): Promise<unknown> {
-  const model = (store.getPath(path) === '/app/v1/data/get' && args?.model) || '';
+  const asked = store.getPath(path);
+  const model = (asked === '/app/v1/data/get' && args?.model) || '';
   // Read once, because outside of an observer this value is computed anew each time.
   const { waiting } = store.pending;
   if (!waiting.size || !Array.isArray(answer)) return answer;
+  if (asked === '/app/v1/field/field_options') return [...(await new_options(store, args!)), ...answer];
   const rows = await Promise.all(
     answer.map(async row => {
       const key = is_row(row) && store.get_record_id(model, row.id);
@@ -121,6 +123,15 @@ async function new_rows(store: Database, model: string, args: OfflineArgs): Prom
     .get_data(asked)
     .catch(() => []);
   return (found as StoredRow[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
+}
+
+/** The records that the server has not created yet, of those that a field can link to. */
+async function new_options(store: Database, args: OfflineArgs): Promise<RecordValues[]> {
+  const { target_model } = await store.fields_handler.getFieldById(args.id);
+  const made = store.pending.new_copies(String(target_model));
+  if (!made.size) return [];
+  const options = await store.fields_handler.getFieldOptions(args);
+  return options.filter(({ id }) => made.has(`${target_model}:${id}`));
 }
 
 /** Updates the copies and the stored answers with a successful answer of the server. */

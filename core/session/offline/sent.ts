@@ -164,16 +164,22 @@ export async function without_twins<Row extends StoredRow>(
   if (!made.size) return rows;
   const may_exist = (key: string) => made.has(key) && !refusals.has(made.get(key)!);
   const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(may_exist);
-  const lines: NonNullable<Note['lines']> = {};
-  let highest = Number.POSITIVE_INFINITY;
-  for (const key of keys) {
-    const note = pending.note_of(made.get(key)!)!;
-    lines[key] = note.lines?.[key] ?? { names: note.names ?? [], links: [] };
-    highest = Math.min(highest, note.highest?.[model] ?? 0);
-  }
+  const notes = new Map(keys.map(key => [key, pending.note_of(made.get(key)!)!]));
+  const highest = Math.min(...[...notes.values()].map(note => note.highest?.[model] ?? 0));
   const newer = rows.filter(({ id }) => id > highest);
   if (!newer.length) return rows;
-  const pairs = ids_of_lines({ lines }, await store.copies(keys), newer, pending.created, nearly_same);
+  const copies = await store.copies(keys);
+  const lines: NonNullable<Note['lines']> = {};
+  let change = nearly_same;
+  for (const copy of copies) {
+    const { lines: sent = {}, names = [] } = notes.get(copy._id)!;
+    // A record that links to one that is not created yet can't exist either.
+    const links = names.filter(name => name !== 'id' && is_lasting(bare_id(copy[name])));
+    lines[copy._id] = sent[copy._id] ?? { names, links };
+    // A similar record, unlike a similar line of the same record, is probably a colleague's.
+    if (!sent[copy._id]) change = 0;
+  }
+  const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
   const stored = new Set(pairs.map(([id]) => id));
   return rows.filter(({ id }) => !stored.has(id));
 }

@@ -435,6 +435,10 @@ test('pickers offer the same records offline, and those made offline', async () 
   const args = { values: { '-1': { id: -1, name: 'Oat bran', price: 3 } }, model: 'product' };
   await connection.dispatch('POST', '/data/save', args);
   expect(await names()).toEqual([...online, 'Oat bran'].sort());
+  const sync = server.world.faults.hold({ path: '/sync/*' });
+  phone.network(true);
+  expect(await names()).toEqual([...online, 'Oat bran'].sort());
+  sync.release();
 });
 
 test('links that are chosen or filled in offline have names', async () => {
