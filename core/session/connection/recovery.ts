@@ -41,7 +41,7 @@ export function missing_in(
   return { wanted: () => wanted() && is_kept(screen), in_sight: () => is_in_sight(screen), read };
 }
 
-/** Reads again what could not be read, as soon as the server answers again or the network is back. */
+/** Reads again what could not be read: after growing pauses, and when the network is back. */
 export class Recovery {
   private readonly waiting = new Set<Missing>();
   /** When more than this many are waiting, those that are no longer needed are removed. */
@@ -59,6 +59,8 @@ export class Recovery {
   read_later(missing: Missing) {
     this.note_failure();
     this.waiting.add(missing);
+    // No other request may tell that the server answers again.
+    this.note_answer();
     if (this.waiting.size < this.tidy_at) return;
     for (const each of this.waiting) if (!each.wanted()) this.waiting.delete(each);
     this.tidy_at = 50 + 2 * this.waiting.size;
@@ -74,7 +76,7 @@ export class Recovery {
   note_failure() {
     this.failed_at = uptime();
   }
-  /** The server has answered. Other requests that have just failed get a moment to register what they lack. */
+  /** Plans the next attempt. Other requests that have just failed get a moment to register what they lack. */
   note_answer() {
     if (!this.failed_at || this.timer) return;
     if (uptime() - this.recovered_at > 2 * longest_pause) this.pause = first_pause;
