@@ -12,7 +12,7 @@ const counted = () =>
 
 test('reads only the shown record again, not those opened before it', async () => {
   // The test itself starts each recovery, so that no timer does on a slow machine.
-  vi.spyOn(connection.recovery, 'note_answer').mockImplementation(() => {});
+  vi.spyOn(connection.recovery, 'recover_later').mockImplementation(() => {});
   server.world.faults.add({ path: '/attachment/count/*', status: 503 });
   const form = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
   for (const id of [2, 3, 4, 4]) {
@@ -28,6 +28,15 @@ test('reads only the shown record again, not those opened before it', async () =
     await quiet(server);
     expect(counted()).toEqual(['4']);
   }
+});
+
+test('reads again what failed, also if nothing else is read', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const read = vi.fn();
+  new Recovery().read_later({ wanted: () => true, read });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(read).toHaveBeenCalledOnce();
+  vi.useRealTimers();
 });
 
 test('reads a few missing things at a time and each once, even if one is never answered', async () => {

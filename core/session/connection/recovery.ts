@@ -60,7 +60,7 @@ export class Recovery {
     this.note_failure();
     this.waiting.add(missing);
     // No other request may tell that the server answers again.
-    this.note_answer();
+    this.recover_later();
     if (this.waiting.size < this.tidy_at) return;
     for (const each of this.waiting) if (!each.wanted()) this.waiting.delete(each);
     this.tidy_at = 50 + 2 * this.waiting.size;
@@ -77,7 +77,7 @@ export class Recovery {
     this.failed_at = uptime();
   }
   /** Plans the next attempt. Other requests that have just failed get a moment to register what they lack. */
-  note_answer() {
+  recover_later() {
     if (!this.failed_at || this.timer) return;
     if (uptime() - this.recovered_at > 2 * longest_pause) this.pause = first_pause;
     this.timer = setTimeout(() => this.recover(), this.pause);

@@ -59,7 +59,6 @@ const is_from_server = async (answer: Response) =>
 const too_many_requests = 429;
 
 const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
-const refused_before = 'The server refused what you saved offline.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 export function getHeaders(connection: Connection): Headers {
@@ -110,10 +109,8 @@ export async function dispatch(
     return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }
   if (opts.about && !(await store.has_sent(opts.about))) {
-    const { model, ids } = opts.about;
-    const refusal = ids.map(id => store.refusals.words_about(model, id)).find(words => words);
-    const reason = translated(connection.locale, refusal ? refused_before : still_waiting);
-    show_error(connection, refusal ? `${reason} ${refusal}` : reason);
+    const refusal = store.refusals.reason_to_wait(opts.about);
+    show_error(connection, refusal ?? translated(connection.locale, still_waiting));
     return opts.fits ? new Failure('refused') : false;
   }
   args = store.with_server_ids(args);
@@ -312,7 +309,7 @@ async function read_get(
   });
   const fits = options.opts?.fits;
   const is_read = answer.ok && (fits ? fits(answer.result) : has_content(answer.result));
-  if (is_read) recovery.note_answer();
+  if (is_read) recovery.recover_later();
   else if (answer.ok || answer.status >= 500 || answer.status === too_many_requests) recovery.note_failure();
   if (!fits || is_read) return answer;
   // The user has already been told that the session has ended.

@@ -157,7 +157,7 @@ async function take_as(
     const all = await store.outbox.all();
     const first = await store.outbox.read(origin);
     if (!first || !is_lasting(made)) return;
-    const later = all.filter(({ _id, dependencies }) => _id !== origin && dependencies?.[made]);
+    const later = all.filter(each => each._id !== origin && each.dependencies?.[made]).map(({ _id }) => _id);
     const changed = await changed_since(store, first, twin, rows);
     const { lines = {}, highest: newest = {} } = pending.note_of(origin) ?? {};
     highest = newest;
@@ -170,13 +170,7 @@ async function take_as(
       args: { ...first.args, values: { [id]: sent.get(rest)! } },
     };
     if (has_more) await register(store, request, parts, rest, first.created_at);
-    await go_on_there(
-      store,
-      model,
-      origin,
-      [made, id],
-      later.map(({ _id }) => _id),
-    );
+    await go_on_there(store, model, origin, [made, id], later);
     await store.structure.bulkDocs([deletion_of(first)]);
     await pending.clear([origin]);
     // The server has the rows of its lists, too.

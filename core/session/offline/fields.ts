@@ -76,10 +76,13 @@ export class FieldsHandler {
     return {};
   }
 
+  /** The form in which the records of a model open. */
+  form_of(model: string) {
+    return this.connection.offline_routes.find(route => route.model === model && route.type === 'form');
+  }
   /** Whether users can't type this field in the form of its model, so that only the server fills it in. */
   async is_read_only(name: string, model: string, view_id: ViewId): Promise<boolean> {
-    const form = this.connection.offline_routes.find(route => route.model === model && route.type === 'form');
-    return !!(await this.getFieldByName(name, form?.id ?? view_id)).readonly;
+    return !!(await this.getFieldByName(name, this.form_of(model)?.id ?? view_id)).readonly;
   }
 
   async getFieldType(name: string, view_id: ViewId): Promise<string | false> {

@@ -1,6 +1,7 @@
 import { observable, runInAction } from 'mobx';
 import type { RecordId, StoredRow } from '../../records/types';
 import { in_background } from '../background';
+import type { SentRecords } from '../connection/requests';
 import { screens_of } from '../in-sight';
 import { ask_person } from '../questions';
 import type { OfflineArgs } from '../services';
@@ -15,6 +16,8 @@ import { deletion_of, is_refused, type LightTransaction, with_dependents } from 
 import { is_lasting } from './pending';
 import { type Discarded, take_back_discarded } from './take-over';
 import { describe, name_of, open_record, waiting_records } from './waiting-work';
+
+const refused_offline = 'The server refused what you saved offline.';
 
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
@@ -51,6 +54,11 @@ export class Refusals {
   /** Why the server has refused changes of a record. */
   words_about(model: string, id: RecordId): string | undefined {
     return this.refused.get(this.of_record(model, id).at(-1) ?? '');
+  }
+  /** Why work on the values of these records must wait. */
+  reason_to_wait({ model, ids }: SentRecords): string | undefined {
+    const words = ids.map(id => this.words_about(model, id)).find(Boolean);
+    return words && `${translated(this.store.connection.locale, refused_offline)} ${words}`;
   }
   /** Whether the value of a field was refused. Forms show it over the server's, so that the user can correct it. */
   has_value(model: string, id: RecordId, name: string): boolean {
@@ -130,7 +138,7 @@ export class Refusals {
     const transaction = await store.outbox.read(id);
     // The user may have corrected it a moment ago.
     if (!transaction || !is_refused(transaction)) return;
-    const intro = translated(connection.locale, 'The server refused what you saved offline.');
+    const intro = translated(connection.locale, refused_offline);
     const lost = await this.lost_with(id);
     const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;

@@ -10,7 +10,7 @@ import { create_form, set_form_record } from '../stand-alone-form';
 import { translated } from '../translated';
 import type { Database } from './database';
 import type { PendingTransaction, RecordCopy } from './documents';
-import { denied } from './outbox';
+import { denied, is_refused } from './outbox';
 import { is_lasting } from './pending';
 import { as_row } from './rows';
 
@@ -75,9 +75,8 @@ export async function describe(store: Database, { error, args }: PendingTransact
 }
 
 /** Opens a record in the form for its model. */
-export function open_record({ connection }: Database, model: string, id: RecordId) {
-  const forms = connection.offline_routes.filter(route => route.model === model && route.type === 'form');
-  const route = forms[0];
+export function open_record({ connection, fields_handler }: Database, model: string, id: RecordId) {
+  const route = fields_handler.form_of(model);
   if (!route) return;
   const query = createUrl({ search: [['id', '=', id]] });
   connection.linkOpener?.(address_of(connection.routes, route) + query);
@@ -89,17 +88,19 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     .filter(({ status }) => status !== 'done')
     .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
   const found = new Map<string, WaitingRecord>();
-  for (const { _id, args, created_at, error } of waiting) {
+  for (const transaction of waiting) {
+    const { _id, args, created_at, error } = transaction;
     const model = args.model ?? '';
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const is_refused = typeof error === 'string' && !!error;
-    const is_denied = !is_refused && (await store.outbox.open_note(_id))?.denied;
-    const words = is_refused ? error : is_denied ? translated(store.connection.locale, denied) : undefined;
+    const was_refused = is_refused(transaction);
+    const is_denied = !was_refused && (await store.outbox.open_note(_id))?.denied;
+    const notice = is_denied ? translated(store.connection.locale, denied) : undefined;
+    const words = was_refused ? String(error) : notice;
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));
-    const open = is_refused ? ask : () => open_record(store, model, sent.id);
+    const open = was_refused ? ask : () => open_record(store, model, sent.id);
     const known = found.get(key);
     if (known) {
       if (words && !known.error) Object.assign(known, { error: words, open });
