@@ -194,6 +194,7 @@ test('an action runs on a record only after its refused change is corrected', as
 
 test('a list reads all records that were changed offline with one request', async () => {
   const list = await open_view(50);
+  await vi.waitFor(() => expect(list.data.is_counted).toBe(true), patience);
   const ids = [1, 2, 3, 4, 5];
   const { db, requests } = server.world;
   for (const id of ids) db.get('movement', id)!.quantity = 999;
