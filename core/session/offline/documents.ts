@@ -78,7 +78,10 @@ export interface Transaction {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
-  /** New lines of other saves that it names. It isn't sent until the device knows the server's ids of these lines. */
+  /**
+   * Set as long as the transaction must not leave the device: earlier ones of its record, or ones that create these lines,
+   * which it names, are not done.
+   */
   awaits?: number[];
   /** The server's words when it refused the transaction. */
   error?: unknown;

@@ -7,6 +7,7 @@ import { is_session_over } from '../session-owner';
 import type { Database } from './database';
 import { is_row, type PendingTransaction } from './documents';
 import { rows_of, split } from './lines';
+import { next_saves, with_known_ids } from './one-by-one';
 import { deletion_of, type LightTransaction } from './outbox';
 import { is_lasting, members_with_ids, with_ids } from './pending';
 import { nearly_same, with_ids_of_lines } from './sent';
@@ -171,7 +172,9 @@ async function take_as(
     };
     if (has_more) await register(store, request, parts, rest, first.created_at);
     await go_on_there(store, model, origin, [made, id], later);
-    await store.structure.bulkDocs([deletion_of(first)]);
+    const waiting = (await store.outbox.read_all(later)).filter(({ awaits }) => !awaits);
+    const others = waiting.map(each => with_known_ids(store, each));
+    await store.structure.bulkDocs([deletion_of(first), ...others, ...(await next_saves(store, [origin]))]);
     await pending.clear([origin]);
     // The server has the rows of its lists, too.
     const lines_sent = await store.copies(Object.keys(lines));

@@ -307,8 +307,6 @@ test('a refused line can be corrected, and is not lost by other saves', async ()
   expect(other.shown()).toEqual([...first, '3,0,New'].sort());
   other.line('').set_value('note', 'Ring twice');
   await other.save();
-  await vi.waitFor(() => expect(on_server(1)).toContain('3,1,Ring twice'), patience);
-
   const again = await open_sale(await to_correct());
   again.line('New').set_value('quantity', 4);
   await again.save();
@@ -599,8 +597,9 @@ test('says which field of a new line names another one', async () => {
   await go_out();
   const form = await open_sale(1);
   form.add('New');
+  form.add('Other');
   await form.save();
-  const lines = [{ id: -5, product: form.line('New').id, quantity: 1, price: 1 }];
+  const lines = [{ id: form.line('Other').id, product: form.line('New').id }];
   const args = { model: 'sale', values: { 1: { id: 1, lines } } };
   expect(await phone.connection.dispatch('POST', '/data/save', args)).toBe(false);
   expect(snack_texts(phone.connection).at(-1)).toMatch('"Product" names a new line');

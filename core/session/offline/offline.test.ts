@@ -10,7 +10,7 @@ import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { read_document } from './documents';
-import { denied, type LightTransaction } from './outbox';
+import { denied } from './outbox';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
@@ -171,13 +171,14 @@ test('sends waiting work again after the server has lost it', async () => {
   phone.network(true);
   await vi.waitFor(async () => expect(await at_server()).toBe(1), patience);
   await server.sync.reset();
-  await save({ id: 1, quantity: 7 });
-  await vi.waitFor(() => expect(movement(1).quantity).toBe(7), patience);
+  await save({ id: 1, remark: 'two' });
+  await save({ id: 2, remark: 'other' });
+  await vi.waitFor(() => expect(movement(2).remark).toBe('other'), patience);
 
   phone.network(false);
   phone.network(true);
-  await vi.waitFor(() => expect(movement(1).remark).toBe('one'), patience);
   await all_sent();
+  expect(movement(1).remark).toBe('two');
 });
 
 test('a save is kept on the device also when counting the waiting saves fails', async () => {
@@ -279,24 +280,20 @@ test('tells the user what the server refused, and the next save corrects it', as
   ]);
   const [question] = phone.connection.notifications.dialog_queue;
   await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Keep')!.callback);
-  await vi.waitFor(() => expect(told()).toContain('M-00002: reference is required'), patience);
-  await vi.waitFor(() => expect(movement(2).quantity).toBe(9), patience);
+  const both = /M-00002: reference is required\n.*fourth.*Quantity: 9/s;
+  await vi.waitFor(() => expect(told()).toMatch(both), patience);
 
-  await vi.waitFor(async () => {
-    await save({ id: 2, remark: 'at once' });
-    expect(movement(2).remark).toBe('at once');
-  });
   await save({ id: made.id, reference: 'MADE', remark: 'last' });
   await vi.waitFor(() => expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]), patience);
   phone.network(false);
   await save({ id: 2, reference: 'FIXED' });
   phone.network(true);
   await all_sent();
-  expect(movement(2)).toMatchObject({ reference: 'FIXED', quantity: 9, remark: 'at once' });
+  expect(movement(2)).toMatchObject({ reference: 'FIXED', quantity: 9, remark: 'fourth' });
   expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]);
 });
 
-test('drops a refusal that a later save has corrected, and other refusals hold nothing up', async () => {
+test('asks about a refused save only if the later ones of its record have not corrected it', async () => {
   await ready();
   phone.network(false);
   await save({ id: 2, reference: '' });
@@ -304,19 +301,11 @@ test('drops a refusal that a later save has corrected, and other refusals hold n
   await save({ id: 3, reference: '', remark: 'older' });
   await save({ id: 3, remark: 'newer' });
   const { store } = phone;
-  // The server's answers arrive while the device is looking for refusals.
-  const drop_corrected = store.refusals.drop_corrected.bind(store.refusals);
-  vi.spyOn(store.refusals, 'drop_corrected').mockImplementationOnce(async () => {
-    const known = await drop_corrected();
-    const is_open = ({ status, error }: LightTransaction) => status === 'new' && !error;
-    await vi.waitFor(async () => expect((await store.outbox.all()).filter(is_open)).toEqual([]), patience);
-    return known;
-  });
   phone.network(true);
   await vi.waitFor(() => expect(store.pending.own).toHaveLength(1), patience);
   const told = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
-  await vi.waitFor(() => expect(told()).toEqual([expect.not.stringContaining('older')]), patience);
-  expect([movement(2).reference, movement(3).remark]).toEqual(['FIXED', 'newer']);
+  await vi.waitFor(() => expect(told()).toEqual([expect.stringContaining('newer')]), patience);
+  expect(movement(2).reference).toBe('FIXED');
   expect([store.waiting_state('movement', 2), store.waiting_state('movement', 3)]).toEqual([
     undefined,
     'refused',

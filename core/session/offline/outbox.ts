@@ -83,8 +83,11 @@ export class Outbox {
     this.reading = reading.catch(() => {});
     await reading;
     const { store } = this;
-    const complete = async (each: LightTransaction) =>
-      each.args ? each : light(await with_args(store, each));
+    const complete = async ({ args, ...each }: LightTransaction): Promise<LightTransaction> => {
+      if (!args) return light(await with_args(store, each));
+      // The server may have created the record while its next saves wait for their turn.
+      return { ...each, args: each.awaits ? store.with_server_ids(args)! : args };
+    };
     return Promise.all([...this.known.values()].map(complete));
   }
 

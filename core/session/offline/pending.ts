@@ -139,8 +139,8 @@ export class PendingWork {
       joined![copy] = { names: [...new Set([...(joined![copy]?.names ?? []), ...names])], links };
     await this.write(transaction, {
       copies: [...new Set([...(former?.copies ?? []), ...copies, ...Object.keys(joined ?? {})])],
-      made: [...(former?.made ?? []), ...made],
-      names,
+      made: [...new Set([...(former?.made ?? []), ...made])],
+      names: [...new Set([...(former?.names ?? []), ...(names ?? [])])],
       created_at,
       lines: joined,
       highest: { ...highest, ...former?.highest },
@@ -150,6 +150,11 @@ export class PendingWork {
     const stored = await read_document(this.records(), transaction);
     await this.records().put({ ...stored, _id: transaction, ...note });
     this.notes.set(transaction, note);
+  }
+  /** One transaction sends what `others` would have sent. Their notes stay, empty, until they are cleared away. */
+  async join(transaction: string, others: readonly string[]): Promise<void> {
+    for (const id of others) await this.note(transaction, this.notes.get(id)!);
+    for (const id of others) await this.write(id, { copies: [], made: [] });
   }
   /** A new row was deleted before the transaction that creates it has left the device. */
   async forget_line(transaction: string, copy: string, id: number): Promise<void> {
@@ -222,9 +227,9 @@ export class PendingWork {
       }
     return found;
   }
-  /** The transactions for which a copy still waits. The copy may also name some that are gone. */
-  left_of({ related_transactions: names = [] }: Partial<RecordCopy>): string[] {
-    return names.filter(id => this.has(id) && !this.is_withdrawn(id));
+  /** The transactions for which a copy still waits. The copy may name some that are gone. */
+  left_of({ _id, related_transactions: names = [] }: RecordCopy): string[] {
+    return names.length ? this.transactions_of(_id) : [];
   }
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);

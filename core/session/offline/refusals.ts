@@ -1,21 +1,25 @@
-import { observable, runInAction } from 'mobx';
-import type { RecordId, StoredRow } from '../../records/types';
+import { observable, runInAction, when } from 'mobx';
+import type { RecordId } from '../../records/types';
+import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../background';
 import type { SentRecords } from '../connection/requests';
-import { screens_of } from '../in-sight';
+import { is_in_sight, screens_of } from '../in-sight';
 import { ask_person } from '../questions';
 import type { OfflineArgs } from '../services';
 import { is_session_over } from '../session-owner';
 import type { DialogNotification } from '../snacks';
 import { translated } from '../translated';
-import { send_anew, send_rest } from './amending';
+import { send_anew } from './amending';
 import type { Database } from './database';
 import { without_deleted } from './lines';
-import { without, without_lists } from './merging';
+import { join_stuck } from './one-by-one';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting } from './pending';
-import { type Discarded, take_back_discarded } from './take-over';
+import { type Discarded, take_back_discarded, update_states } from './take-over';
 import { describe, name_of, open_record, waiting_records } from './waiting-work';
+
+/** Milliseconds. */
+const longest_opening = 10_000;
 
 const refused_offline = 'The server refused what you saved offline.';
 
@@ -24,14 +28,14 @@ const refused_offline = 'The server refused what you saved offline.';
  * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
-  private readonly told = new Set<string>();
+  private readonly told = new Map<string, string>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
-  /**
-   * The last question about a refusal. The next one waits until it is answered. After "Correct", it waits for the next
-   * synchronisation, or it would cover the form.
-   */
+  /** The last question about a refusal. The next one waits until it is answered. */
   private question?: DialogNotification;
+
+  /** Pending while the form that "Correct" opens is loading. */
+  private opening?: Promise<void>;
 
   constructor(private readonly store: Database) {}
 
@@ -80,51 +84,60 @@ export class Refusals {
 
   async tell(): Promise<void> {
     const { store } = this;
-    const known = await this.drop_corrected();
-    const all = await this.read();
-    const refused = all.filter(is_refused);
-    const held_up = with_dependents(
-      all,
-      refused.map(({ _id }) => _id),
-    );
-    const on_their_way = all.filter(({ _id, status }) => status !== 'done' && !held_up.has(_id));
-    const waiting = new Set(store.pending.copies_of(on_their_way.map(({ _id }) => _id)));
-    for (const transaction of refused) {
-      const { _id, created_at } = transaction;
+    await store.exclusively(() => join_stuck(store));
+    const refused = (await this.read()).filter(is_refused);
+    // A form that was read-only because of what it shows can be corrected now.
+    update_states(screens_of(store.connection.main_screen_group));
+    for (const { _id, created_at, error } of refused) {
       // The user corrects refused changes of other devices and other companies there.
       if (!store.pending.has(_id)) continue;
-      // This refusal has just arrived, so it may still hold values that a later save has corrected. The next call tells it.
-      if (!known.has(_id)) continue;
-      // A later save may correct this one. But if the record was never created, its later saves wait for this one.
-      const is_made = Object.values(transaction.args.values ?? {}).every(({ id }) => !is_lasting(id));
-      if (is_made && store.pending.copies_of([_id]).some(copy => waiting.has(copy))) continue;
-      const refusal = `${_id} ${created_at} ${transaction.error}`;
-      if (this.told.has(refusal)) continue;
+      const refusal = `${created_at} ${error}`;
+      if (this.told.get(_id) === refusal) continue;
       // The server may refuse the rest with the same words, so this refusal doesn't count as told.
       if (await this.drop_deleted_rows(_id)) continue;
-      if (this.question?.is_open) continue;
-      this.told.add(refusal);
+      if (this.question?.is_open || this.opening || this.is_correcting_other(_id)) continue;
+      this.told.set(_id, refusal);
       await this.ask_about(_id);
     }
+  }
+
+  /** The forms that are open, with the record in each. */
+  private get forms(): { screen: Screen; model: string; id: RecordId }[] {
+    return screens_of(this.store.connection.main_screen_group).flatMap(screen => {
+      const { single_record, active_record, model } = screen;
+      return single_record && active_record ? [{ screen, model, id: active_record.id }] : [];
+    });
+  }
+
+  /** True while the user sees a form with another refused save that they know of. A question would cover it. */
+  private is_correcting_other(id: string): boolean {
+    return this.forms.some(
+      ({ screen, ...shown }) =>
+        is_in_sight(screen) &&
+        this.of_record(shown.model, shown.id).some(each => each !== id && this.told.has(each)),
+    );
   }
 
   /** A colleague may have deleted rows that the save names. Sends it again without them. */
   private async drop_deleted_rows(id: string): Promise<boolean> {
     const { store } = this;
-    const args = (await store.outbox.read(id))?.args;
+    const { args, _rev } = (await store.outbox.read(id)) ?? {};
     const [[key, record] = []] = Object.entries(args?.values ?? {});
     const gone: string[] = [];
     const left =
       record && (await without_deleted(store, args?.model ?? '', record, gone).catch(() => undefined));
     if (!left || !gone.length) return false;
     const copies = await store.copies(gone);
-    await store.exclusively(async () => {
+    const is_sent = await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
-      if (!refused?.error) return;
+      // The user has corrected it meanwhile.
+      if (!refused || refused._rev !== _rev) return false;
       const values = { ...args!.values, [key!]: left };
       await send_anew(store, { ...refused, args: { ...args, values } });
       await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
+      return true;
     });
+    if (!is_sent) return true;
     const { locale, notifications } = store.connection;
     const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
     const message = translated(locale, 'Deleted meanwhile, and taken off the list: {names}', { names });
@@ -135,12 +148,9 @@ export class Refusals {
   async ask_about(id: string): Promise<void> {
     const { store } = this;
     const { connection } = store;
-    const transaction = await store.outbox.read(id);
+    const message = await this.message_about(id);
     // The user may have corrected it a moment ago.
-    if (!transaction || !is_refused(transaction)) return;
-    const intro = translated(connection.locale, refused_offline);
-    const lost = await this.lost_with(id);
-    const message = `${intro}\n\n${await describe(store, transaction)}${lost}`;
+    if (!message) return;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;
     const keep = () => {
       this.question = undefined;
@@ -148,7 +158,7 @@ export class Refusals {
     };
     const discard = async () => {
       this.question = undefined;
-      const is_told = (await this.lost_with(id)) === lost;
+      const is_told = (await this.message_about(id)) === message;
       await (is_told ? this.give_up([id]) : this.ask_about(id));
     };
     const others = [
@@ -157,6 +167,15 @@ export class Refusals {
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
     this.question = ask_person(connection, message, choices, { once: true });
+  }
+
+  /** The question about a refused transaction. Undefined if it isn't refused any more. */
+  private async message_about(id: string): Promise<string | undefined> {
+    const { store } = this;
+    const transaction = await store.outbox.read(id);
+    if (!transaction || !is_refused(transaction)) return undefined;
+    const intro = translated(store.connection.locale, refused_offline);
+    return `${intro}\n\n${await describe(store, transaction)}${await this.lost_with(id)}`;
   }
 
   /** Names the other records whose changes are discarded with a transaction, because they build on it. */
@@ -182,45 +201,14 @@ export class Refusals {
     const { store } = this;
     const { model, values = {} } = (await store.outbox.read(id))?.args ?? {};
     const [record] = Object.values(values);
-    if (record && model) open_record(store, model, record.id);
-  }
-
-  /**
-   * Later saves correct earlier refusals of the same fields. The server may also take the rest after them, so it is sent
-   * again. Returns the refused transactions.
-   */
-  async drop_corrected(): Promise<Set<string>> {
-    const { store } = this;
-    const all = await store.outbox.all();
-    const refused = all
-      .filter(each => is_refused(each) && store.pending.has(each._id))
-      .sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-    for (const { _id, created_at } of refused) {
-      const of_record = store.pending.transactions_of(store.pending.copies_of([_id])[0]);
-      const later = all.filter(
-        each =>
-          of_record.includes(each._id) &&
-          !is_refused(each) &&
-          Date.parse(each.created_at) > Date.parse(created_at),
-      );
-      const saves = later.flatMap(({ args }) => Object.values(args.values ?? {}));
-      if (saves.length) await store.exclusively(() => this.send_after(_id, saves));
-    }
-    return new Set(refused.map(({ _id }) => _id));
-  }
-
-  /** Sends a refused transaction again, after these saves and without their fields. */
-  private async send_after(id: string, saves: readonly StoredRow[]): Promise<void> {
-    const { store } = this;
-    const transaction = await store.outbox.read(id);
-    const [record] = Object.values(transaction?.args.values ?? {});
-    // A corrected transaction is being sent again. If its record was never created, later saves wait for it.
-    if (!transaction || !record || !is_refused(transaction) || is_lasting(record.id)) return;
-    const left = saves.reduce(without, record);
-    // The server doesn't take this one because of a change to other rows.
-    const has_own = saves.some(save => Object.keys(without_lists(save)).length > 1);
-    if (!has_own && JSON.stringify(left) === JSON.stringify(record)) return;
-    await send_rest(store, { ...transaction, created_at: store.pending.next_time() }, left);
+    if (!record || !model) return;
+    open_record(store, model, record.id);
+    const is_open = () => this.forms.some(shown => shown.model === model && shown.id === record.id);
+    this.opening = when(() => is_open() || !this.has(id), { timeout: longest_opening })
+      .catch(() => {})
+      .finally(() => {
+        this.opening = undefined;
+      });
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
@@ -254,15 +242,16 @@ export class Refusals {
       const sent = await store.outbox.read_all(ids);
       await store.structure.bulkDocs(sent.map(deletion_of));
       const copies = await store.copies(store.pending.copies_of(ids));
-      const left = copies.map(copy => {
-        const never_made = is_lasting(copy.id) && gone.has(copy.origin_transaction ?? '');
-        if (never_made) return { ...copy, _deleted: true as const };
-        return { ...copy, related_transactions: copy.related_transactions?.filter(id => !gone.has(id)) };
-      });
+      const never_made = new Set(ids.flatMap(each => store.pending.note_of(each)?.made ?? []));
+      const left = copies.map(copy =>
+        never_made.has(copy.id)
+          ? { ...copy, _deleted: true as const }
+          : { ...copy, related_transactions: copy.related_transactions?.filter(id => !gone.has(id)) },
+      );
       await store.pool.write(left);
       await store.pending.clear(ids);
       // A created record may still have its lasting id here. It is updated when the server's record is read.
-      const shown = copies.filter(copy => !is_lasting(copy.id) || gone.has(copy.origin_transaction ?? ''));
+      const shown = copies.filter(({ id }) => !is_lasting(id) || never_made.has(id));
       return shown.map(({ model_, id }): Discarded => {
         const of_record = sent.filter(({ args }) => args?.model === model_);
         return {

@@ -160,12 +160,12 @@ test('a discarded record disappears everywhere, and the next one can be saved', 
   await vi.waitFor(() => expect(named('NEXT')).toMatchObject([{ quantity: 4 }]), patience);
 });
 
-test('a correction sends all refused saves of its record', async () => {
+test('a correction sends all that was saved since the refused value', async () => {
   phone.network(false);
   await save(phone, { id: 2, reference: '', remark: 'first' });
-  await save(phone, { id: 2, reference: '', quantity: 7 });
+  await save(phone, { id: 2, quantity: 7 });
   phone.network(true);
-  await vi.waitFor(() => expect(phone.store.refusals.count).toBe(2), patience);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
   phone.network(false);
   await save(phone, { id: 2, reference: 'FIXED' });
   phone.network(true);
@@ -390,29 +390,6 @@ test('finishes work on records that the user no longer has offline', async () =>
   phone.network(true);
   await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
   expect([named('MADE').length, server.world.db.get('movement', 1)!.remark]).toEqual([1, 'typed']);
-});
-
-test('a save corrects a refusal even if the server accepts it after the user was told', async () => {
-  phone.network(false);
-  await save(phone, { id: 2, reference: '' });
-  await save(phone, { id: 2, reference: 'FIXED' });
-  const { refusals } = phone.store;
-  const told = refusals.tell.bind(refusals);
-  const tell = vi.spyOn(refusals, 'tell').mockImplementation(() => {
-    // At this moment the server has refused the first save, and not accepted the second yet.
-    const known = new Set(phone.store.pending.transactions_of('movement:2'));
-    vi.spyOn(refusals, 'drop_corrected').mockResolvedValueOnce(known);
-    return told();
-  });
-  phone.network(true);
-  await vi.waitFor(() => expect(named('FIXED')).toHaveLength(1), patience);
-  await vi.waitFor(async () => {
-    await phone.store.getDoneTransactions();
-    expect(phone.store.pending.own.length).toBeLessThan(2);
-  }, patience);
-  tell.mockRestore();
-  await phone.store.getDoneTransactions();
-  expect(phone.store.pending.own).toEqual([]);
 });
 
 test('an action that needs the network leaves no empty save behind', async () => {

@@ -84,6 +84,14 @@ function take_out(screen: Screen, records: readonly Record[]) {
   });
 }
 
+/** Works out again whether open forms are read-only. */
+export function update_states(screens: readonly Screen[]) {
+  for (const screen of screens) {
+    if (screen.active_record) screen.apply_view_states(screen.active_record);
+    update_states(screens_within(screen));
+  }
+}
+
 /** Loads the complete records of open forms that show a partial copy. Typed changes stay. */
 export function complete_open_forms(group: ScreenGroup | false) {
   if (!group) return;

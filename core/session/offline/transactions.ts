@@ -3,12 +3,13 @@ import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { is_object } from '../answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { new_uuid } from '../uuid';
-import { amend, find_former } from './amending';
+import { amend } from './amending';
 import type { Database } from './database';
 import { delete_withdrawn, stored_since } from './deletions';
 import type { Document, PendingTransaction, RecordCopy, Written } from './documents';
 import { may_exist, noted, type Part, split, with_lists } from './lines';
 import type { Model } from './models';
+import { join_stuck, next_saves } from './one-by-one';
 import { deletion_of } from './outbox';
 import { is_lasting, members_with_ids, with_lasting_ids } from './pending';
 import { as_row } from './rows';
@@ -39,6 +40,9 @@ export async function register(
   created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
+  const follows = parts.some(
+    ({ model, values, links }) => !links && store.pending.transactions_of(`${model}:${values.id}`).length,
+  );
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
@@ -53,7 +57,7 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
-    ...(awaits && { awaits }),
+    ...((awaits || follows) && { awaits: awaits ?? [] }),
     ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
@@ -75,7 +79,9 @@ export function save_offline(
   return store.exclusively(async () => {
     if (store.records !== records) throw new Error('People work for another company by now');
     // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
-    return save_now(store, { ...request, args: store.with_server_ids(request.args) });
+    const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
+    await join_stuck(store);
+    return answer;
   });
 }
 
@@ -83,23 +89,7 @@ export function save_offline(
 const creator_of_line = ({ pending }: Database, [name, value]: [string, unknown]) =>
   name !== 'id' && is_lasting(value) && pending.is_line(value) ? pending.origin_of(value) : undefined;
 
-/** Fields that name a new line of the record itself go into a save of their own, which awaits the line's id. */
 async function save_now(store: Database, request: OfflineRequest) {
-  const { args } = request;
-  const [[key, record] = [], ...others] = Object.entries(args?.values ?? {});
-  const own = store.pending.transactions_of(store.get_record_id(args?.model ?? '', record?.id));
-  const names_own_line = (member: [string, unknown]) => own.includes(creator_of_line(store, member) ?? '');
-  const members = Object.entries(record ?? {});
-  if (others.length || !members.some(names_own_line)) return save_joined(store, request);
-  const save_those = (is_wanted: (member: [string, unknown]) => boolean) => {
-    const values = { [key!]: { ...Object.fromEntries(members.filter(is_wanted)), id: record!.id } };
-    return save_joined(store, { ...request, args: { ...args, values } });
-  };
-  await save_those(member => !names_own_line(member));
-  return save_those(names_own_line);
-}
-
-async function save_joined(store: Database, request: OfflineRequest) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
@@ -108,16 +98,11 @@ async function save_joined(store: Database, request: OfflineRequest) {
     if (is_lasting(id) && store.pending.is_line(id)) throw new NotOffline(may_exist);
   }
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
-  const found = await find_former(store, { ...request, args: { ...request.args, values } });
-  const creators = Object.values(values).flatMap(record =>
-    Object.entries(record).map(member => creator_of_line(store, member)),
-  );
-  const former = creators.includes(found?.id) ? undefined : found;
   const fresh = new_transaction();
   const sent = new Map<string, { [id: string]: StoredRow }>();
   const parts: Part[] = [];
   for (const [id, record] of Object.entries(values)) {
-    const apart = await split(store, model.name, record, former?.id ?? fresh);
+    const apart = await split(store, model.name, record, fresh);
     for (const [transaction, part] of apart.sent)
       sent.set(transaction, { ...sent.get(transaction), [id]: part });
     parts.push(...apart.parts);
@@ -126,8 +111,8 @@ async function save_joined(store: Database, request: OfflineRequest) {
   const is_changed = ({ values: { id, ...others }, links = [] }: Part) =>
     Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
-  // A refused save is sent again as it is. The server may accept it now.
-  if (former) changed.add(former.id);
+  // A refused save is sent again together with this one. The server may accept it now.
+  if (parts.some(({ values: { id } }) => store.refusals.words_about(model.name, id))) changed.add(fresh);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
@@ -139,8 +124,7 @@ async function save_joined(store: Database, request: OfflineRequest) {
       const own = parts.filter(({ transaction }) => transaction === id);
       if (id === fresh)
         await register(store, { ...request, args: { ...request.args, values: changes } }, own, id);
-      else
-        replaced.push(...(await amend(store, id === former?.id ? former : { id, others: [] }, changes, own)));
+      else replaced.push(await amend(store, id, changes, own));
     }
     saved = await store.pool.save(shown);
   } catch (error) {
@@ -182,7 +166,7 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
   const result: Part[] = [];
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
-  for (const { model, values, links: own = [], transaction } of parts) {
+  for (const { model, values, links: own, transaction } of parts) {
     const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
@@ -191,9 +175,11 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       const field = await made_once(fields, `${model}.${name}`, read);
       if (!field.target_model) continue;
       // The save that creates a line sends it without an id, so no other of its rows can name it.
-      const names_sibling =
-        !!transaction && [value].flat().some(id => creator_of_line(store, [name, id]) === transaction);
-      if (!own.includes(name) && names_sibling)
+      const is_sibling = (id: unknown) => {
+        const creator = creator_of_line(store, [name, id]);
+        return !!creator && (creator === transaction || store.refusals.has(creator));
+      };
+      if (own && !own.includes(name) && transaction && [value].flat().some(is_sibling))
         throw new NotOffline(names_new_line, String(field.description || name));
       const rows = await store.linked_records(field.target_model, [value].flat());
       if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
@@ -214,23 +200,6 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
 export async function free_copies(store: Database, transactions: readonly string[]): Promise<RecordCopy[]> {
   const copies = await store.copies(store.pending.copies_of(transactions));
   return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
-}
-
-/** Finds done transactions whose copies wait for no other one. Refused ones don't count. */
-async function find_ready<T extends DoneTransaction>(store: Database, done: readonly T[]) {
-  const ids = done.map(({ _id }) => _id);
-  const all = await store.copies(store.pending.copies_of(ids));
-  const existing = new Set(all.map(({ _id }) => _id));
-  const is_free = (copy: RecordCopy) => {
-    const left = store.pending.left_of(copy).filter(id => !ids.includes(id));
-    return left.every(id => !is_lasting(copy.id) && store.refusals.has(id));
-  };
-  const free = new Map(all.filter(is_free).map(copy => [copy._id, copy]));
-  const ready = done.filter(({ _id }) =>
-    store.pending.copies_of([_id]).every(copy => free.has(copy) || !existing.has(copy)),
-  );
-  const named = new Set(store.pending.copies_of(ready.map(({ _id }) => _id)));
-  return { ready, copies: [...free.values()].filter(({ _id }) => named.has(_id)) };
 }
 
 /**
@@ -255,8 +224,6 @@ export async function finish_done(store: Database): Promise<void> {
   );
   // Transactions of other devices stay, because only those devices know which copies they have changed.
   const done = all.filter(({ _id }) => store.pending.has(_id) && !store.pending.is_withdrawn(_id));
-  // Done transactions may have corrected refusals. Look now, because they are cleared away next.
-  await store.refusals.drop_corrected();
   done.push(...(await store.exclusively(() => find_cleared(store))));
   // Without the menu, no model seems to have copies, and all of these would be deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
@@ -271,11 +238,13 @@ export async function finish_done(store: Database): Promise<void> {
       ),
     ),
   );
-  await send_awaiting(store, sent);
+  // Whatever became of the others, the next saves of their records must go on, also those for other companies.
+  const ids = all.map(({ _id }) => _id);
+  await store.exclusively(async () => store.structure.bulkDocs(await next_saves(store, ids)));
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
-/** The record made offline by `origin` is on the server. The `later` transactions, and the copies, go on with it there. */
+/** The record made offline by `origin` is on the server. Its `later` saves, which have not left, and the copies go on there. */
 export async function go_on_there(
   store: Database,
   model: Model,
@@ -285,13 +254,6 @@ export async function go_on_there(
 ): Promise<void> {
   const { pending } = store;
   const ids = new Map([[made, id]]);
-  const waiting = await store.outbox.read_all(later);
-  await store.structure.bulkDocs(
-    waiting.map(each => {
-      const { [made]: _, ...dependencies } = each.dependencies ?? {};
-      return { ...each, args: members_with_ids(each.args, ids), dependencies };
-    }),
-  );
   const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
   const renamed = pending.rename(former, copy);
   const notes = await store.copies([...renamed.keys()]);
@@ -316,40 +278,22 @@ export async function go_on_there(
   await store.pool.write(copies);
 }
 
-/**
- * The server may have created a record and refused only a later change to it. From then on, that change belongs to the
- * record of the server, or the device would show both.
- */
-async function move_refused(store: Database, done: readonly SentTransaction[]): Promise<void> {
-  const { pending, refusals } = store;
-  for (const transaction of done) {
-    const { _id, args } = transaction;
-    // Without rows to compare, the id is only known if the server names it.
-    const [[made, id] = []] = id_given(transaction, []);
-    if (!made || !id || !(args.model! in store.pool.models)) continue;
-    const model = store.pool.get(args.model);
-    const later = pending.transactions_of(model.get_record_id(made)).filter(each => each !== _id);
-    if (!later.length || !later.every(each => refusals.has(each))) continue;
-    await go_on_there(store, model, _id, [made, id], later);
-  }
-}
-
-async function finish(store: Database, done: readonly SentTransaction[]): Promise<void> {
-  await store.exclusively(() => move_refused(store, done));
-  const first = await find_ready(store, done);
-  if (!first.ready.length) return;
-  const { records } = store;
+async function finish(store: Database, given: readonly SentTransaction[]): Promise<void> {
+  const { pending, records } = store;
+  if (!given.length) return;
   const asked_at = store.pool.writes;
-  const fresh = await read_again(store, first.ready, first.copies);
+  const known = await store.copies(pending.copies_of(given.map(({ _id }) => _id)));
+  const fresh = await read_again(store, given, known);
 
   await store.exclusively(async () => {
     // The user has switched to another company.
     if (store.records !== records) return;
     // One of these records was deleted offline meanwhile. The next attempt deletes it on the server first.
-    if (first.ready.some(({ _id }) => store.pending.is_withdrawn(_id))) return;
-    // Another save may have changed a copy meanwhile.
-    const { ready, copies } = await find_ready(store, first.ready);
-    const is_ready = new Set(ready.map(({ _id }) => _id));
+    if (given.some(({ _id }) => pending.is_withdrawn(_id))) return;
+    const done = await go_on_with_created(store, given, fresh);
+    const ids = done.map(({ _id }) => _id);
+    // Saves may have changed a copy meanwhile.
+    const copies = await store.copies(pending.copies_of(ids));
     const waiting = new Set(copies.map(({ _id }) => _id));
     for (const [name, rows] of fresh) {
       const model = store.pool.get(name);
@@ -358,28 +302,52 @@ async function finish(store: Database, done: readonly SentTransaction[]): Promis
       for (const row of rows) {
         const id = model.get_record_id(row.id);
         const copy = stored.get(id);
-        const is_done = !!copy && waiting.delete(copy._id);
-        const left = copy ? store.pending.left_of(copy).filter(id => !is_ready.has(id)) : [];
+        const is_done = waiting.delete(id);
         // The record was saved or deleted while it was being read, so the device knows better.
         if (!is_done && model.is_newer(id, asked_at)) continue;
-        if (!left.length) documents.push(model.compose(row, copy && unmarked(copy)));
-        else if (is_done) {
-          // Offline, the user sees and corrects what was typed.
-          const typed = await typed_values(store, copy!, left);
-          documents.push({
-            ...model.compose({ ...row, ...typed }, unmarked(copy!)),
-            related_transactions: left,
-          });
-        }
+        const left = pending.transactions_of(id).filter(each => !ids.includes(each));
+        // The user sees and corrects what was typed.
+        const typed = copy && left.length ? await typed_values(store, copy, left) : {};
+        documents.push({
+          ...model.compose({ ...row, ...typed }, copy && unmarked(copy)),
+          ...(left.length && { related_transactions: left }),
+        });
       }
       await model.write(documents);
     }
-    // These records were made on the device, or deleted on the server.
-    const gone = copies.filter(({ _id }) => waiting.has(_id));
+    // These records were made on the device, or deleted on the server. Other saves may still need their copies.
+    const is_free = ({ _id }: RecordCopy) => pending.transactions_of(_id).every(each => ids.includes(each));
+    const gone = copies.filter(copy => waiting.has(copy._id) && is_free(copy));
     await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
-    await delete_done(store, ready, fresh, copies);
+    await delete_done(store, done, fresh, copies);
   });
-  store.on_sent(first.copies);
+  store.on_sent(known);
+}
+
+/**
+ * The later saves of new records go on with the server's ids. Returns the transactions to clear away: if the id can't be
+ * found, the server needs the first save until it has carried out the next one, which names it in its `dependencies`.
+ */
+async function go_on_with_created(
+  store: Database,
+  done: readonly SentTransaction[],
+  fresh: ReadonlyMap<string, StoredRow[]>,
+): Promise<SentTransaction[]> {
+  const { outbox, pending } = store;
+  const given = new Map(done.flatMap(each => id_given(each, fresh.get(each.args.model ?? '') ?? [])));
+  const held = new Set((await outbox.all()).flatMap(({ _id, awaits }) => (awaits ? _id : [])));
+  const ready: SentTransaction[] = [];
+  for (const each of done) {
+    const [made] = Object.values(each.args.values ?? {}).flatMap(({ id }) => (is_lasting(id) ? id : []));
+    const copy = store.get_record_id(each.args.model ?? '', made);
+    const later = pending.transactions_of(copy).filter(id => !done.some(({ _id }) => _id === id));
+    const id = given.get(made!);
+    if (later.length && !(id && later.every(each => held.has(each)))) continue;
+    if (later.length)
+      await go_on_there(store, store.pool.get(each.args.model), each._id, [made!, id!], later);
+    ready.push(each);
+  }
+  return ready;
 }
 
 function unmarked({
@@ -434,38 +402,6 @@ function ids_made(
   return with_ids_of_lines(given, store.pending.note_of(transaction._id) ?? {}, copies, fresh);
 }
 
-/**
- * Sends the saves that name new lines as soon as these lines are stored. A line that isn't found keeps its id from this
- * device. The server refuses that, and then the user chooses again.
- */
-async function send_awaiting(store: Database, done: readonly SentTransaction[]): Promise<void> {
-  const { outbox, pending } = store;
-  for (const { _id, awaits } of await outbox.all()) {
-    if (!awaits || !pending.has(_id)) continue;
-    const creators = new Set(awaits.flatMap(id => pending.origin_of(id) ?? []));
-    const stored = done.filter(each => creators.has(each._id));
-    if (stored.length < creators.size) continue;
-    const copies = await store.copies(pending.copies_of([...creators]));
-    const fresh = await read_again(store, stored, copies);
-    const ids = new Map(stored.flatMap(each => ids_made(store, each, fresh, copies)));
-    await store.exclusively(async () => {
-      const transaction = await outbox.read(_id);
-      if (!transaction) return;
-      // The user may have chosen other lines meanwhile.
-      const others = transaction.awaits?.filter(id => !awaits.includes(id));
-      const left = Object.entries(transaction.dependencies ?? {}).filter(
-        ([id]) => !ids.has(Number(id)) && !awaits.includes(Number(id)),
-      );
-      await store.structure.put({
-        ...transaction,
-        args: members_with_ids(store.with_server_ids(transaction.args)!, ids),
-        dependencies: Object.fromEntries(left),
-        awaits: others?.length ? others : undefined,
-      });
-    });
-  }
-}
-
 async function delete_done(
   store: Database,
   done: readonly SentTransaction[],
@@ -479,8 +415,9 @@ async function delete_done(
   }
   const known = new Map((await store.copies(created.map(({ _id }) => _id))).map(each => [each._id, each]));
   await store.records.bulkDocs(created.map(each => ({ ...known.get(each._id), ...each })));
+  const ids = done.map(({ _id }) => _id);
   const left = done.filter(({ _rev }) => _rev);
-  await store.structure.bulkDocs(left.map(deletion_of));
-  await store.pending.clear(done.map(({ _id }) => _id));
+  await store.structure.bulkDocs([...left.map(deletion_of), ...(await next_saves(store, ids))]);
+  await store.pending.clear(ids);
   await store.updatePendingTransactionQty();
 }
