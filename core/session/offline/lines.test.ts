@@ -306,7 +306,9 @@ test('a refused line can be corrected, and is not lost by other saves', async ()
   const other = await open_sale(1);
   expect(other.shown()).toEqual([...first, '3,0,New'].sort());
   other.line('').set_value('note', 'Ring twice');
+  const [asked] = dialog_queue;
   await other.save();
+  await vi.waitFor(() => expect(dialog_queue).not.toContain(asked), patience);
   const again = await open_sale(await to_correct());
   again.line('New').set_value('quantity', 4);
   await again.save();
@@ -396,6 +398,24 @@ test('a refused save is sent again after a later one that the server takes', asy
   await all_sent();
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Refused', date: '2026-03-11' });
 });
+
+test.each([false, true])(
+  'a line that was refused in its own list can be corrected in its sale (online: %s)',
+  async online => {
+    await go_out();
+    await save_values('sale.line', { id: 1, quantity: 0, note: 'Typed' });
+    phone.network(true);
+    expect(await to_correct()).toBe(1);
+    phone.network(online);
+    const form = await open_sale(1);
+    form.line('Typed').set_value('quantity', 7);
+    await form.save();
+    phone.network(true);
+    await all_sent();
+    expect(server.world.db.get('sale.line', 1)).toMatchObject({ quantity: 7, note: 'Typed' });
+    await vi.waitFor(() => expect(form.line('Typed').get_value('quantity')).toBe(7));
+  },
+);
 
 test('without its refused line, a save is sent again', async () => {
   await go_out();

@@ -86,7 +86,9 @@ export async function split(
       const known = Object.keys(links).filter(link => Object.hasOwn(row, link));
       // A new record has another id in its form, which its rows may contain.
       const linked = { ...row, ...Object.fromEntries(known.map(link => [link, links[link]])) };
-      const below = await split(store, model_of(list), linked, origin ?? transaction);
+      // A refused save is joined with this one, which can correct its new rows.
+      const creator = origin && !store.refusals.has(origin) ? origin : transaction;
+      const below = await split(store, model_of(list), linked, creator);
       for (const [each, part] of below.sent)
         if (!is_unchanged(part)) rows.set(each, [...(rows.get(each) ?? []), part]);
       const [copy, ...others] = below.parts;
@@ -103,10 +105,11 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   const dependencies: { [record_id: string]: string } = {};
   const awaits: number[] = [];
   const made: number[] = [];
+  const rows = new Set(parts.flatMap(({ values, links }) => (links ? values.id : [])));
   for (const id of lasting_ids_in(sent)) {
     const origin = store.pending.origin_of(id);
     if (!origin) made.push(id);
-    else if (origin === transaction) continue;
+    else if (origin === transaction || rows.has(id)) continue;
     else {
       dependencies[id] = origin;
       if (store.pending.is_line(id)) awaits.push(id);

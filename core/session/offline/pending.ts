@@ -234,6 +234,10 @@ export class PendingWork {
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);
   }
+  /** The transactions that save a record by itself, not as a row in a list of another one. */
+  saves_of(copy: string): string[] {
+    return this.transactions_of(copy).filter(id => !this.notes.get(id)!.lines?.[copy]);
+  }
   copies_of(transactions: readonly string[]): string[] {
     return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];
   }

@@ -31,8 +31,8 @@ export class Refusals {
   private readonly told = new Map<string, string>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
-  /** The last question about a refusal. The next one waits until it is answered. */
-  private question?: DialogNotification;
+  /** The last question, and the refused transaction. One about another transaction waits until it is answered. */
+  private question?: { id: string; dialog: DialogNotification };
 
   /** Pending while the form that "Correct" opens is loading. */
   private opening?: Promise<void>;
@@ -95,7 +95,8 @@ export class Refusals {
       if (this.told.get(_id) === refusal) continue;
       // The server may refuse the rest with the same words, so this refusal doesn't count as told.
       if (await this.drop_deleted_rows(_id)) continue;
-      if (this.question?.is_open || this.opening || this.is_correcting_other(_id)) continue;
+      const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
+      if (is_asking_other || this.opening || this.is_correcting_other(_id)) continue;
       this.told.set(_id, refusal);
       await this.ask_about(_id);
     }
@@ -166,7 +167,9 @@ export class Refusals {
       ['Discard', 'warning_border', discard],
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
-    this.question = ask_person(connection, message, choices, { once: true });
+    // It may have been refused once more, together with what was saved since.
+    if (this.question?.id === id) this.question.dialog.remove();
+    this.question = { id, dialog: ask_person(connection, message, choices, { once: true }) };
   }
 
   /** The question about a refused transaction. Undefined if it isn't refused any more. */

@@ -7,10 +7,11 @@ import type { Database } from './database';
 import { is_row } from './documents';
 import { with_files } from './files';
 import { type Part, split } from './lines';
+import { join_stuck } from './one-by-one';
 import { is_lasting, lasting_ids_in } from './pending';
 import { NotOffline } from './selectors';
 import { typed_values, without_twins } from './sent';
-import { with_links } from './transactions';
+import { correct_rows, with_links } from './transactions';
 
 /** Milliseconds that a command waits for earlier saves to reach the server. */
 const longest_wait = 15_000;
@@ -175,7 +176,9 @@ export async function mirror(
         });
         const rows = parts.slice(1).filter(row => row.values.id > 0);
         await store.pool.save(await with_links(store, rows), answered_at);
+        await correct_rows(store, { type, path, args }, rows);
       }
+      await join_stuck(store);
     });
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];

@@ -40,9 +40,7 @@ export async function register(
   created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
-  const follows = parts.some(
-    ({ model, values, links }) => !links && store.pending.transactions_of(`${model}:${values.id}`).length,
-  );
+  const follows = parts.some(({ model, values }) => store.pending.saves_of(`${model}:${values.id}`).length);
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
@@ -89,7 +87,23 @@ export function save_offline(
 const creator_of_line = ({ pending }: Database, [name, value]: [string, unknown]) =>
   name !== 'id' && is_lasting(value) && pending.is_line(value) ? pending.origin_of(value) : undefined;
 
+/** Fields that name a new line of the record itself go into a save of their own, which awaits the line's id. */
 async function save_now(store: Database, request: OfflineRequest) {
+  const { args } = request;
+  const [[key, record] = [], ...others] = Object.entries(args?.values ?? {});
+  const own = store.pending.saves_of(store.get_record_id(args?.model ?? '', record?.id));
+  const names_own_line = (member: [string, unknown]) => own.includes(creator_of_line(store, member) ?? '');
+  const members = Object.entries(record ?? {});
+  if (others.length || !members.some(names_own_line)) return save_at_once(store, request);
+  const save_those = (is_wanted: (member: [string, unknown]) => boolean) => {
+    const values = { [key!]: { ...Object.fromEntries(members.filter(is_wanted)), id: record!.id } };
+    return save_at_once(store, { ...request, args: { ...args, values } });
+  };
+  await save_those(member => !names_own_line(member));
+  return save_those(names_own_line);
+}
+
+async function save_at_once(store: Database, request: OfflineRequest) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
@@ -112,7 +126,7 @@ async function save_now(store: Database, request: OfflineRequest) {
     Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
   // A refused save is sent again together with this one. The server may accept it now.
-  if (parts.some(({ values: { id } }) => store.refusals.words_about(model.name, id))) changed.add(fresh);
+  if (Object.values(values).some(({ id }) => is_refused_itself(store, model.name, id))) changed.add(fresh);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
@@ -131,6 +145,7 @@ async function save_now(store: Database, request: OfflineRequest) {
     await take_back(store, fresh, replaced);
     throw error;
   }
+  await correct_rows(store, request, parts);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
@@ -138,6 +153,19 @@ async function save_now(store: Database, request: OfflineRequest) {
   return Object.fromEntries(
     (await model.shown_in(undefined, rows)).map(row => [sent_as.get(String(row.id)) ?? row.id, row]),
   );
+}
+
+const is_refused_itself = ({ pending, refusals }: Database, model: string, id: RecordId) =>
+  pending.saves_of(`${model}:${id}`).some(each => refusals.has(each));
+
+/** Rows that were refused in a list of their own may be corrected within their record. Saves them there, too. */
+export async function correct_rows(store: Database, request: OfflineRequest, parts: readonly Part[]) {
+  for (const { model, values, links } of parts) {
+    if (!links || !is_refused_itself(store, model, values.id)) continue;
+    const own = Object.fromEntries(Object.entries(values).filter(([name]) => !links.includes(name)));
+    const args = { ...request.args, model, values: { [values.id]: own as StoredRow } };
+    await save_now(store, { ...request, args });
+  }
 }
 
 async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
