@@ -28,6 +28,7 @@ import { settle_doubts } from './doubts';
 import { FieldsHandler } from './fields';
 import { KeptAnswers } from './kept-answers';
 import { type Found, Pool } from './models';
+import { join_stuck } from './one-by-one';
 import { denied, Outbox } from './outbox';
 import { members_with_ids, PendingWork } from './pending';
 import { Refusals } from './refusals';
@@ -335,7 +336,10 @@ export class Database {
   async note_denied(id: string): Promise<void> {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
-    await this.exclusively(() => this.outbox.note_open(id, { denied: true }));
+    await this.exclusively(async () => {
+      await this.outbox.note_open(id, { denied: true });
+      await join_stuck(this);
+    });
   }
   /** Called when the server accepts what was saved on this device. */
   note_exchange() {
@@ -510,14 +514,9 @@ export class Database {
     return this.pending_transaction_qty;
   }
   async countNewTransactions(): Promise<number> {
-    return (await this.new_transactions()).length;
-  }
-  /** The ids of the transactions that the server has not carried out yet. */
-  async new_transactions(): Promise<string[]> {
     // A save is stored before it is counted, so it must not fail if the server's function does.
     const rows = await this.views.query('pending_transactions/new').catch(() => []);
-    if (rows.length) return rows.map(({ id }) => id);
-    return (await this.outbox.all()).flatMap(({ _id, status }) => (status === 'new' ? _id : []));
+    return rows.length || (await this.outbox.all()).filter(({ status }) => status === 'new').length;
   }
   async getRelatedRecords(transactions: string[]) {
     const copies = await free_copies(this, transactions);

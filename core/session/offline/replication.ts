@@ -62,7 +62,7 @@ export class Replications {
     const options = { ...in_batches, live, retry, back_off_function, query_params: { user: store.user } };
     /** The revisions that the server didn't take. The next exchange tries them again. */
     const denied = new Set<string | undefined>();
-    const filter = (document: Document) => is_transaction(document) && !denied.has(document._rev);
+    const filter = (document: Document) => may_leave(document) && !denied.has(document._rev);
     const push = (more?: Partial<ReplicationOptions>) => {
       const replication = store.structure.replicate.to(remote, { ...options, filter, ...more });
       replication.on('error', () => {});
@@ -75,7 +75,8 @@ export class Replications {
       return this.follow(replication);
     };
     const push_all = async () => {
-      const doc_ids = await store.new_transactions();
+      const all = (await store.outbox.all()).filter(each => each.status !== 'done' && may_leave(each));
+      const doc_ids = all.map(({ _id }) => _id);
       if (running !== this.running) return false;
       // The server may have lost transactions that it had already, so compare all that wait.
       const waiting = { live: false, checkpoint: false, doc_ids } as const;
@@ -114,5 +115,5 @@ export class Replications {
 }
 
 /** Selects what leaves the device: the user's transactions and their deletions. */
-const is_transaction = ({ _id, doubt, awaits }: Document) =>
+const may_leave = ({ _id, doubt, awaits }: { _id: string; doubt?: unknown; awaits?: unknown }) =>
   _id.startsWith('pending_transactions:') && !doubt && !awaits;

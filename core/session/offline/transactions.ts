@@ -366,13 +366,15 @@ async function go_on_with_created(
   const held = new Set((await outbox.all()).flatMap(({ _id, awaits }) => (awaits ? _id : [])));
   const ready: SentTransaction[] = [];
   for (const each of done) {
+    const model = store.pool.models[each.args.model ?? ''];
     const [made] = Object.values(each.args.values ?? {}).flatMap(({ id }) => (is_lasting(id) ? id : []));
     const copy = store.get_record_id(each.args.model ?? '', made);
     const later = pending.transactions_of(copy).filter(id => !done.some(({ _id }) => _id === id));
     const id = given.get(made!);
-    if (later.length && !(id && later.every(each => held.has(each)))) continue;
-    if (later.length)
-      await go_on_there(store, store.pool.get(each.args.model), each._id, [made!, id!], later);
+    if (later.length) {
+      if (!model || !id || !later.every(each => held.has(each))) continue;
+      await go_on_there(store, model, each._id, [made!, id], later);
+    }
     ready.push(each);
   }
   return ready;
