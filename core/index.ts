@@ -95,7 +95,7 @@ export { register_texts } from './session/locale';
 export { Menu } from './session/menu';
 export { EventPoller } from './session/notification-poller';
 export type { NotificationStore, ServerNotification } from './session/notification-store';
-export { SyncStatus } from './session/offline/sync-status';
+export { SyncStatus } from './session/offline/sync/sync-status';
 export { AppContextProvider, AppRoot, ConnectionProvider } from './session/providers';
 export {
   defaultFavoriteLabel,

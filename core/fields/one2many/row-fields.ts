@@ -14,7 +14,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { is_kept } from '../../session/in-sight';
-import { copy_mark, is_unread, mark_copy } from '../../session/offline/unread';
+import { copy_mark, is_unread, mark_copy } from '../../session/offline/copies/unread';
 import { createField } from '../create-field';
 import type { One2ManyField } from './one2many';
 

@@ -3,7 +3,7 @@ import { is_data, may_be_value } from '../../expr/common/data';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { Screen } from '../../screens/screen/screen';
-import { copy_mark, is_copy, is_unread } from '../../session/offline/unread';
+import { copy_mark, is_copy, is_unread } from '../../session/offline/copies/unread';
 import { own } from '../by-name';
 import type { NewCalculatedValue } from '../holders/calculated-value';
 import type { StateAttrs } from '../holders/state-attrs';

@@ -4,7 +4,7 @@ import { Unreachable } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { few_at_once } from '../../session/few-at-once';
-import { is_unread } from '../../session/offline/unread';
+import { is_unread } from '../../session/offline/copies/unread';
 import { portions_of } from '../../session/portions';
 import { read_apart, read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';

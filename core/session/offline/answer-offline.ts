@@ -2,8 +2,8 @@ import type { Connection } from '../connection/connection';
 import type { OfflineRequest } from '../services';
 import { translated } from '../translated';
 import type { RequestArgs } from '../types';
+import { NoModel, NotOffline } from './copies/selectors';
 import type { Database } from './database';
-import { NoModel, NotOffline } from './selectors';
 
 /**
  * Answers a request from the device's store. Undefined for a read that the device can't answer. A write that the

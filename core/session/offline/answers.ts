@@ -1,8 +1,8 @@
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { as_row } from './copies/rows';
 import type { Database } from './database';
-import { delete_on_device } from './deletions';
-import { as_row } from './rows';
-import { save_offline } from './transactions';
+import { delete_on_device } from './saves/deletions';
+import { save_offline } from './saves/saving';
 
 export type Getter = (args: OfflineArgs, request: OfflineRequest) => Promise<unknown>;
 

@@ -13,7 +13,12 @@ import { begin_in_session } from '../session-owner';
 import { translated } from '../translated';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { type Getter, path_getters } from './answers';
-import { drop_unsent } from './deletions';
+import { FieldsHandler } from './copies/fields';
+import { KeptAnswers } from './copies/kept-answers';
+import { type Found, Pool } from './copies/models';
+import { as_row } from './copies/rows';
+import type { Selector } from './copies/selectors';
+import { DesignViews } from './copies/views';
 import {
   type Document,
   type Documents,
@@ -24,24 +29,20 @@ import {
   read_document,
   type Written,
 } from './documents';
-import { settle_doubts } from './doubts';
-import { FieldsHandler } from './fields';
-import { KeptAnswers } from './kept-answers';
-import { type Found, Pool } from './models';
-import { join_stuck } from './one-by-one';
-import { denied, Outbox } from './outbox';
-import { members_with_ids, PendingWork } from './pending';
-import { Refusals } from './refusals';
-import { open_remote } from './remote';
-import { Replications } from './replication';
 import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './requests';
-import { as_row } from './rows';
-import type { Selector } from './selectors';
-import { note_waiting, others_wait } from './shared-device';
-import { complete_open_forms, take_over_sent } from './take-over';
-import { finish_done, free_copies, register } from './transactions';
-import { DesignViews } from './views';
-import { title_of, type WaitingRecord, waiting_records } from './waiting-work';
+import { drop_unsent } from './saves/deletions';
+import { settle_doubts } from './saves/doubts';
+import { finish_done, free_copies } from './saves/finishing';
+import { join_stuck } from './saves/one-by-one';
+import { denied, Outbox } from './saves/outbox';
+import { members_with_ids, PendingWork } from './saves/pending';
+import { Refusals } from './saves/refusals';
+import { register } from './saves/saving';
+import { complete_open_forms, take_over_sent } from './saves/take-over';
+import { title_of, type WaitingRecord, waiting_records } from './saves/waiting-work';
+import { open_remote } from './sync/remote';
+import { Replications } from './sync/replication';
+import { note_waiting, others_wait } from './sync/shared-device';
 
 type Part = false | 'syncing' | 'synced';
 

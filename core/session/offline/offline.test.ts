@@ -10,7 +10,7 @@ import { ScreenGroup } from '../screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { read_document } from './documents';
-import { denied } from './outbox';
+import { denied } from './saves/outbox';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;

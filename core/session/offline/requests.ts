@@ -3,15 +3,15 @@ import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import { is_object, same_id, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { with_files } from './copies/files';
+import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
-import { with_files } from './files';
-import { type Part, split } from './lines';
-import { join_stuck } from './one-by-one';
-import { is_lasting, lasting_ids_in } from './pending';
-import { NotOffline } from './selectors';
-import { typed_values, without_twins } from './sent';
-import { correct_rows, with_links } from './transactions';
+import { type Part, split } from './saves/lines';
+import { join_stuck } from './saves/one-by-one';
+import { is_lasting, lasting_ids_in } from './saves/pending';
+import { correct_rows, with_links } from './saves/saving';
+import { typed_values, without_twins } from './saves/sent';
 
 /** Milliseconds that a command waits for earlier saves to reach the server. */
 const longest_wait = 15_000;

@@ -11,7 +11,7 @@ import { snack_texts } from '../testing';
 import { Theme } from '../theme';
 import { sign_out } from '../unsaved-work';
 import { unsent_files } from '../unsent-files';
-import { throttled } from './remote';
+import { throttled } from './sync/remote';
 import { lose_answer, Phone, with_short_pauses } from './testing';
 
 let server: DevServer;

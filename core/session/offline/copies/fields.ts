@@ -1,0 +1,114 @@
+import type { FieldDefinition } from '../../../fields/types';
+import type { RecordValues } from '../../../records/types';
+import type { ViewDefinition, ViewId } from '../../../screens/types';
+import { same_id } from '../../answers';
+import type { Connection } from '../../connection/connection';
+import { is_text } from '../../reading';
+import type { OfflineArgs } from '../../services';
+import type { Database } from '../database';
+import { as_row } from './rows';
+import type { ViewRow } from './views';
+
+/** The key of a row as a list. The view's id comes first. */
+export const parts_of = ({ key }: ViewRow): unknown[] => (Array.isArray(key) ? key : [key]);
+
+/** Orders rows by the second part of their key: numbers by size, texts by letters. */
+function by_key(one: ViewRow, other: ViewRow): number {
+  const [left, right] = [parts_of(one)[1], parts_of(other)[1]];
+  if (typeof left === 'number' && typeof right === 'number') return left - right;
+  return String(left ?? '') < String(right ?? '') ? -1 : left === right ? 0 : 1;
+}
+
+/** Answers requests about views and fields from the descriptions that the server has sent to the device. */
+export class FieldsHandler {
+  constructor(
+    readonly db: Database,
+    readonly connection: Connection,
+  ) {}
+
+  getFieldById(id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
+    return this.db.getDocument<FieldDefinition>(`fields:${id}`);
+  }
+
+  async getExtraViews(view: ViewDefinition, args: OfflineArgs): Promise<unknown[]> {
+    if (args.pivot_values && Object.keys(args.pivot_values).length) return [];
+    const rows = await this.db.pool.get(args.model).get_data({ search: args.search });
+    const extra = Array.isArray(rows) && rows[0]?.[view.extended_models_fname ?? ''];
+    return Array.isArray(extra) ? extra : [];
+  }
+
+  async getFields(args: OfflineArgs): Promise<unknown[]> {
+    const { view_id } = args;
+    const view = await this.db.structure.get<ViewDefinition>(`views:${view_id}`);
+    const extra = view.multi_model_view ? await this.getExtraViews(view, args) : [];
+    if (extra.length) {
+      const mixed = await this.db.getDocument<{ fields: FieldDefinition[] }>(
+        `multi_model_fields:${view_id}_${extra.join('_')}`,
+      );
+      if (mixed.fields) return mixed.fields;
+    }
+    const rows = (await this.db.views.query('fields/by_view')).filter(row =>
+      same_id(parts_of(row)[0], view_id),
+    );
+    return Promise.all(rows.sort(by_key).map(async ({ id }) => as_row(await this.db.getDocument(id))));
+  }
+
+  /** The names of a view's fields. */
+  async names_of(view_id: ViewId | undefined): Promise<ReadonlySet<string>> {
+    const rows = await this.db.views.query('fields/field_by_name');
+    const own = rows.filter(row => same_id(parts_of(row)[0], view_id));
+    return new Set(own.map(row => String(parts_of(row)[1])));
+  }
+
+  private async find_row(name: string, view_id: ViewId | undefined): Promise<ViewRow | undefined> {
+    const rows = await this.db.views.query('fields/field_by_name');
+    return rows.find(row => parts_of(row)[1] === name && same_id(parts_of(row)[0], view_id));
+  }
+
+  /** A field of a view, or of another view of its model: forms have fields that their list doesn't have. */
+  async getFieldByName(name: string, view_id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
+    const model = this.db.model_of_route(view_id);
+    const others = this.connection.offline_routes.filter(route => route.model === model);
+    for (const id of [view_id, ...others.map(route => route.id)]) {
+      const row = await this.find_row(name, id);
+      if (row) return this.db.getDocument<FieldDefinition>(row.id);
+    }
+    return {};
+  }
+
+  /** The form in which the records of a model open. */
+  form_of(model: string) {
+    return this.connection.offline_routes.find(route => route.model === model && route.type === 'form');
+  }
+  /** Whether users can't type this field in the form of its model, so that only the server fills it in. */
+  async is_read_only(name: string, model: string, view_id: ViewId): Promise<boolean> {
+    return !!(await this.getFieldByName(name, this.form_of(model)?.id ?? view_id)).readonly;
+  }
+
+  async getFieldType(name: string, view_id: ViewId): Promise<string | false> {
+    const type = (await this.find_row(name, view_id))?.value;
+    return is_text(type) && type;
+  }
+
+  async getFieldOptions(args: OfflineArgs): Promise<RecordValues[]> {
+    const { target_model, domain, read_fields } = await this.getFieldById(args.id);
+    if (!target_model) return [];
+    const { docs } = await this.db.pool.get(target_model).search({
+      domain: domain ? { values: args.search ?? [], expr: domain } : undefined,
+      fnames: [
+        'id',
+        'rec_name',
+        ...String(read_fields || '')
+          .split(',')
+          .filter(Boolean),
+      ],
+    });
+    return docs;
+  }
+  /** The linked records of a field, whose names a form asks for when it only has their ids. */
+  async getOptionValues({ id, ids }: OfflineArgs): Promise<RecordValues[] | undefined> {
+    const { target_model } = await this.getFieldById(id);
+    const rows = await this.db.linked_records(String(target_model), [ids].flat());
+    return rows.length ? rows : undefined;
+  }
+}

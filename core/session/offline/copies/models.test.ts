@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import type { Database } from '../database';
+import { Model, type Pool } from './models';
+
+test('reads a list from the device again after the first attempt failed', async () => {
+  let is_locked = true;
+  const records = {
+    allDocs: async () => ({ rows: [] }),
+    get: async () => {
+      throw is_locked ? new Error('The database is locked') : { name: 'not_found' };
+    },
+  };
+  const db = { records } as unknown as Database;
+  const model = new Model({ db } as Pool, 'party', 10);
+  const find = () => model.find({ selector: {} });
+  await expect(find()).rejects.toThrow('locked');
+  is_locked = false;
+  expect(await find()).toEqual({ docs: [] });
+});

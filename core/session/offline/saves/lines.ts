@@ -1,0 +1,185 @@
+import { domain_to_object } from '../../../expr/common/domains';
+import { filled_domain } from '../../../expr/domain/text';
+import type { Clause } from '../../../expr/types';
+import type { FieldDefinition } from '../../../fields/types';
+import type { RecordValues, StoredRow } from '../../../records/types';
+import { is_object } from '../../answers';
+import { parts_of } from '../copies/fields';
+import type { Found } from '../copies/models';
+import { NotOffline } from '../copies/selectors';
+import type { Database } from '../database';
+import { is_row } from '../documents';
+import { lasting_ids_in, type Note, with_lasting_ids } from './pending';
+
+/*
+ * The rows in the lists of a record, such as the lines of an order. On the device, as on the server, they are records of
+ * their own model, and the search of the list finds them. A save sends them inside their record. The server tells only
+ * the id of that record, so no later save can name a row that this one creates.
+ */
+
+/** The copy of a row, or of the record itself, with the values that a save writes into it. */
+export interface Part {
+  model: string;
+  values: StoredRow;
+  /** For a row: the fields that link it to its record. */
+  links?: readonly string[];
+  /** The transaction that sends these values, unless they come from the server. */
+  transaction?: string;
+}
+
+/** The lists in the forms of a model, by the name of their field. */
+async function lists_of(store: Database, model: string): Promise<Map<string, Partial<FieldDefinition>>> {
+  const views = new Set(
+    store.connection.offline_routes.filter(route => route.model === model).map(({ id }) => String(id)),
+  );
+  const rows = await store.views.query('fields/field_by_name');
+  const lists = rows.filter(
+    row => String(row.value).endsWith('one2many') && views.has(String(parts_of(row)[0])),
+  );
+  const fields = await Promise.all(lists.map(({ id }) => store.getDocument<FieldDefinition>(id)));
+  return new Map(fields.map(field => [String(field.name), field]));
+}
+
+const model_of = ({ display_view, target_model }: Partial<FieldDefinition>) =>
+  String(display_view?.model || target_model || '');
+
+/** The values by which the search of a list finds the rows of this record. */
+const links_to = (record: RecordValues, model: string, { domain }: Partial<FieldDefinition>): RecordValues =>
+  typeof domain === 'string' ? domain_to_object(filled_domain({ ...record, _model: model }, domain)) : {};
+
+const needs_network =
+  'You are offline: "{name}" can only be changed with a network. Your changes are still here.';
+export const may_exist =
+  'The server may already have this new line. You can change it as soon as the server has answered.';
+
+/**
+ * Splits a save into what each transaction sends, and what the copies get. A row belongs to the transaction that creates
+ * it, and everything else to `transaction`.
+ */
+export async function split(
+  store: Database,
+  model: string,
+  record: StoredRow,
+  transaction = '',
+): Promise<{ sent: Map<string, StoredRow>; parts: Part[] }> {
+  const arrays = Object.entries(record).filter(([, value]) => Array.isArray(value));
+  const known_lists = arrays.length ? await lists_of(store, model) : undefined;
+  const lists = arrays.filter(([name]) => known_lists!.has(name));
+  const own = { ...record };
+  for (const [name] of lists) delete own[name];
+  const sent = new Map([[transaction, own]]);
+  const parts: Part[] = [];
+  for (const [name, value] of lists) {
+    const list = known_lists!.get(name)!;
+    const rows = new Map<string, StoredRow[]>();
+    for (const given of (value as unknown[]).filter(is_object)) {
+      const [row] = is_row(given)
+        ? [given]
+        : Object.values(with_lasting_ids({ new: { ...given, id: -1 } }).values);
+      const origin = store.pending.origin_of(row.id);
+      // Rows that a save leaves out stay as they are, and a colleague may have deleted them meanwhile.
+      const is_unchanged = (each: StoredRow) => Object.keys(each).length === 1 && (row.id > 0 || !!origin);
+      if (is_unchanged(row)) continue;
+      if (!(model_of(list) in store.pool.models))
+        throw new NotOffline(needs_network, String(list.description || name));
+      const links = links_to(record, model, list);
+      const known = Object.keys(links).filter(link => Object.hasOwn(row, link));
+      // A new record has another id in its form, which its rows may contain.
+      const linked = { ...row, ...Object.fromEntries(known.map(link => [link, links[link]])) };
+      // A refused save is joined with this one, which can correct its new rows.
+      const creator = origin && !store.refusals.has(origin) ? origin : transaction;
+      const below = await split(store, model_of(list), linked, creator);
+      for (const [each, part] of below.sent)
+        if (!is_unchanged(part)) rows.set(each, [...(rows.get(each) ?? []), part]);
+      const [copy, ...others] = below.parts;
+      const values = { ...copy.values, ...links };
+      parts.push({ ...copy, values, links: Object.keys(links) }, ...others);
+    }
+    for (const [each, part] of rows) sent.set(each, { id: record.id, ...sent.get(each), [name]: part });
+  }
+  return { sent, parts: [{ model, values: own, transaction }, ...parts] };
+}
+
+/** What the device notes of a save. The records that it creates itself are no dependencies. */
+export async function noted(store: Database, parts: readonly Part[], sent: unknown, transaction?: string) {
+  const dependencies: { [record_id: string]: string } = {};
+  const awaits: number[] = [];
+  const made: number[] = [];
+  const rows = new Set(parts.flatMap(({ values, links }) => (links ? values.id : [])));
+  for (const id of lasting_ids_in(sent)) {
+    const origin = store.pending.origin_of(id);
+    if (!origin) made.push(id);
+    else if (origin === transaction || rows.has(id)) continue;
+    else {
+      dependencies[id] = origin;
+      if (store.pending.is_line(id)) awaits.push(id);
+    }
+  }
+  const copies: string[] = [];
+  const names = new Set<string>();
+  let lines: Note['lines'];
+  const highest: { [model: string]: number } = {};
+  for (const { model, values, links } of parts) {
+    const copy = store.get_record_id(model, values.id);
+    copies.push(copy);
+    if (links) lines = { ...lines, [copy]: { names: Object.keys(values), links } };
+    else for (const name of Object.keys(values)) names.add(name);
+    if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
+  }
+  return {
+    dependencies,
+    ...(awaits.length && { awaits }),
+    note: { copies, made, names: [...names], lines, highest },
+  };
+}
+
+/** The rows that a record sends in its lists, by field. */
+export const rows_of = (record: RecordValues): [string, RecordValues[]][] =>
+  Object.entries(record).flatMap(([name, value]) => {
+    const rows = Array.isArray(value) ? value.filter(is_object) : [];
+    return rows.length ? [[name, rows]] : [];
+  });
+
+/** Adds the ids of the rows that the device has for the lists of a record. */
+export async function with_lists(store: Database, model: string, row: StoredRow): Promise<StoredRow> {
+  const found: RecordValues = {};
+  for (const [name, list] of await lists_of(store, model)) {
+    if (!(model_of(list) in store.pool.models)) continue;
+    const links = Object.entries(links_to(row, model, list));
+    const domain = { expr: links.map(([field, value]): Clause => [field, '=', value]) };
+    // Without the link in the copies, only the server knows the rows.
+    const rows =
+      links.length &&
+      (await store.pool
+        .get(model_of(list))
+        .search({ domain })
+        .catch(() => false));
+    if (is_object(rows)) found[name] = (rows as Found).docs.map(({ id }) => id);
+  }
+  return Object.assign(row, found);
+}
+
+/** Takes out the rows that the server no longer has. Their copies are added to `gone`. */
+export async function without_deleted(
+  store: Database,
+  model: string,
+  record: StoredRow,
+  gone: string[],
+): Promise<StoredRow> {
+  const left = { ...record };
+  const lists = await lists_of(store, model);
+  for (const [name, rows] of rows_of(record)) {
+    const line = store.pool.models[model_of(lists.get(name) ?? {})];
+    if (!line) continue;
+    const known = rows.map(({ id }) => Number(id)).filter(id => id > 0);
+    const found = new Set((await line.fetch(known)).map(({ id }) => id));
+    const deleted = known.filter(id => !found.has(id));
+    gone.push(...deleted.map(id => line.get_record_id(id)));
+    left[name] = await Promise.all(
+      rows
+        .filter(({ id }) => !deleted.includes(Number(id)))
+        .map(row => without_deleted(store, line.name, row as StoredRow, gone)),
+    );
+  }
+  return left;
+}

@@ -1,0 +1,128 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { users } from '../../../../devserver/data/users';
+import { type DevServer, start_server } from '../../../../devserver/server';
+import '../../..';
+import type { RecordValues, StoredRow } from '../../../records/types';
+import type { PendingTransaction } from '../documents';
+import { Phone, with_short_pauses } from '../testing';
+
+let server: DevServer;
+let phone: Phone;
+/** The values of each save that the server has tried, with a refusal as "!". */
+let tried: string[];
+const patience = 60_000;
+with_short_pauses();
+
+beforeEach(async () => {
+  server = await start_server({ today: '2026-03-10' });
+  phone = new Phone(server.url);
+  tried = [];
+});
+afterEach(async () => {
+  await phone.close_app();
+  await server.close();
+});
+
+async function go_out(email = 'eva@example.com') {
+  await phone.sign_in(email);
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  phone.network(false);
+  const { id } = users.find(user => user.email === email)!;
+  const database = (server.sync as any).databases.get(id);
+  const put = database.put.bind(database);
+  // The server takes its time for each save.
+  database.put = async (done: PendingTransaction) => {
+    const { id: _, ...values }: RecordValues = Object.values(done.args?.values ?? {})[0] ?? {};
+    tried.push(
+      `${done.error ? '!' : ''}${Object.values(values).map(value => (Array.isArray(value) ? 'lines' : value))}`,
+    );
+    await new Promise(resolve => setTimeout(resolve, 30));
+    return put(done);
+  };
+}
+async function save(model: string, values: StoredRow): Promise<StoredRow> {
+  const args = { model, values: { [values.id]: values } };
+  const answer = (await phone.connection.dispatch('POST', '/data/save', args)) as { [id: string]: StoredRow };
+  return answer[values.id]!;
+}
+const all_sent = () => vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+const questions = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
+const is_asked = () => vi.waitFor(() => expect(questions()).toHaveLength(1), patience);
+const sale = () => server.world.db.get('sale', 1)!;
+
+test('the server gets each step of a record by itself, in order', async () => {
+  await go_out();
+  const { id } = await save('movement', { id: -1, reference: 'planned' });
+  for (const reference of ['started', 'done']) await save('movement', { id, reference });
+  phone.network(true);
+  await all_sent();
+  expect(tried).toEqual(['planned', 'started', 'done']);
+});
+
+test('a visit is not closed without its refused lines, and one question covers both', async () => {
+  await go_out();
+  await save('sale', { id: 1, lines: [{ id: -5, product: 3, quantity: 0, price: 5, note: 'New' }] });
+  await save('sale', { id: 1, comment: 'Closed' });
+  await save('sale', { id: 1, priority: 'urgent' });
+  phone.network(true);
+  await is_asked();
+  expect(tried).toEqual(['!lines', '!lines,Closed,urgent']);
+  expect(questions()[0]).toMatch(/Closed.*Urgent/s);
+  expect(sale()).not.toMatchObject({ comment: 'Closed' });
+
+  const search = [['note', '=', 'New']];
+  const asked = { view_id: 22, model: 'sale.line', search, order: [] };
+  const [line] = (await phone.connection.dispatch('GET', '/data/get', asked)) as StoredRow[];
+  await save('sale', { id: 1, lines: [{ id: line!.id, quantity: 2 }] });
+  await all_sent();
+  expect(sale()).toMatchObject({ comment: 'Closed', priority: 'urgent' });
+  expect(server.world.db.all('sale.line').filter(({ note }) => note === 'New')).toMatchObject([
+    { quantity: 2 },
+  ]);
+});
+
+test('changes of new records that are alike reach the right ones, though the server does not name them', async () => {
+  await go_out('rita@example.com');
+  const values = { title: 'Alike', state: 'open', start: '2026-03-10 08:00:00' };
+  for (const description of ['one', 'two']) {
+    const { id } = await save('task', { id: -1, ...values });
+    await save('task', { id, description: 'typed' });
+    await save('task', { id, description });
+  }
+  phone.network(true);
+  await all_sent();
+  const made = server.world.db.all('task').filter(({ title }) => title === 'Alike');
+  expect(made.map(({ description }) => description)).toEqual(['one', 'two']);
+});
+
+test('later saves for a company that the user has left are sent, too', async () => {
+  await go_out('rita@example.com');
+  for (const remark of ['one', 'two', 'three']) await save('movement', { id: 1, remark });
+  const upload = server.world.faults.hold({ path: '*/_changes' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  const { user_context } = phone.connection;
+  await (user_context && user_context.updateUserContext({ portal_company: 2 }));
+  upload.release();
+  await vi.waitFor(() => expect(server.world.db.get('movement', 1)!.remark).toBe('three'), patience);
+});
+
+test('work of an older version, which sent all saves at once, arrives once', async () => {
+  await go_out();
+  const { id } = await save('movement', { id: -1, reference: 'OLD', quantity: 1 });
+  for (const quantity of [2, 3]) await save('movement', { id, quantity });
+  const lines = [{ id: -5, product: 3, quantity: 2, price: 5, note: 'New' }];
+  for (const comment of ['one', 'two']) await save('sale', { id: 1, comment, lines });
+  const { store } = phone;
+  const all = await store.outbox.read_all(store.pending.own);
+  await store.structure.bulkDocs(all.map(({ awaits: _, ...each }) => each as PendingTransaction));
+  await phone.close_app();
+  await phone.open_app();
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+  await all_sent();
+  const { db } = server.world;
+  expect(db.all('movement').filter(({ reference }) => reference === 'OLD')).toMatchObject([{ quantity: 3 }]);
+  expect(sale().comment).toBe('two');
+  expect(db.all('sale.line').filter(({ note }) => note === 'New')).toHaveLength(2);
+});

@@ -1,0 +1,87 @@
+import type { RecordValues, StoredRow } from '../../../records/types';
+import type { Database } from '../database';
+import type { PendingTransaction } from '../documents';
+import { joined_records, send_anew } from './amending';
+import { noted } from './lines';
+import { is_refused, type LightTransaction } from './outbox';
+
+/*
+ * The server gets the saves of a record one by one: the next one leaves the device when the server has carried out the one
+ * before. If the server refuses one, it gets that one once more, joined with all later ones, because users have often
+ * corrected the mistake already. Only then they are asked.
+ */
+
+/** The saves of each record, the oldest first, without those that are over. */
+async function saves_by_record(store: Database, is_over: (transaction: LightTransaction) => boolean) {
+  const { outbox, pending } = store;
+  const left = (await outbox.all()).filter(each => !is_over(each) && !pending.is_withdrawn(each._id));
+  const saves = new Map<string, LightTransaction[]>();
+  for (const each of left.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at))) {
+    const [record] = Object.values(each.args.values ?? {});
+    // Saves from other devices, and for other companies, take turns among themselves.
+    const key = `${pending.has(each._id)} ${store.get_record_id(each.args.model ?? '', record?.id)}`;
+    saves.set(key, [...(saves.get(key) ?? []), each]);
+  }
+  return [...saves.values()];
+}
+
+/** Puts the server's ids in the place of those that records and lines had on this device. */
+export function with_known_ids(store: Database, transaction: PendingTransaction): PendingTransaction {
+  const { created } = store.pending;
+  const left = Object.entries(transaction.dependencies ?? {}).filter(([id]) => !created.has(Number(id)));
+  const args = store.with_server_ids(transaction.args)!;
+  return { ...transaction, args, dependencies: Object.fromEntries(left) };
+}
+
+/** The saves that may leave the device after the `done` ones, as they must be written for that. */
+export async function next_saves(store: Database, done: readonly string[]): Promise<PendingTransaction[]> {
+  const { outbox, pending } = store;
+  const may_leave = ({ _id, awaits }: LightTransaction) => {
+    // A line that can't be found keeps its id from this device. The server refuses that, and the user chooses again.
+    const is_unknown = (line: number) => {
+      const creator = pending.origin_of(line);
+      return pending.has(_id) ? !!creator && !done.includes(creator) : !pending.created.has(line);
+    };
+    return !!awaits && !awaits.some(is_unknown);
+  };
+  const saves = await saves_by_record(store, ({ _id }) => done.includes(_id));
+  const next = saves.flatMap(([first]) => (may_leave(first!) ? first!._id : []));
+  const whole = await outbox.read_all(next);
+  return whole.map(each => ({ ...with_known_ids(store, each), awaits: undefined }));
+}
+
+/** Sends saves that the server didn't take once more, if there are later ones of the same record to join them with. */
+export async function join_stuck(store: Database): Promise<void> {
+  const { outbox, pending } = store;
+  for (const saves of await saves_by_record(store, ({ status }) => status === 'done')) {
+    const ids = saves.map(({ _id }) => _id);
+    // Only a save of its own can name a new line of the same record.
+    const names_own_line = ({ awaits = [] }: LightTransaction) =>
+      awaits.some(line => ids.includes(pending.origin_of(line) ?? ''));
+    const [first, ...later] = saves.filter(each => !names_own_line(each));
+    if (!first || !later.length || !pending.has(first._id)) continue;
+    if (is_refused(first) || (await outbox.open_note(first._id))?.denied) await join(store, first, later);
+  }
+}
+
+async function join(store: Database, first: LightTransaction, later: readonly LightTransaction[]) {
+  const { outbox, pending } = store;
+  // Older versions of the app sent all saves at once. The server may still carry these out.
+  const has_left = await Promise.all(
+    later.map(async each => !is_refused(each) && !(await outbox.open_note(each._id))),
+  );
+  const others = later.filter((_, at) => !has_left[at]);
+  if (!others.length) return;
+  const ids = others.map(({ _id }) => _id);
+  const whole = (await outbox.read_all([first._id, ...ids])).map(each => with_known_ids(store, each));
+  const record = joined_records(
+    whole.flatMap(({ args }): RecordValues[] => Object.values(args.values ?? {})),
+  );
+  const values = { [String(record.id)]: record as StoredRow };
+  await pending.join(first._id, ids);
+  const { dependencies, awaits } = await noted(store, [], values, first._id);
+  const args = { ...whole[0]!.args, values };
+  const created_at = pending.next_time();
+  await send_anew(store, { ...whole[0]!, created_at, args, dependencies, awaits }, others);
+  await pending.clear(ids);
+}

@@ -1,0 +1,185 @@
+import type { RecordValues, StoredRow } from '../../../records/types';
+import { bare_id, same_id } from '../../answers';
+import type { Database } from '../database';
+import type { PendingTransaction, RecordCopy } from '../documents';
+import { is_lasting, type Note } from './pending';
+
+/** The named values of a copy, and the data of the records that they link to. */
+export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
+  const all = names.flatMap(name => (name === 'id' ? [] : [name, `${name}.`]));
+  return Object.fromEntries(all.filter(name => name in copy).map(name => [name, copy[name]]));
+}
+
+/**
+ * Adds the sent values to a transaction. Some servers keep only the id of a transaction that is done, and then the
+ * device's copies tell what it has sent.
+ */
+export async function with_args<T extends { _id: string }>(
+  store: Database,
+  transaction: T,
+): Promise<T & Pick<PendingTransaction, 'args' | 'created_at'>> {
+  const { args, created_at = '' } = transaction as Partial<PendingTransaction>;
+  if (args) return { ...transaction, args, created_at };
+  const note = store.pending.note_of(transaction._id);
+  const copies = await store.copies(note?.copies.filter(copy => !note.lines?.[copy]) ?? []);
+  const values = copies.map((copy): [number, StoredRow] => {
+    const sent = Object.entries(picked(copy, note?.names ?? [])).filter(([name]) => !name.endsWith('.'));
+    return [copy.id, { ...Object.fromEntries(sent), id: copy.id }];
+  });
+  return {
+    ...transaction,
+    created_at: note?.created_at ?? '',
+    args: { model: copies[0]?.model_, values: Object.fromEntries(values) },
+  };
+}
+
+/** The values of a copy that these transactions have written. Its other values are the server's. */
+export async function typed_values(
+  store: Database,
+  copy: RecordCopy,
+  transactions: readonly string[],
+): Promise<RecordValues> {
+  const typed: RecordValues = {};
+  for (const { _id, args } of await store.outbox.all()) {
+    if (!transactions.includes(_id)) continue;
+    const { names, lines = {} } = store.pending.note_of(_id) ?? {};
+    const own = lines[copy._id]?.names ?? names ?? Object.keys(args.values?.[copy.id] ?? {});
+    Object.assign(typed, picked(copy, own));
+  }
+  return typed;
+}
+
+/** The sent values that can be compared with those of a row. */
+const comparable = (sent: RecordValues, row: RecordValues) =>
+  Object.entries(sent).filter(
+    ([name, value]) =>
+      name !== 'id' &&
+      name in row &&
+      ['string', 'number', 'boolean'].includes(typeof value) &&
+      !is_lasting(value),
+  );
+const count_differences = (sent: RecordValues, row: RecordValues): number =>
+  comparable(sent, row).filter(([name, value]) =>
+    typeof value === 'number' && typeof row[name] === 'number'
+      ? Math.abs(value - row[name]) >= 0.01
+      : String(value).trim() !== String(row[name] ?? '').trim(),
+  ).length;
+
+/** Whether a row of the server may be the record that was created from these values. */
+const is_like = (sent: RecordValues, row: RecordValues): boolean =>
+  comparable(sent, row).length > 0 && !count_differences(sent, row);
+
+/** The only row that can be the created record. Undefined when several can. */
+function find_made(sent: RecordValues, rows: readonly StoredRow[]): number | undefined {
+  const [found, ...others] = rows.filter(row => is_like(sent, row));
+  return others.length ? undefined : found?.id;
+}
+
+/** Pairs the record that a transaction has created with the server's. */
+export function id_given(
+  { args, update_records }: Pick<PendingTransaction, 'args' | 'update_records'>,
+  rows: readonly StoredRow[],
+): [number, number][] {
+  const [record, ...others] = Object.values(args.values ?? {});
+  if (!record || others.length || !is_lasting(record.id)) return [];
+  const changed = update_records?.ids ?? [];
+  const is_changed = ({ id }: StoredRow) => !changed.length || changed.includes(id);
+  const id = changed.length === 1 ? Number(changed[0]) : find_made(record, rows.filter(is_changed));
+  return id ? [[record.id, id]] : [];
+}
+
+/** The share of values that may differ if the row may also be another one, such as a colleague's. */
+export const nearly_same = 0.25;
+
+/**
+ * Pairs new rows of lists with the server's, which are among the `rows` that the device didn't know before. The most
+ * alike come first, because servers may change what they store: up to `change` of the values.
+ */
+function ids_of_lines(
+  { lines = {} }: Pick<Note, 'lines'>,
+  copies: readonly RecordCopy[],
+  rows: readonly StoredRow[],
+  created: ReadonlyMap<number, number>,
+  change = 1,
+): [number, number][] {
+  const taken = new Set(created.values());
+  const free = rows.filter(({ id }) => !taken.has(id)).sort((one, other) => one.id - other.id);
+  const pairs: [number, number][] = [];
+  let left = copies
+    .filter(({ _id, id }) => lines[_id] && is_lasting(id) && !created.has(id))
+    .sort((one, other) => one.id - other.id);
+  const most = Math.max(0, ...left.map(({ _id }) => lines[_id].names.length));
+  for (let differences = 0; left.length && free.length && differences <= most; differences++)
+    left = left.filter(copy => {
+      const { names, links } = lines[copy._id];
+      const sent = picked(copy, names);
+      const is_linked = (row: StoredRow) =>
+        links.every(name => {
+          const id = copy[name];
+          // Without the link, the row may belong to another record, so everything must be the same.
+          return name in row
+            ? same_id(bare_id(row[name]), is_lasting(id) ? created.get(id) : id)
+            : !differences;
+        });
+      const at = free.findIndex(
+        row =>
+          is_linked(row) &&
+          count_differences(sent, row) <= Math.min(differences, comparable(sent, row).length * change),
+      );
+      if (at >= 0) pairs.push([copy.id, free.splice(at, 1)[0].id]);
+      return at < 0;
+    });
+  return pairs;
+}
+
+/** Adds the ids of all new lines of a transaction to those in `ids`. `fresh` are rows of the server, by model. */
+export function with_ids_of_lines(
+  ids: readonly [number, number][],
+  note: Pick<Note, 'lines' | 'highest'>,
+  copies: readonly RecordCopy[],
+  fresh: ReadonlyMap<string, readonly StoredRow[]>,
+  change?: number,
+): [number, number][] {
+  const found = [...ids];
+  // Rows are found by the record that they belong to, which may be a new row itself.
+  for (let known = -1; known < found.length; ) {
+    known = found.length;
+    for (const [name, highest] of Object.entries(note.highest ?? {})) {
+      const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
+      const own = copies.filter(({ model_ }) => model_ === name);
+      found.push(...ids_of_lines(note, own, rows, new Map(found), change));
+    }
+  }
+  return found;
+}
+
+/** The server may have created new rows a moment ago, before the device knows it. Leaves each of them out once. */
+export async function without_twins<Row extends StoredRow>(
+  store: Database,
+  model: string,
+  rows: readonly Row[],
+): Promise<readonly Row[]> {
+  const { pending, refusals } = store;
+  const made = pending.new_copies(model);
+  if (!made.size) return rows;
+  const may_exist = (key: string) => made.has(key) && !refusals.has(made.get(key)!);
+  const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(may_exist);
+  const notes = new Map(keys.map(key => [key, pending.note_of(made.get(key)!)!]));
+  const highest = Math.min(...[...notes.values()].map(note => note.highest?.[model] ?? 0));
+  const newer = rows.filter(({ id }) => id > highest);
+  if (!newer.length) return rows;
+  const copies = await store.copies(keys);
+  const lines: NonNullable<Note['lines']> = {};
+  let change = nearly_same;
+  for (const copy of copies) {
+    const { lines: sent = {}, names = [] } = notes.get(copy._id)!;
+    // A record that links to one that is not created yet can't exist either.
+    const links = names.filter(name => name !== 'id' && is_lasting(bare_id(copy[name])));
+    lines[copy._id] = sent[copy._id] ?? { names, links };
+    // A similar record, unlike a similar line of the same record, is probably a colleague's.
+    if (!sent[copy._id]) change = 0;
+  }
+  const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
+  const stored = new Set(pairs.map(([id]) => id));
+  return rows.filter(({ id }) => !stored.has(id));
+}

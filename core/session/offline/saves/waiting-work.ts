@@ -1,0 +1,121 @@
+import { evalExpr, filled_text } from '../../../expr/templates';
+import type { FieldDefinition } from '../../../fields/types';
+import type { RecordId, RecordValues } from '../../../records/types';
+import type { ViewDefinition } from '../../../screens/types';
+import { same_id } from '../../answers';
+import { in_background } from '../../background';
+import { createUrl } from '../../connection/addresses';
+import { address_of } from '../../screen-names';
+import { create_form, set_form_record } from '../../stand-alone-form';
+import { translated } from '../../translated';
+import { as_row } from '../copies/rows';
+import type { Database } from '../database';
+import type { PendingTransaction, RecordCopy } from '../documents';
+import { denied, is_refused } from './outbox';
+import { is_lasting } from './pending';
+
+/** A record whose changes the server has not taken yet. */
+export interface WaitingRecord {
+  key: string;
+  /** The record's own name, and what such records are called. */
+  name: string;
+  kind: string;
+  saved_at: Date;
+  /** The server's words, if it has refused a change. */
+  error?: string;
+  /** True when the change was made on another device of this user, or for another company. */
+  elsewhere: boolean;
+  open(): void;
+}
+
+const route_of = (store: Database, model: string) =>
+  store.connection.routes.find(({ id }) => same_id(id, store.pool.models[model]?.master_view));
+
+/** The fields that name a record whose view defines no title. */
+const naming_fields = ['name', 'number', 'code', 'reference'];
+
+/** The title of a record in lists. An empty text when nothing in the record is a name. */
+export function title_of(store: Database, model: string, values: RecordValues): string {
+  const route = route_of(store, model);
+  const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
+  const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
+  const named = naming_fields.map(name => values[name]).find(value => value && typeof value === 'string');
+  const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
+  return String(title.trim() || values.rec_name || named || first() || '');
+}
+/** The name of a record. It is never empty, because in a picker that would look like "none". */
+export const name_of = (store: Database, model: string, values: RecordValues) =>
+  title_of(store, model, values) ||
+  (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
+
+/** The server's refusal, and the typed values with the labels of a form. */
+export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {
+  const { connection } = store;
+  const model = args.model ?? '';
+  const [sent] = Object.values(args.values ?? {});
+  if (!sent || !(model in store.pool.models)) return String(error);
+  const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
+  // Later saves may have changed a value.
+  const values: RecordValues = { ...sent, ...copy };
+  const { master_view } = store.pool.get(model);
+  const fields: Partial<FieldDefinition>[] = [];
+  for (const name of Object.keys(sent))
+    fields.push(await store.fields_handler.getFieldByName(name, master_view));
+  const view = { id: master_view, model, type: 'form', data_origin: 'none' } as ViewDefinition;
+  const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
+  const form = create_form(connection, { view, fields: known, actions: [] });
+  const record = set_form_record(form, { ...as_row(values), id: -1 });
+  const lines = form.fields.flatMap(field => {
+    const yes = translated(connection.locale, field.get_value(record) ? 'Yes' : 'No');
+    const text = field.type === 'boolean' ? yes : field.get_string_value(record);
+    return text ? `${field.description}: ${text}` : [];
+  });
+  const name = is_lasting(sent.id) && !copy ? '' : `${name_of(store, model, values)}: `;
+  return [name + error, ...lines].join('\n');
+}
+
+/** Opens a record in the form for its model. */
+export function open_record({ connection, fields_handler }: Database, model: string, id: RecordId) {
+  const route = fields_handler.form_of(model);
+  if (!route) return;
+  const query = createUrl({ search: [['id', '=', id]] });
+  connection.linkOpener?.(address_of(connection.routes, route) + query);
+}
+
+/** The records with waiting changes, the latest first. */
+export async function waiting_records(store: Database): Promise<WaitingRecord[]> {
+  const waiting = (await store.outbox.all())
+    .filter(({ status }) => status !== 'done')
+    .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
+  const found = new Map<string, WaitingRecord>();
+  for (const transaction of waiting) {
+    const { _id, args, created_at, error } = transaction;
+    const model = args.model ?? '';
+    const [sent] = Object.values(args.values ?? {});
+    if (!sent) continue;
+    const key = store.get_record_id(model, sent.id);
+    const was_refused = is_refused(transaction);
+    const is_denied = !was_refused && (await store.outbox.open_note(_id))?.denied;
+    const notice = is_denied ? translated(store.connection.locale, denied) : undefined;
+    const words = was_refused ? String(error) : notice;
+    // The record may be gone from the server. The change can then only be discarded.
+    const ask = () => in_background(store.refusals.ask_about(_id));
+    const open = was_refused ? ask : () => open_record(store, model, sent.id);
+    const known = found.get(key);
+    if (known) {
+      if (words && !known.error) Object.assign(known, { error: words, open });
+      continue;
+    }
+    const [copy] = (await store.copies([key])) as (RecordCopy | undefined)[];
+    found.set(key, {
+      key,
+      name: name_of(store, model, { ...copy, ...sent }),
+      kind: String(route_of(store, model)?.title ?? ''),
+      saved_at: new Date(created_at),
+      error: words,
+      elsewhere: !store.pending.has(_id),
+      open,
+    });
+  }
+  return [...found.values()];
+}
