@@ -74,10 +74,7 @@ export async function has_sent(store: Database, { model, ids, is_whole }: SentRe
   const is_done = (id: string) => !pending.has(id) || refusals.has(id);
   const is_sent = (id: string) => is_done(id) && !(is_whole && refusals.has(id));
   const has_all = () => transactions.every(is_sent) && !ids.some(id => is_unmade(store, id));
-  // Later saves wait for the refused one that creates their record.
-  const is_refused = (id: RecordId) => refusals.has(pending.origin_of(id) ?? '');
-  const is_hopeless = () =>
-    store.connection.offline_mode || ids.some(is_refused) || transactions.every(is_done);
+  const is_hopeless = () => store.connection.offline_mode || transactions.every(is_done);
   if (has_all()) return true;
   await when(() => has_all() || is_hopeless(), { timeout: longest_wait }).catch(() => {});
   return has_all();

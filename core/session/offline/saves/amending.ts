@@ -70,13 +70,15 @@ export async function amend(
   const dependents = with_dependents(await outbox.all(), [id]);
   if (builds_on.some(each => dependents.has(each))) throw new NotOffline(names_later_one);
 
-  // It keeps its place, because others may build on it, unless it builds on later ones now.
-  const latest = Math.max(...builds_on.map(each => Date.parse(pending.note_of(each)?.created_at ?? '') || 0));
-  const created_at = latest < Date.parse(former.created_at) ? former.created_at : pending.next_time();
+  // The server works in the order of these times. A line can name a record that was made after this save.
+  const { created_at } = former;
+  const time_of = (each: string) => Date.parse(pending.note_of(each)?.created_at ?? '');
+  for (const [record, origin] of Object.entries(dependencies))
+    if (time_of(origin) > Date.parse(created_at)) awaits.push(Number(record));
   await pending.note(id, { ...note, created_at });
   // The same JSON as in the body of a request.
   const all_args = JSON.parse(JSON.stringify({ ...args, values }));
-  const held = former.awaits && [];
-  await send_anew(store, { ...former, created_at, args: all_args, dependencies, awaits: awaits ?? held });
+  const is_held = awaits.length > 0 || former.awaits;
+  await send_anew(store, { ...former, args: all_args, dependencies, awaits: is_held ? awaits : undefined });
   return former;
 }

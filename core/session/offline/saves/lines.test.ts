@@ -233,6 +233,20 @@ test('a new sale and a new product that name each other arrive', async () => {
   expect(on_server(price)).toEqual(['3,7,New', `${id},2,Own`]);
 });
 
+test('a line can get a product that was made after it, and the latest comment stays', async () => {
+  await go_out();
+  await save_values('sale', { id: 1, comment: 'Older', lines: [line({ product: 3 })] });
+  await save_values('sale', { id: 1, comment: 'Newer' });
+  const product = await save_values('product', { id: -1, name: 'New', code: 'NEW', price: 1 });
+  const [made] = (await open_sale(1)).ids().filter(id => id < 0);
+  await save_values('sale', { id: 1, lines: [{ id: made, product: product.id }] });
+  phone.network(true);
+  await all_sent();
+  const { id } = server.world.db.all('product').find(({ code }) => code === 'NEW')!;
+  expect(on_server(1)).toContain(`${id},2,New`);
+  expect(server.world.db.get('sale', 1)!.comment).toBe('Newer');
+});
+
 test('a new line for a company that the user has left is sent, too', async () => {
   await go_out('rita@example.com');
   await save_values('sale', { id: 1, lines: [line({ product: 3 })] });

@@ -128,7 +128,7 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   }
   return {
     dependencies,
-    ...(awaits.length && { awaits }),
+    awaits,
     note: { copies, made, names: [...names], lines, highest },
   };
 }

@@ -67,10 +67,8 @@ export async function join_stuck(store: Database): Promise<void> {
 async function join(store: Database, first: LightTransaction, later: readonly LightTransaction[]) {
   const { outbox, pending } = store;
   // Older versions of the app sent all saves at once. The server may still carry these out.
-  const has_left = await Promise.all(
-    later.map(async each => !is_refused(each) && !(await outbox.open_note(each._id))),
-  );
-  const others = later.filter((_, at) => !has_left[at]);
+  const notes = await Promise.all(later.map(({ _id }) => outbox.open_note(_id)));
+  const others = later.filter((each, at) => is_refused(each) || notes[at]);
   if (!others.length) return;
   const ids = others.map(({ _id }) => _id);
   const whole = (await outbox.read_all([first._id, ...ids])).map(each => with_known_ids(store, each));
@@ -82,6 +80,8 @@ async function join(store: Database, first: LightTransaction, later: readonly Li
   const { dependencies, awaits } = await noted(store, [], values, first._id);
   const args = { ...whole[0]!.args, values };
   const created_at = pending.next_time();
-  await send_anew(store, { ...whole[0]!, created_at, args, dependencies, awaits }, others);
+  const is_held = awaits.length ? { awaits } : {};
+  await send_anew(store, { ...whole[0]!, created_at, args, dependencies, ...is_held }, others);
   await pending.clear(ids);
+  await store.updatePendingTransactionQty();
 }

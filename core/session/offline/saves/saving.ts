@@ -45,7 +45,7 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
-    ...((awaits || follows) && { awaits: awaits ?? [] }),
+    ...((awaits.length || follows) && { awaits }),
     ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
