@@ -49,6 +49,7 @@ export class Phone {
   readonly network = new Network(
     (...event) => this.emit(...event),
     uri => this.read_file(uri),
+    () => this.app.has_ended,
   );
 
   // What the phone keeps when the app ends.
@@ -69,6 +70,8 @@ export class Phone {
   private engine: vm.Context = {};
   private modules = new Map<string, () => { emit(event: string, ...values: unknown[]): void }>();
   is_running = false;
+  /** An ended app still continues its resolved promises. Its new timers, requests and queries must do nothing. */
+  private app = { has_ended: false };
   private focused?: number;
   private readonly inputs = new Map<number, { text: string; events: number }>();
   private last_touch = 0;
@@ -84,7 +87,15 @@ export class Phone {
   // ------------------------------------------------------------------ the app
 
   async start() {
-    const __OPSQLiteProxy = await sqlite(this.databases);
+    // Lets the resolved promises of an ended app run out before the phone answers again.
+    await pause(0);
+    this.app = { has_ended: false };
+    this.sheet = undefined;
+    this.inputs.clear();
+    this.places.clear();
+    this.will_lay_out = false;
+    this.focused = undefined;
+    const __OPSQLiteProxy = await sqlite(this.databases, this.app);
     this.views = new Views(this.size, (view, name, args) => this.command(view, name, args));
     this.views.on_change = () => {
       this.read = undefined;
@@ -128,15 +139,11 @@ export class Phone {
   /** Ends the app, as the system does when it needs memory. */
   stop() {
     this.is_running = false;
+    this.app.has_ended = true;
     for (const timer of this.timers) clearTimeout(timer);
     this.timers.clear();
     this.network.stop();
-    for (const database of this.databases.values()) database.end();
     this.modules.clear();
-    this.inputs.clear();
-    this.places.clear();
-    this.will_lay_out = false;
-    this.focused = undefined;
   }
 
   restart() {
@@ -151,6 +158,7 @@ export class Phone {
 
   /** Runs something in the app, unless it has ended by then. */
   later(run: () => void, time = 0, repeats = false): number {
+    if (this.app.has_ended) return 0;
     const timer = (repeats ? setInterval : setTimeout)(() => {
       if (!repeats) this.timers.delete(timer);
       this.guard(run);

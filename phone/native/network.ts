@@ -34,6 +34,7 @@ export class Network {
   constructor(
     private readonly emit: Emit,
     private readonly read_file: (uri: string) => Buffer,
+    private readonly has_ended: () => boolean,
   ) {}
 
   private part({ blobId, offset, size }: BlobPart): Buffer {
@@ -62,6 +63,7 @@ export class Network {
   }
 
   private send(id: number, { method, url, headers, data, responseType, timeout }: Query) {
+    if (this.has_ended()) return;
     const end = (error: string | null = null, timed_out = false) => {
       if (!this.running.delete(id)) return;
       this.emit('didCompleteNetworkResponse', [id, error, timed_out]);

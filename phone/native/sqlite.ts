@@ -1,5 +1,9 @@
 import initialize, { type Database, type SqlValue } from 'sql.js';
 
+interface App {
+  has_ended: boolean;
+}
+
 /** Stands in for a database of the phone's native SQLite module: queries run later, one after another. */
 export class NativeDatabase {
   /** The kind of statement, such as "COMMIT", that fails because the disk is full. */
@@ -7,24 +11,15 @@ export class NativeDatabase {
   private has_written = false;
   private last: Promise<unknown> = Promise.resolve();
 
-  /** How often the app has ended since the database was made. */
-  private ends = 0;
-
-  constructor(private readonly db: Database) {}
-
-  /** The system ends the app: queries that wait are never run, and SQLite takes back an open transaction. */
-  end() {
-    this.ends++;
-    this.last = Promise.resolve();
-    try {
-      this.db.exec('ROLLBACK');
-    } catch {} // no transaction was open
-  }
+  constructor(
+    readonly db: Database,
+    /** The app that opened the database. When it has ended, its waiting queries never run. */
+    readonly app: App,
+  ) {}
 
   execute = (query: string, params: SqlValue[] = []) => {
-    const { ends } = this;
     const run = this.last.then(async () => {
-      await new Promise<void>(done => setImmediate(() => ends === this.ends && done()));
+      await new Promise<void>(done => setImmediate(() => !this.app.has_ended && done()));
       if (query.startsWith('BEGIN')) this.has_written = false;
       if (/^(INSERT|UPDATE)/.test(query)) this.has_written = true;
       if (this.full_at && this.has_written && query.startsWith(this.full_at)) throw new Error('disk is full');
@@ -45,11 +40,17 @@ export class NativeDatabase {
 }
 
 /** The native module. It adds the databases that are opened to `opened`, by name. */
-export async function sqlite(opened: Map<string, NativeDatabase>) {
+export async function sqlite(opened: Map<string, NativeDatabase>, app: App = { has_ended: false }) {
   const { Database } = await initialize();
   return {
     open({ name }: { name: string }) {
-      const db = opened.get(name) ?? new NativeDatabase(new Database());
+      const known = opened.get(name);
+      if (known?.app === app) return known;
+      try {
+        // SQLite rolls back a transaction that was open when the app ended.
+        known?.db.exec('ROLLBACK');
+      } catch {} // no transaction was open
+      const db = new NativeDatabase(known?.db ?? new Database(), app);
       opened.set(name, db);
       return db;
     },
