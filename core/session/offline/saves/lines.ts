@@ -40,7 +40,8 @@ async function lists_of(store: Database, model: string): Promise<Map<string, Par
   return new Map(fields.map(field => [String(field.name), field]));
 }
 
-const model_of = ({ display_view, target_model }: Partial<FieldDefinition>) =>
+/** The model of the rows in a list. */
+export const model_of = ({ display_view, target_model }: Partial<FieldDefinition>) =>
   String(display_view?.model || target_model || '');
 
 /** The values by which the search of a list finds the rows of this record. */

@@ -11,6 +11,7 @@ import { translated } from '../../translated';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
+import { model_of, rows_of } from './lines';
 import { denied, is_refused } from './outbox';
 import { is_lasting } from './pending';
 
@@ -65,13 +66,26 @@ export async function describe(store: Database, { error, args }: PendingTransact
   const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
   const form = create_form(connection, { view, fields: known, actions: [] });
   const record = set_form_record(form, { ...as_row(values), id: -1 });
-  const lines = form.fields.flatMap(field => {
+  const lists = new Map(rows_of(sent));
+  const lines: string[] = [];
+  for (const field of form.fields) {
     const yes = translated(connection.locale, field.get_value(record) ? 'Yes' : 'No');
-    const text = field.type === 'boolean' ? yes : field.get_string_value(record);
-    return text ? `${field.description}: ${text}` : [];
-  });
+    const rows = lists.get(field.name);
+    const names =
+      rows && (await names_of_rows(store, model_of(known.find(({ name }) => name === field.name)!), rows));
+    const text = names ?? (field.type === 'boolean' ? yes : field.get_string_value(record));
+    // The form of a new record also sends the fields that were left empty.
+    if (text || !is_lasting(sent.id)) lines.push(`${field.description}: ${text || '-'}`);
+  }
   const name = is_lasting(sent.id) && !copy ? '' : `${name_of(store, model, values)}: `;
   return [name + error, ...lines].join('\n');
+}
+
+async function names_of_rows(store: Database, model: string, rows: readonly RecordValues[]): Promise<string> {
+  const copies = await store.copies(rows.map(({ id }) => store.get_record_id(model, id)));
+  const name = (row: RecordValues) =>
+    name_of(store, model, { ...copies.find(({ id }) => id === row.id), ...row });
+  return rows.map(name).join(', ');
 }
 
 /** Opens a record in the form for its model. */
