@@ -4,6 +4,8 @@ import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
+import type { ViewDefinition } from '../../screens/types';
+import { add_screen } from '../../session/add-screen';
 import { ScreenGroup } from '../../session/screen-group';
 import { snack_texts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
@@ -337,6 +339,16 @@ test('each request has the visible range and the active filter, and several turn
   ];
   expect(searches).toEqual([expected, expected]);
   expect([calendar.data.pagination_enabled, calendar.view.type]).toEqual([false, 'calendar']);
+});
+
+test('a new calendar searches once, with the range that its view has set meanwhile', async () => {
+  const view = await connection.ensureRouteDefinition(tasks);
+  const calendar = add_screen(new ScreenGroup(connection), view as ViewDefinition, {}) as CalendarScreen;
+  add_task('2026-05-12 09:00:00', null, 'In May');
+  calendar.setCalendarVisibleRange(moment([2026, 4]), moment([2026, 4]).endOf('month'));
+  expect(calendar._calendarRangeSearchTimeout).toBe(null);
+  await until(() => calendar.data.records.length, 'the events');
+  expect(calendar.data.records.map(record => record.get_value('title'))).toEqual(['In May']);
 });
 
 test('the events of the selected day stay when another month is shown', async () => {

@@ -90,7 +90,8 @@ export class CalendarScreen extends SpreadsheetScreen {
     if (this._calendarRangeSearchTimeout) clearTimeout(this._calendarRangeSearchTimeout);
     this._calendarRangeSearchTimeout = null;
     this.calendarVisibleRange = start && end ? { start, end } : null;
-    if (!this.calendarVisibleRange) return;
+    // A first search that has not begun yet will have this range.
+    if (!this.calendarVisibleRange || !this.running_search) return;
     this._calendarRangeSearchTimeout = setTimeout(() => {
       this._calendarRangeSearchTimeout = null;
       // A list would show the old events as those of the new range, even if the search fails.
