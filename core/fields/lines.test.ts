@@ -498,7 +498,7 @@ test('stored lines stay in sight when a template fills the list, and count in th
   try {
     await record.server_on_change(['comment']);
     await until(() => record.get_value('reason') === `${before.length + 1} lines`, 'the total of all lines');
-    expect(field.getRecords()).toEqual([expect.anything(), ...before]);
+    expect(field.getRecords()).toEqual([...before, expect.anything()]);
   } finally {
     model.on_change = on_change;
   }

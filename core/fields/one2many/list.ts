@@ -314,7 +314,9 @@ export function take_rows(
   // The server didn't know the rows that were added after the request was sent.
   const is_later = ({ id }: Record) => !!sent && !were_sent.has(id);
   const others = data.records.filter(row => !proposed.has(row) && (is_stored(row) || is_later(row)));
-  data.records = [...proposed, ...others];
+  // Stored rows come first, as after a save. If the save moved them, a second press could hit another row.
+  const fresh = [...proposed, ...others].filter(row => !is_stored(row));
+  data.records = [...data.records.filter(is_stored), ...fresh];
   data.setChanged(true);
   // The answer's totals lack the other rows.
   if (others.length && !asked?.includes(field.name)) field._notify_parent_on_change(edit);
