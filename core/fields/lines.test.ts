@@ -534,6 +534,18 @@ test('lines that the server has filled in are no unsaved work before the user ed
   expect(has_edits(form)).toBe(false);
 });
 
+test('a list that a template has filled before it was shown also has the stored lines', async () => {
+  const sale = server.world.db.all('sale').find(({ state }) => state === 'draft')!;
+  const form = await open_view(connection, sale_form, { current_search: [['id', '=', sale.id]] });
+  const body = { lines: [{ product: 1, quantity: 4, price: 5 }] };
+  server.world.faults.add({ path: '/data/on_change', body, times: 1 });
+  await (form.active_record as Record).server_on_change(['comment']);
+  const field = await shown_lines(form);
+  await until(() => field.getRecords().length > 1, 'the stored lines');
+  const ids = stored(sale.id).map(({ id }) => id);
+  expect(field.getRecords().map(({ id }) => id)).toEqual([...ids, expect.any(Number)]);
+});
+
 test.each(['in the list', 'in its form'])(
   'deleting a line %s removes it, updates the count and informs the order',
   async where => {

@@ -123,7 +123,9 @@ function embed(
         if (rows !== unsaved && owner.field_instance) screen.data.setChanged(false);
       });
     }
-    if (is_incomplete(value))
+    // Rows that the server proposed while no screen showed the list. No save deletes the stored ones beside them.
+    const are_proposed = known_to_server(record.id) && rows.some(row => !noted_changes(row));
+    if (are_proposed || is_incomplete(value))
       in_background(screen.do_search({ ...field.get_domain(record) }, false, { unasked: true }));
     if (value || always_callback) callback?.(record, screen);
   };
