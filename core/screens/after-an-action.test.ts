@@ -2,7 +2,7 @@ import { reaction } from 'mobx';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
-import { messages, sale_list, stored } from '../records/record/testing';
+import { messages, open_sale, sale_list, stored } from '../records/record/testing';
 import { on_settled } from '../records/workflow/waits';
 import { ids_at_once } from '../session/portions';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -183,15 +183,35 @@ test('after a press in a row, totals and new rows appear, but no row moves away 
   expect(list.data.records.slice(2, 5).map(({ id }) => id)).toEqual([row, expect.any(Number), next]);
 });
 
-test("a row shows what its own button has done, also if the server's answer doesn't hold the row", async () => {
-  const { list, button } = await sales_with(() => {});
-  const [, row] = list.data.records as [Record, Record];
-  const send = { type: 'custom_method', custom_method_op: 'POST', id: button.id };
-  stored(row.id).priority = 'low';
-  await new Action(send, list).execute([row]);
-  await until(() => row.get_value('priority') === 'low', 'the new priority');
-  expect(list.data.records[1]).toBe(row);
-});
+test.each(
+  ['list', 'form'].flatMap(place => [
+    [place, 'method/mark_urgent', {}],
+    [place, 'classmethod', []],
+    [place, 'custom_action', { done: true }],
+  ]),
+)(
+  "a %s shows what a button has done, also if the answer to %s doesn't hold the row",
+  async (place, path, body) => {
+    const { list, button } = await sales_with(() => {});
+    const [, { id }] = list.data.records as [Record, Record];
+    const screen = place === 'list' ? list : await open_sale(id);
+    const row = () => screen.get_record_by_id(id)!;
+    const call = server.world.faults.hold({ path: `/actions/${path}`, body });
+    const type = path === 'classmethod' ? path : 'custom_method';
+    const running =
+      path === 'method/mark_urgent'
+        ? screen.run_method('mark_urgent', row())
+        : new Action({ type, custom_method_op: 'POST', key_fields: 'ids', id: button.id }, screen).execute([
+            row(),
+          ]);
+    await call.ready;
+    stored(id).priority = 'low';
+    call.release();
+    await running;
+    await until(() => row().get_value('priority') === 'low', 'the new priority');
+    if (screen === list) expect(ids(list.data.records)[1]).toBe(id);
+  },
+);
 
 test('after a button, a long list without pages reads only new records, and shows them below the ticked ones', async () => {
   const { list, button } = await sales_with(([first]) => copy(first!, 'Copy'));

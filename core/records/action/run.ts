@@ -21,10 +21,9 @@ import { type SavedParent, saved_parent } from '../parent';
 import { drop_deleted_rows } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import type { Record } from '../record/record';
-import { reload_rows } from '../record/reload';
-import { latest_records, note_unsaved, server_id } from '../record/replacing';
+import { reload_stored } from '../record/reload';
+import { latest_record, latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
-import { known_to_server } from '../record-ids';
 import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
@@ -161,8 +160,7 @@ export async function run_on_records(
     if (!is_lost(answer)) {
       in_background(drop_deleted_rows(screen.data, records));
       // A colleague may have done the work already. Then the records must show that, and offer what comes next.
-      const stored = latest_records(records).filter(({ id }) => known_to_server(id));
-      in_background(reload_rows(screen.data, stored));
+      reload_stored(screen, records);
     }
   }
   // A method that returns nothing gives no records, so nothing follows from it.
@@ -173,11 +171,17 @@ export async function run_on_records(
 }
 
 /**
- * A method may have changed more than its records, so the lists with, around and below them are read again. `pressed` are
- * the rows whose own button has called the method.
+ * Reads again what a method may have changed: those of its records that its answer left out, and the lists with, around
+ * and below them. `pressed` are the rows whose own button has called the method.
  */
-export function reload_around(screen: Screen, pressed: readonly Record[] = [], { childs = true } = {}) {
+export function reload_around(
+  screen: Screen,
+  records: readonly Record[] = [],
+  { pressed = records, childs = true } = {},
+) {
   if (is_session_over(screen)) return;
+  const left_out = records.filter(record => latest_record(record) === record);
+  reload_stored(screen, left_out);
   in_background(screen.reload_behind(pressed));
   if (childs) in_background(screen.reload_field_childs());
   reload_list_around(screen);

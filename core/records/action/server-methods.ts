@@ -10,10 +10,10 @@ import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
 import { left_if_lost } from '../record/lost-save';
 import type { Record } from '../record/record';
-import { reload_rows } from '../record/reload';
+import { reload_stored } from '../record/reload';
 import { latest_record, map_new_records, note_unsaved, replace_named } from '../record/replacing';
 import { note_sent_rows } from '../record/sent-lists';
-import { known_to_server, saved_somewhere } from '../record-ids';
+import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import type { Action } from './action';
 import { reload_around, run_on_records, run_on_server, save_first } from './run';
@@ -110,7 +110,7 @@ export async function class_method(
   }
   const replaced = map_new_records(screen, records, result);
   // A return action reads the lists below the record again by itself.
-  reload_around(screen, not_ticked(screen, records), { childs: !action.return_action });
+  reload_around(screen, records, { pressed: not_ticked(screen, records), childs: !action.return_action });
   return replaced;
 }
 
@@ -157,11 +157,9 @@ export async function custom_method(action: Action, records: readonly Record[]):
   const path = action.custom_path || '/actions/custom_action';
   const answer = await send_values(action, 'custom_method', method, path, body, records, data);
   if (!action.return_action) in_background(screen.reload_field_childs());
-  if (!is_session_over(screen) && !screen.single_record) {
+  if (!is_session_over(screen)) {
     const pressed = not_ticked(screen, records);
-    // The answer holds no rows.
-    const stored = pressed.filter(({ id }) => known_to_server(id));
-    in_background(reload_rows(screen.data, stored));
+    reload_stored(screen, pressed);
     in_background(screen.reload_behind(pressed));
   }
   return plain_answer(answer);

@@ -1,6 +1,8 @@
 import { compareStructural, runInAction } from 'mobx';
 import type { Clause } from '../../expr/types';
+import type { Screen } from '../../screens/screen/screen';
 import { Unreachable } from '../../session/answers';
+import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/failures';
 import { few_at_once } from '../../session/few-at-once';
@@ -8,13 +10,14 @@ import { is_unread } from '../../session/offline/copies/unread';
 import { portions_of } from '../../session/portions';
 import { read_apart, read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
+import { known_to_server } from '../record-ids';
 import { is_loaded } from '../same-record';
 import type { LoadOptions, RecordValues } from '../types';
 import { changes_since, field_of, next_moment } from './edits';
 import { field_index, is_one2many, remarks } from './field-index';
 import { drop_requests } from './on-change';
 import type { Record } from './record';
-import { latest_records } from './replacing';
+import { latest_records, shown_record } from './replacing';
 import { embedded_list, names_to_save, note_before, shown_lists } from './values';
 
 /** Reads the record from the server. Undefined if it no longer exists. */
@@ -93,6 +96,12 @@ export async function reload_rows(
       if (record && !is_overtaken(record, asked_at)) take(record, row, asked_at);
     }
   }
+}
+
+/** Reads records again that the server may have changed. */
+export function reload_stored({ data }: Screen, records: readonly Record[]) {
+  const stored = records.map(shown_record).filter(({ id }) => known_to_server(id));
+  in_background(reload_rows(data, stored));
 }
 
 /** Puts the row of an answer into the record. Without `keep_changes`, discards what was typed before `asked_at`. */
