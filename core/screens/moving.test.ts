@@ -1,5 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import type { One2ManyField } from '../fields/one2many/one2many';
 import { lacks_record } from '../records/group/loading';
+import type { Record } from '../records/record/record';
 import { ScreenGroup } from '../session/screen-group';
 import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
@@ -197,6 +199,33 @@ test('stepping to the next record first asks about unsaved changes', async () =>
   await dialog!.actions.find(({ name }: Json) => name === 'Save')!.callback!();
   await until(() => form.active_record && form.active_record.id !== first);
   expect(server.world.db.get('party', first)!.phone).toBe('555');
+});
+
+test('discards a new line also if another sale has moved the shown one to the next place in the list', async () => {
+  await go('Sales');
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  await list.set_limit(1);
+  await settled(list);
+  await until(() => list.data.count, 'the number of sales');
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  const sale = form.active_record as Record;
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(sale);
+  await until(() => lines.getRecords().length, 'the lines');
+  await settled(lines.list_screen!);
+  const { length } = lines.getRecords();
+  lines.addRecord({ values: { product: 1 } });
+  const { id, ...values } = server.world.db.get('sale', sale.id)!;
+  server.world.db.insert('sale', values);
+  form.request_flip('next');
+  await connection.notifications.dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  await until(() => !form.has_pending_changes(), 'the stored lines');
+  lines.initialize(form.active_record as Record);
+  await settled(lines.list_screen!);
+  expect([(form.active_record as Record).id, lines.getRecords().length]).toEqual([id, length]);
 });
 
 test('typing while the next record is loading keeps the current one open', async () => {

@@ -6,6 +6,7 @@ import { own } from '../../records/by-name';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
+import { is_same_record } from '../../records/same-record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition, RecordId } from '../../records/types';
 import { same_id } from '../../session/answers';
@@ -16,6 +17,7 @@ import { return_to_route } from '../../session/screen-names';
 import { note_discarded } from '../../session/unsaved-work';
 import type { FlipDirection, FlipSession, SearchState, ViewGroupMember, ViewId } from '../types';
 import { fill_domain } from './open-domain';
+import { reload_data } from './reload';
 import type { Screen } from './screen';
 import { take_over } from './search';
 
@@ -238,9 +240,13 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   const id = await step;
   if (id === null || !is_last()) return;
   const is_too_late = () => !is_last() || was_typed_in();
+  const { active_record: former } = screen;
   const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
   const { active_record: shown } = screen;
-  if (answer !== false || !is_last() || !shown) return;
+  if (!is_last() || !shown) return;
+  // New records in the list can move the shown one to the next place. Its own lists still have the discarded rows.
+  if (answer && is_same_record(former, shown)) return reload_data(screen, true);
+  if (answer !== false) return;
   // The former record is still shown, so the next step must start there.
   session.locate(shown.id);
   if (was_typed_in()) take_over(screen, search_of(shown.id));
