@@ -25,7 +25,10 @@ export function take_over_sent(
       const search = JSON.stringify(screen.current_search);
       if (search.includes('-')) {
         const current = with_ids(screen.current_search, created) as typeof screen.current_search;
-        if (JSON.stringify(current) !== search) screen.current_search = current;
+        if (JSON.stringify(current) === search) return;
+        screen.current_search = current;
+        // The server didn't know the record yet when this screen searched for it.
+        if (!screen.data.records.length) in_background(screen.do_search());
       }
     });
     const { data, field_instance: list } = screen;
