@@ -1,44 +1,58 @@
-import { computed } from 'mobx';
-import { observer } from 'mobx-react-lite';
-import { type ReactElement, useMemo } from 'react';
+import { createContext, memo, type ReactElement, useCallback, useLayoutEffect, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { LayoutItem } from '../../../core/screens/types';
-import type { GridState } from './grid-state';
 import { span_of } from './placement';
+
+/** Measures the cell around a component. A grid in a cell calls it, so that both grids are placed in the same frame. */
+export const CellContext = createContext(() => {});
 
 interface GridItemProps {
   item: LayoutItem;
   element: ReactElement;
-  column_width: number;
+  top: number | undefined;
   cols_qty: number;
   gap_factor: number;
   extra_width: number;
-  state: GridState;
+  set_height(key: string, height: number): void;
 }
 
-/** A cell of the grid, invisible until it was measured and placed. A move doesn't redraw its content. */
-export const GridItem = observer((props: GridItemProps) => {
-  const { item, element, column_width, cols_qty, gap_factor, extra_width, state } = props;
+const padding = 5;
+
+/** A cell of the grid. A move doesn't redraw its content. */
+export const GridItem = memo((props: GridItemProps) => {
+  const { item, element, top, cols_qty, gap_factor, extra_width, set_height } = props;
   const { i } = item;
-  const place = useMemo(() => computed(() => state.placement?.tops.get(i)), [state, i]);
-  const top = place.get();
   const { x, w } = span_of(item, cols_qty);
+  const cell = useRef<View>(null);
+  const known = useRef(0);
+  const measure = useCallback(() => {
+    // A grid in the cell is mounted before the cell itself, which is then measured by the effect below.
+    const { width, height } = cell.current?.getBoundingClientRect() ?? {};
+    // The cells of a hidden page have no size. They keep their places for when it is shown again.
+    if (!width || !height || height === known.current) return;
+    known.current = height;
+    set_height(i, height);
+  }, [i, set_height]);
+  // The browser or phone draws only what is there after this effect. `onLayout` alone would come some frames later.
+  useLayoutEffect(measure, [measure]);
   return (
     <View
-      onLayout={event => state.measured(i, event.nativeEvent.layout.height)}
+      ref={cell}
+      onLayout={measure}
       style={[
         styles.cell,
         {
-          left: x * column_width + gap_factor / 2,
-          width: column_width * w - gap_factor + extra_width,
-          top: top ?? 0,
-          opacity: top === undefined ? 0 : 1,
+          left: `${(100 * x) / cols_qty}%`,
+          width: `${(100 * w) / cols_qty}%`,
+          paddingLeft: padding + gap_factor / 2,
+          paddingRight: padding + gap_factor / 2 - extra_width,
+          top,
         },
       ]}
     >
-      {element}
+      <CellContext value={measure}>{element}</CellContext>
     </View>
   );
 });
 
-const styles = StyleSheet.create({ cell: { position: 'absolute', padding: 5 } });
+const styles = StyleSheet.create({ cell: { position: 'absolute', paddingVertical: padding } });

@@ -6,18 +6,21 @@ import {
   type ReactElement,
   type ReactNode,
   type RefObject,
+  useCallback,
+  useContext,
   useEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from 'react';
 import { LayoutAnimation, StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { ScreenLayout } from '../../../core/screens/layout';
+import type { LayoutItem } from '../../../core/screens/types';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
 import { ScrollView, spacing, useVisibleInput, useWholeRows } from '../../ui';
-import { GridItem } from './grid-item';
-import { GridState } from './grid-state';
-import { in_reading_order } from './placement';
+import { CellContext, GridItem } from './grid-item';
+import { in_reading_order, place } from './placement';
 
 /** A screen with a layout, or a part of one, such as a group. */
 interface GridScreen {
@@ -54,6 +57,24 @@ const extra_height = 100;
 
 const ease = () => LayoutAnimation.configureNext(LayoutAnimation.Presets.easeInEaseOut);
 
+/** The positions of the cells. They change whenever a cell reports another height. */
+function usePlacement(items: readonly LayoutItem[], cols: number, is_animated: boolean) {
+  const [heights, set_heights] = useState<ReadonlyMap<string, number>>(() => new Map());
+  const placement = useMemo(() => place(items, key => heights.get(key) ?? 0, cols), [items, heights, cols]);
+  const is_placed = useRef(false);
+  useLayoutEffect(() => {
+    is_placed.current = placement.height > 0;
+  }, [placement]);
+  const set_height = useCallback(
+    (key: string, height: number) => {
+      if (is_animated && is_placed.current) ease();
+      set_heights(known => new Map(known).set(key, height));
+    },
+    [is_animated],
+  );
+  return { placement, set_height };
+}
+
 /**
  * Places its children in the columns of the screen's layout. It ignores the layout's row heights, which are made for a
  * desktop: each cell is as high as its content, and the cells below follow.
@@ -61,13 +82,11 @@ const ease = () => LayoutAnimation.configureNext(LayoutAnimation.Presets.easeInE
 export const GridHoc = observer((props: GridProps) => {
   const { screen, children, subgrid = false, footer, remove_extra_height, item_sizing } = props;
   const { disableAnimation = true } = props;
-  const window = useWindowDimensions();
   const own_scroller = useRef<ScrollView>(null);
   const { scroller = own_scroller } = props;
   const keep_input_visible = useVisibleInput(scroller);
   const is_above_keyboard = useIsAboveKeyboard();
   const breakpoint = useBreakpoint(screen);
-  const [state] = useState(() => new GridState(() => disableAnimation || ease()));
 
   // Items appear and disappear with the record's values. Redraw the grid only when they do.
   const items_now = useMemo(
@@ -83,38 +102,44 @@ export const GridHoc = observer((props: GridProps) => {
       ),
     [screen, breakpoint],
   );
-  const items = items_now.get();
+  const all_items = items_now.get();
   const whole_rows = useWholeRows();
-  const cols = whole_rows ? 1 : screen.view_layout?.current_cols;
+  const cols = (whole_rows ? 1 : screen.view_layout?.current_cols) || 0;
   const elements = useMemo(() => by_key(children), [children]);
+  const items = useMemo(() => all_items.filter(({ i }) => elements.has(i)), [all_items, elements]);
 
-  useEffect(() => {
-    if (cols) state.arrange(items, cols, key => elements.has(key));
-  }, [state, items, cols, elements]);
+  const { placement, set_height } = usePlacement(items, cols, !disableAnimation);
+  const measure_cell_around = useContext(CellContext);
+  useLayoutEffect(measure_cell_around, [measure_cell_around, placement]);
+
+  // The cells of a hidden page can't be measured, so they wait until it is shown.
+  const [is_shown, set_shown] = useState(subgrid);
+  const area = useRef<View>(null);
+  const look = () => {
+    if (area.current?.getBoundingClientRect().width) set_shown(true);
+  };
+  useLayoutEffect(look, [cols]);
 
   if (!cols) return null;
-  const width = state.width || (subgrid ? 0 : window.width);
-  const gap = subgrid ? 10 : 5;
   const content = (
     <View
-      onLayout={event => state.set_width(event.nativeEvent.layout.width)}
-      style={{ height: (state.placement?.height ?? 0) + (subgrid || remove_extra_height ? 0 : extra_height) }}
+      ref={area}
+      onLayout={look}
+      style={{ height: placement.height + (subgrid || remove_extra_height ? 0 : extra_height) }}
     >
-      {width
-        ? items.map(item =>
-            elements.has(item.i) ? (
-              <GridItem
-                key={item.i}
-                item={item}
-                element={elements.get(item.i)!}
-                column_width={width / cols}
-                cols_qty={cols}
-                gap_factor={gap}
-                extra_width={item_sizing?.width ?? 0}
-                state={state}
-              />
-            ) : null,
-          )
+      {is_shown
+        ? items.map(item => (
+            <GridItem
+              key={item.i}
+              item={item}
+              element={elements.get(item.i)!}
+              top={placement.tops.get(item.i)}
+              cols_qty={cols}
+              gap_factor={subgrid ? 10 : 5}
+              extra_width={item_sizing?.width ?? 0}
+              set_height={set_height}
+            />
+          ))
         : null}
     </View>
   );
