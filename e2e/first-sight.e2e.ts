@@ -1,6 +1,6 @@
 // What users see while a form opens, and in the moment after.
 import type { Page } from 'playwright-core';
-import { button, expect, journey, open_route, results, sign_in } from './harness.ts';
+import { button, expect, journey, open_route, open_sale, results, sign_in } from './harness.ts';
 
 /** Notes in each frame from now on which fields lie over each other. Returns a function that tells them. */
 async function watch_overlaps(page: Page) {
@@ -48,5 +48,20 @@ journey(
     await page.getByText('S-0002 -').click();
     await page.getByRole('button', { name: 'Lines (1)' }).waitFor();
     expect(await overlaps()).toEqual([]);
+  },
+);
+
+journey(
+  'the search box of a pick list stays in place while the list gets shorter',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0001');
+    await page.getByRole('combobox', { name: 'Customer', exact: true }).click();
+    const search = page.getByRole('dialog', { name: 'Customer' }).getByRole('searchbox');
+    await search.fill('a');
+    const before = await search.boundingBox();
+    await search.fill('Nobody of this name');
+    await page.getByText('No results').waitFor();
+    expect(await search.boundingBox()).toEqual(before);
   },
 );

@@ -122,6 +122,8 @@ interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   scroll?: boolean;
   /** Takes nearly all the width of a phone, for controls side by side. */
   wide?: boolean;
+  /** Keeps its upper edge in place when the content gets shorter, so that a search box doesn't move while typing. */
+  steady?: boolean;
 }
 
 /** A card with a title and a close button, over the app. */
@@ -133,38 +135,42 @@ export function Sheet({
   footer,
   scroll = true,
   wide,
+  steady,
   children,
 }: SheetProps) {
   const { colors } = useTokens();
   const { height } = useWindowDimensions();
   const is_landscape = useIsPhoneLandscape();
+  const most = is_landscape ? height : height * 0.85;
   const scroller = useRef<ScrollView>(null);
   const keep_input_visible = useVisibleInput(scroller);
   return (
     <Overlay open={open} onClose={onClose} animation="slide" label={title}>
-      <View
-        style={[
-          styles.card,
-          { backgroundColor: colors.surface.raised, maxHeight: is_landscape ? height : height * 0.85 },
-          wide && styles.wide,
-        ]}
-      >
+      <View pointerEvents="box-none" style={[styles.place, steady && { height: most }]}>
         <View
-          style={[styles.header, is_landscape && styles.low_header, { borderColor: colors.border.subtle }]}
+          style={[
+            styles.card,
+            { backgroundColor: colors.surface.raised, maxHeight: most },
+            wide && styles.wide,
+          ]}
         >
-          <IconButton name="close" size={24} color="primary" label={close_label} onPress={onClose} />
-          <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
-            {title}
-          </Text>
+          <View
+            style={[styles.header, is_landscape && styles.low_header, { borderColor: colors.border.subtle }]}
+          >
+            <IconButton name="close" size={24} color="primary" label={close_label} onPress={onClose} />
+            <Text role="heading" numberOfLines={2} style={[styles.title, { color: colors.text.primary }]}>
+              {title}
+            </Text>
+          </View>
+          {scroll ? (
+            <ScrollView ref={scroller} onLayout={keep_input_visible} style={styles.shrink}>
+              {children}
+            </ScrollView>
+          ) : (
+            <View style={styles.shrink}>{children}</View>
+          )}
+          {footer ? <View style={[styles.footer, is_landscape && styles.low_footer]}>{footer}</View> : null}
         </View>
-        {scroll ? (
-          <ScrollView ref={scroller} onLayout={keep_input_visible} style={styles.shrink}>
-            {children}
-          </ScrollView>
-        ) : (
-          <View style={styles.shrink}>{children}</View>
-        )}
-        {footer ? <View style={[styles.footer, is_landscape && styles.low_footer]}>{footer}</View> : null}
       </View>
     </Overlay>
   );
@@ -185,6 +191,7 @@ const styles = StyleSheet.create({
   },
   // Higher than any navigation bar. The window cuts off the rest.
   below: { position: 'absolute', top: '100%', left: 0, right: 0, height: 100 },
+  place: { width: '100%', alignItems: 'center', flexShrink: 1 },
   card: {
     width: '85%',
     maxWidth: 560,

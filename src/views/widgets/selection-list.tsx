@@ -86,7 +86,15 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
     <Button title="OK" style={styles.ok} onPress={() => props.itemCallback([...picks])} />
   ) : undefined;
   return (
-    <Sheet open title={title} onClose={onClose} close_label={translate('Close')} scroll={false} footer={ok}>
+    <Sheet
+      open
+      steady={searchable}
+      title={title}
+      onClose={onClose}
+      close_label={translate('Close')}
+      scroll={false}
+      footer={ok}
+    >
       <View ref={list} {...arrow_keys(role)} style={styles.shrink}>
         {searchable ? (
           <View style={[styles.search, { borderColor: colors.border.subtle }]}>
