@@ -43,7 +43,10 @@ journey('a comment and a photo are kept when sending fails', async ({ page, serv
     .getByRole('dialog', { name: 'The file may not have arrived' })
     .getByText('receipt.png')
     .waitFor();
+  // The message disappears by itself, so look for it from the start.
+  const told = page.getByText('The file is stored.').waitFor();
   await button(page, 'Try again').click();
+  await told;
 
   await button(page, 'Attachments: Total').waitFor();
   const total = page.getByLabel('Total', { exact: true });

@@ -116,6 +116,8 @@ export const spanish: { [name: string]: string } = {
     'El servidor no ha respondido: puede que ya esté allí. Se conserva aquí hasta que lo descarte.',
   'The file may not have arrived': 'Puede que el archivo no haya llegado',
   "The file wasn't sent": 'El archivo no se ha enviado',
+  'The file is stored. You find it in the same menu.':
+    'El archivo está guardado. Lo encuentra en el mismo menú.',
   "The camera can't be used": 'No se puede usar la cámara',
   'The photo could not be taken': 'No se pudo hacer la foto',
   'The file could not be read': 'No se pudo leer el archivo',

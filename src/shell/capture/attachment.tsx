@@ -62,7 +62,12 @@ function AttachmentCapture({ field, record, close }: CaptureProps) {
       return set_failed('refused');
     }
     close();
-    // The file is stored. If this request fails, only the displayed number of files is outdated.
+    // Some fields, such as a list of files, show no sign of the files that were added by their menu.
+    show_toast({
+      type: 'success',
+      text: translate('The file is stored. You find it in the same menu.'),
+    });
+    // If this request fails, only the displayed number of files is outdated.
     shown_record(record)
       .get_resources_count()
       .catch(() => undefined);
