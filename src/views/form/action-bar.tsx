@@ -85,7 +85,11 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
         />
       ) : null}
       <RecordStepper screen={screen} after_save={after_save} />
-      <Sideways color={colors.primary} ground={colors.surface.default} contentContainerStyle={styles.actions}>
+      <Sideways
+        color={colors.primary}
+        ground={colors.surface.default}
+        contentContainerStyle={[styles.actions, !!screen.modal && styles.at_end]}
+      >
         {buttons.map(action =>
           action.default_save ? (
             <Button
@@ -161,5 +165,8 @@ const styles = StyleSheet.create({
   foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Icon buttons have their own padding. A text button at the end needs this one.
   ends_in_button: { paddingRight: spacing.md },
-  actions: { flexGrow: 1, justifyContent: 'flex-end', alignItems: 'center' },
+  // "Save" comes first, at the left: the buttons to its right appear and disappear with the first save of a record, and
+  // must not move it. In a dialog, the buttons are at the right, as in other dialogs.
+  actions: { flexGrow: 1, alignItems: 'center' },
+  at_end: { justifyContent: 'flex-end' },
 });
