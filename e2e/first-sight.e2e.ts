@@ -1,6 +1,6 @@
 // What users see while a form opens, and in the moment after.
 import type { Page } from 'playwright-core';
-import { button, expect, journey, open_route, open_sale, results, sign_in } from './harness.ts';
+import { button, expect, field, journey, open_route, open_sale, pick, results, sign_in } from './harness.ts';
 
 /** Notes in each frame from now on which fields lie over each other. Returns a function that tells them. */
 async function watch_overlaps(page: Page) {
@@ -48,6 +48,30 @@ journey(
     await page.getByText('S-0002 -').click();
     await page.getByRole('button', { name: 'Lines (1)' }).waitFor();
     expect(await overlaps()).toEqual([]);
+  },
+);
+
+journey(
+  'a new sale says that its defaults are coming, and "Save" keeps its place',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    const defaults = server.world.faults.hold('/view/default_values');
+    await button(page, 'New').click();
+    await defaults.ready;
+    const waiting = page.getByRole('progressbar', { name: 'Loading' });
+    await waiting.waitFor();
+    await field(page, 'Comment').fill('Typed meanwhile');
+    defaults.release();
+    await waiting.waitFor({ state: 'detached' });
+
+    await pick(page, 'Customer', 'Castro Tools');
+    const before = await button(page, 'Save').boundingBox();
+    await button(page, 'Save').click();
+    // The first one is in the header.
+    await button(page, 'Chat').nth(1).waitFor();
+    expect(await button(page, 'Save').boundingBox()).toEqual(before);
+    expect(server.world.db.all('sale').at(-1)!.comment).toBe('Typed meanwhile');
   },
 );
 

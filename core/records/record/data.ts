@@ -25,6 +25,8 @@ const watched_members = watched({
   _readonly: false,
   resources_count: {} as ResourceCounts,
   chat_unread: false,
+  /** The defaults of this new record are on their way. */
+  awaits_defaults: false,
   groupby_expanded: false,
   /** The field that the user is typing into. Values that depend on it are computed when that ends. */
   field_in_edition: false as string | false,

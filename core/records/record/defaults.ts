@@ -24,6 +24,7 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
 /** Shows a new record at once, and adds the server's defaults later. What was typed meanwhile stays. */
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
+  record.awaits_defaults = true;
   try {
     await record.setDefaultValues();
     work.lacks_defaults = false;
@@ -33,6 +34,8 @@ export async function fill_new_record(record: Record): Promise<void> {
     const is_wanted = () => !saved_somewhere(record.id) && is_loaded(record) && !is_session_over(screen);
     const again = missing_in(screen, 'defaults', () => is_wanted() && fill_new_record(record), record);
     screen.connection.recovery.read_later(again);
+  } finally {
+    record.awaits_defaults = false;
   }
 }
 

@@ -7,7 +7,7 @@ import type { Record } from '../../../core/records/record/record';
 import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { LoadingIndicator, spacing, typography, useTokens, useVisibleInput, VirtualList } from '../../ui';
+import { spacing, typography, useTokens, useVisibleInput, VirtualList } from '../../ui';
 import { useBreakpoint } from '../grid/grid';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
@@ -15,6 +15,7 @@ import { FormFocus } from './form-focus';
 import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
+import { FormWaiting } from './waiting';
 import { WorkflowArea } from './workflow-area';
 
 interface FormViewProps {
@@ -63,7 +64,7 @@ export const FormView = observer((props: FormViewProps) => {
   const { screen, openCamera, enable_auto_scroll = true, custom_header, onSubmit } = props;
   const { colors } = useTokens();
   const focus = useMemo(() => new FormFocus(() => fields_of(screen)), [screen]);
-  const { active_record, data, modal, title, processing, workflow } = screen;
+  const { active_record, modal, title, workflow } = screen;
   const list = useRef<VirtualList<FieldModel>>(null);
   const is_above_keyboard = useIsAboveKeyboard();
   const keep_input_visible = useVisibleInput(list);
@@ -117,7 +118,7 @@ export const FormView = observer((props: FormViewProps) => {
           renderButton={field => <FormField field={field} record={active_record} />}
         />
       ) : null}
-      {data.loading || processing ? <LoadingIndicator spinner message={processing} /> : null}
+      <FormWaiting screen={screen} />
     </View>
   );
 });

@@ -10,6 +10,7 @@ import { FormGridHoc } from './form-grid';
 import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
+import { FormWaiting } from './waiting';
 import { WorkflowArea } from './workflow-area';
 
 interface NewFormViewProps {
@@ -41,7 +42,7 @@ const Footer = observer(({ screen, openCamera }: Pick<NewFormViewProps, 'screen'
 
 /** A form whose fields follow the view's layout. */
 export const NewFormView = observer(({ screen, openCamera, disableAnimation }: NewFormViewProps) => {
-  const { active_record, data, processing, visible_fields } = screen;
+  const { active_record, visible_fields } = screen;
   const scroller = useRef<ScrollView>(null);
   useNoKeyboardWhileSaving(screen);
   useTopOfRecord(active_record, screen.running_search, () =>
@@ -62,7 +63,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
         disableAnimation={disableAnimation}
         footer={<Footer screen={screen} openCamera={openCamera} />}
       />
-      {data.loading || processing ? <LoadingIndicator spinner full_screen message={processing} /> : null}
+      <FormWaiting screen={screen} full_screen />
     </View>
   );
 });
