@@ -9,7 +9,7 @@ export const CellContext = createContext(() => {});
 interface GridItemProps {
   item: LayoutItem;
   element: ReactElement;
-  top: number | undefined;
+  top: number;
   cols_qty: number;
   gap_factor: number;
   extra_width: number;

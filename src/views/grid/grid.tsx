@@ -133,7 +133,7 @@ export const GridHoc = observer((props: GridProps) => {
               key={item.i}
               item={item}
               element={elements.get(item.i)!}
-              top={placement.tops.get(item.i)}
+              top={placement.tops.get(item.i)!}
               cols_qty={cols}
               gap_factor={subgrid ? 10 : 5}
               extra_width={item_sizing?.width ?? 0}
