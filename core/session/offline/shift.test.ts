@@ -313,6 +313,21 @@ test('asks about one refusal after the other, and about none while one is being 
   await vi.waitFor(() => expect(refusals.count).toBe(1), patience);
 });
 
+test('asks the next question when the user has left the form that "Correct" has opened', async () => {
+  phone.network(false);
+  for (const id of [1, 2]) await save(phone, { id, reference: '', remark: `typed ${id}` });
+  phone.network(true);
+  const form = new Promise<Screen>(resolve => {
+    phone.connection.linkOpener = () => resolve(open_view(51, [['id', '=', 1]]));
+  });
+  await press('typed 1', 'Correct');
+  const { group } = await form;
+  await phone.store.getDoneTransactions();
+  expect(messages()).toEqual([]);
+  group.active_screen = await open_view(50);
+  await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('typed 2')]), patience);
+});
+
 test('records that can not be read do not hold up work on others', async () => {
   phone.network(false);
   const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };

@@ -1,6 +1,5 @@
 import { observable, runInAction, when } from 'mobx';
 import type { RecordId } from '../../../records/types';
-import type { Screen } from '../../../screens/screen/screen';
 import { in_background } from '../../background';
 import type { SentRecords } from '../../connection/requests';
 import { is_in_sight, screens_of } from '../../in-sight';
@@ -33,9 +32,8 @@ export class Refusals {
   private readonly refused = observable.map<string, string>();
   /** The last question, and the refused transaction. One about another transaction waits until it is answered. */
   private question?: { id: string; dialog: DialogNotification };
-
-  /** Pending while the form that "Correct" opens is loading. */
-  private opening?: Promise<void>;
+  /** Pending from "Correct" until the record is corrected, or its form is left. A question would cover the form. */
+  private correcting?: Promise<void>;
 
   constructor(private readonly store: Database) {}
 
@@ -96,27 +94,10 @@ export class Refusals {
       // The server may refuse the rest with the same words, so this refusal doesn't count as told.
       if (await this.drop_deleted_rows(_id)) continue;
       const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
-      if (is_asking_other || this.opening || this.is_correcting_other(_id)) continue;
+      if (is_asking_other || this.correcting) continue;
       this.told.set(_id, refusal);
       await this.ask_about(_id);
     }
-  }
-
-  /** The forms that are open, with the record in each. */
-  private get forms(): { screen: Screen; model: string; id: RecordId }[] {
-    return screens_of(this.store.connection.main_screen_group).flatMap(screen => {
-      const { single_record, active_record, model } = screen;
-      return single_record && active_record ? [{ screen, model, id: active_record.id }] : [];
-    });
-  }
-
-  /** True while the user sees a form with another refused save that they know of. A question would cover it. */
-  private is_correcting_other(id: string): boolean {
-    return this.forms.some(
-      ({ screen, ...shown }) =>
-        is_in_sight(screen) &&
-        this.of_record(shown.model, shown.id).some(each => each !== id && this.told.has(each)),
-    );
   }
 
   /** A colleague may have deleted rows that the save names. Sends it again without them. */
@@ -206,12 +187,20 @@ export class Refusals {
     const [record] = Object.values(values);
     if (!record || !model) return;
     open_record(store, model, record.id);
-    const is_open = () => this.forms.some(shown => shown.model === model && shown.id === record.id);
-    this.opening = when(() => is_open() || !this.has(id), { timeout: longest_opening })
-      .catch(() => {})
-      .finally(() => {
-        this.opening = undefined;
+    const is_seen = () =>
+      screens_of(store.connection.main_screen_group).some(screen => {
+        const { active_record: shown } = screen;
+        return shown && shown.id === record.id && screen.model === model && is_in_sight(screen);
       });
+    const until_left = async () => {
+      const is_loaded = () => is_seen() || !this.has(id);
+      await when(is_loaded, { timeout: longest_opening }).catch(() => {});
+      await when(() => !is_seen() || !this.has(id));
+      this.correcting = undefined;
+      await store.getDoneTransactions();
+    };
+    this.correcting = until_left();
+    in_background(this.correcting);
   }
 
   /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
