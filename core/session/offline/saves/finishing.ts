@@ -66,7 +66,10 @@ export async function finish_done(store: Database): Promise<void> {
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
-/** The record made offline by `origin` is on the server. Its `later` saves, which have not left, and the copies go on there. */
+/**
+ * The server has the record that `origin` creates, so its copy and the notes of the `later` transactions take over the
+ * server's id.
+ */
 export async function go_on_there(
   store: Database,
   model: Model,
