@@ -5,6 +5,7 @@ import '../../..';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { PendingTransaction } from '../documents';
 import { Phone, with_short_pauses } from '../testing';
+import { is_refused } from './outbox';
 
 let server: DevServer;
 let phone: Phone;
@@ -125,4 +126,20 @@ test('work of an older version, which sent all saves at once, arrives once', asy
   expect(db.all('movement').filter(({ reference }) => reference === 'OLD')).toMatchObject([{ quantity: 3 }]);
   expect(sale().comment).toBe('two');
   expect(db.all('sale.line').filter(({ note }) => note === 'New')).toHaveLength(2);
+});
+
+test('nobody is asked about a refusal that arrives a moment too late to be joined with its correction', async () => {
+  await go_out();
+  for (const reference of ['', 'FIXED']) await save('movement', { id: 2, reference });
+  const { refusals, outbox } = phone.store;
+  const read = refusals.read.bind(refusals);
+  refusals.read = async () => {
+    await vi.waitFor(async () => expect((await outbox.all()).some(is_refused)).toBe(true), patience);
+    refusals.read = read;
+    return read();
+  };
+  phone.network(true);
+  await all_sent();
+  expect(server.world.db.get('movement', 2)!.reference).toBe('FIXED');
+  expect(questions()).toEqual([]);
 });

@@ -82,8 +82,10 @@ export class Refusals {
 
   async tell(): Promise<void> {
     const { store } = this;
+    // A refusal that arrives after this reading may miss its later saves. It is told after the next exchange.
+    const all = await this.read();
     await store.exclusively(() => join_stuck(store));
-    const refused = (await this.read()).filter(is_refused);
+    const refused = all.filter(({ _id }) => this.has(_id));
     // A form that was read-only because of what it shows can be corrected now.
     update_states(screens_of(store.connection.main_screen_group));
     for (const { _id, created_at, error } of refused) {
