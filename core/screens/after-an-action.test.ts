@@ -5,6 +5,7 @@ import type { Record } from '../records/record/record';
 import { messages, open_sale, sale_list, stored } from '../records/record/testing';
 import { on_settled } from '../records/workflow/waits';
 import { ids_at_once } from '../session/portions';
+import { quiet } from '../testing';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
 
@@ -240,4 +241,35 @@ test('a refused save in a dialog shows in the list behind it that a colleague ha
   expect(await dialog().default_save_action!.execute()).toBeFalsy();
   await until(() => !ids(list.data.records).includes(row.id), 'the list without the record');
   expect((dialog().active_record as Record).get_value('comment')).toBe('Call first');
+});
+
+async function open_group(list: SpreadsheetScreen) {
+  await list.set_group_by(['state'], true, false);
+  await settled(list);
+  const group = list.data.records.find(row => row.get_value('state') === 'draft')!;
+  group.set_groupby_expanded();
+  await until(() => group.groupby_childs.length, 'the rows of the group');
+  await settled(list);
+}
+
+test.each<[string, (list: SpreadsheetScreen) => Promise<unknown>]>([
+  ['in a group', open_group],
+  [
+    'on a dashboard',
+    async list => {
+      list.set_context({ board_widget_id: 1, board_widget_domain: [['state', '=', 'draft']] });
+      await list.do_search(list.search_state);
+      await settled(list);
+    },
+  ],
+])('after a refused button, a row %s stays, and shows what a colleague has changed', async (_case, show) => {
+  const { list, button } = await sales_with(() => {});
+  await show(list);
+  const { id } = list.data.records.find(row => !row.grouped_by)!;
+  stored(id).state = 'confirmed';
+  server.world.faults.add({ path: '/actions/classmethod', error: 'Not now', times: 1 });
+  expect(await button.execute([list.get_record_by_id(id)!])).toBe(false);
+  await until(() => list.get_record_by_id(id)?.get_value('state') === 'confirmed', 'the new state');
+  await quiet(server);
+  expect([messages(), ids(list.data.records)]).toEqual([['Not now'], expect.arrayContaining([id])]);
 });

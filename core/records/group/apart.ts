@@ -7,14 +7,27 @@ import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId, StoredRow } from '../types';
 
-/** Reads rows by a search of its own. The page, filters and search text of the list don't apply. */
+/** Limits of a list that don't apply to a search for known records. */
+const no_limits = {
+  limit: undefined,
+  offset: undefined,
+  custom_filter: undefined,
+  search_text: undefined,
+  base_domain: undefined,
+  base_domain_search: undefined,
+  group_by: [],
+};
+
+/** Reads rows by a search of its own, whatever the list shows and however it is grouped. */
 export async function read_rows_apart(
   group: RecordGroup,
   search: Domain,
   more: LoadOptions = {},
 ): Promise<StoredRow[] | Failure> {
-  const others = { limit: undefined, offset: undefined, custom_filter: undefined, search_text: undefined };
-  const options = { search, partial: true, action_id: false, action_params: [], ...others, ...more };
+  // With the context of a dashboard's tile, the server would only find rows that fit the tile.
+  const in_tile = group.screen.context?.board_widget_id && { _view_context: undefined };
+  const own = { search, partial: true, action_id: false, action_params: [], ...no_limits, ...in_tile };
+  const options = { ...own, ...more };
   const rows = await group.loadData(false, false, options).catch(() => new Failure('unreachable'));
   return rows || new Failure(rows === false ? 'refused' : 'ended');
 }
@@ -40,7 +53,7 @@ export async function find_again(
   records: readonly Record[],
   again: Missing,
 ): Promise<Set<RecordId> | Failure> {
-  const { search, custom_filter, search_text, action_id, action_params } = group.get_args();
+  const { search, ...limits } = group.get_args();
   const mixed = group.screen.data_origin === 'model_mixin';
   const found = new Set<RecordId>();
   for (const asked of portions_of(records)) {
@@ -49,13 +62,11 @@ export async function find_again(
       ? ['real_id', 'in', asked.map(record => record.get_value('real_id'))]
       : ['id', 'in', asked.map(({ id }) => id)];
     const rows = await read_rows_apart(group, and_domains(search, [clause]), {
-      custom_filter,
-      search_text,
-      action_id,
-      action_params,
+      ...limits,
       group_by: [],
       behind: true,
       limit: mixed ? undefined : asked.length,
+      offset: undefined,
       again,
     });
     if (rows instanceof Failure) return rows;

@@ -106,7 +106,7 @@ export async function find_sent(
 ): Promise<RecordValues | undefined | Failure> {
   if (!record.group || !search.length) return new Failure('refused');
   const others = created_beside(record);
-  const newest = { order: [['id', 'DESC']], limit: others.size + 1, group_by: [], server_only: true };
+  const newest = { order: [['id', 'DESC']], limit: others.size + 1, server_only: true };
   const rows = await read_rows_apart(record.group, search, newest);
   return rows instanceof Failure ? rows : rows.find(({ id }) => !others.has(key_of(record, id)));
 }

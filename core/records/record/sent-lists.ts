@@ -173,7 +173,7 @@ async function find_row(row: Identity): Promise<boolean> {
   const sent_before = new Set(
     [...identities(list).values()].map(({ sent }) => !sent?.saving && sent?.values),
   );
-  const stored = await read_rows_apart(list.data, search, { group_by: [], server_only, behind: true });
+  const stored = await read_rows_apart(list.data, search, { server_only, behind: true });
   if (stored instanceof Failure) return false;
   // Each form of a row has a list object of its own.
   const beside = [...identities(list).values()].filter(other => {

@@ -238,7 +238,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     const position = asked?.work.edits.position;
     const read_again = () => this.refresh_event(id);
     const again = missing_in(this, `event ${id}`, read_again);
-    const row = await read_apart(this.data, [['id', '=', id]], { again });
+    const row = await read_apart(this.data, [['id', '=', id]], { again, _view_context: this.context });
     const record = this.data.get_record_by_id(id);
     if (record && asked && record !== asked) return read_again();
     // If the user has moved the event meanwhile, this answer is outdated. The event is read again after that move.

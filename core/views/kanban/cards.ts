@@ -78,6 +78,7 @@ async function refresh_card(kanban: KanbanScreen, id: number): Promise<void> {
   const read_again = () => refresh_card(kanban, id);
   const row = await read_apart(data, [['id', '=', id]], {
     again: missing_in(kanban, `card ${id}`, read_again),
+    _view_context: kanban.context,
   });
   if (row instanceof Failure) return;
   if (kanban.get_record_by_id(id) !== card) return read_again();
