@@ -1,8 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { Failure } from '../session/failures';
+import { refresh_in_place } from './group/in-place';
 import { lacks_record } from './group/loading';
 import { groups_above } from './record/group-row';
 import { Record } from './record/record';
+import { in_turn } from './record/runs';
 import { plain_screen, settled } from './testing';
 
 type Json = any;
@@ -54,6 +56,38 @@ test('a failed list can be read again although a search behind it is still runni
   await settled();
   await asked[0].lose();
   expect([await reading, data.load_failure, data.loading]).toEqual([false, 'network', false]);
+});
+
+test('a list that could not be read is read again as soon as the rows of a group have arrived', async () => {
+  const do_search = vi.fn();
+  const { data, asked } = plain_screen({ do_search });
+  void data.loadData();
+  await asked[0].answer([group_row(-10, 'a')]);
+  data.records[0].set_groupby_expanded();
+  data.loadData().catch(() => {});
+  await asked[2].lose();
+  data.connection.recovery.recover();
+  await settled();
+  expect(do_search).not.toHaveBeenCalled();
+  await asked[1].answer([{ id: 1 }]);
+  expect(do_search).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ['another search is deselected', [['state', '=', 'draft']], []],
+  ['the next page stays selected', [], [1]],
+])('a row that is selected while the list loads %s', async (_case, current_search, selected) => {
+  const { screen, data, asked } = plain_screen({
+    selected_records: [],
+    set_selected_record: (records: Json) => Object.assign(screen, { selected_records: records }),
+  });
+  void data.loadData();
+  await asked[0].answer([{ id: 1 }]);
+  screen.current_search = current_search as Json;
+  void data.loadData();
+  Object.assign(screen, { selected_records: [data.records[0]] });
+  await asked[1].answer([{ id: 2 }]);
+  expect(ids(screen.selected_records!)).toEqual(selected);
 });
 
 test('a page that can not be loaded leaves the former page and its rows', async () => {
@@ -411,4 +445,91 @@ test('a reload keeps groups open, also those that were opened or reloaded meanwh
   await asked[9].answer([group_row(-50, 'a'), group_row(-51, 'b')]);
   await asked[11].answer([{ id: 2 }]);
   expect(ids(data.records)).toEqual([-50, 1, -51, 2]);
+});
+
+test('a group that the user closes while a reload opens it again stays closed', async () => {
+  const { data, asked } = await grouped_list();
+  void data.reloadPreservingGroups();
+  data.records[1].set_groupby_expanded();
+  await asked[1].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  const [, group] = data.records;
+  expect(group.groupby_expanded).toBe(true);
+  group.set_groupby_expanded();
+  await asked[3].answer([{ id: 2 }]);
+  expect([group.groupby_expanded, ids(data.records)]).toEqual([false, [-30, -31]]);
+});
+
+test('a reload shows the rows of groups that have no ids only once', async () => {
+  const { data, asked } = plain_screen();
+  const { id: _, ...group } = group_row(0, 'a');
+  const { id: __, ...inner } = group_row(0, 'b');
+  void data.loadData();
+  await asked[0].answer([group]);
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([inner]);
+  data.records[1].set_groupby_expanded();
+  await asked[2].answer([{ id: 1 }]);
+  void data.reloadPreservingGroups();
+  await asked[3].answer([inner]);
+  await asked[4].answer([{ id: 1 }]);
+  await asked[5].answer([group]);
+  expect(data.records.map(row => groups_above(row).length)).toEqual([0, 1, 2]);
+});
+
+test('a row that its own button has moved to another group is only there once this group is opened', async () => {
+  const { data, asked } = await grouped_list();
+  const [first, second] = data.records;
+  first.set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }, { id: 2 }]);
+  second.set_groupby_expanded();
+  await asked[2].answer([{ id: 1 }, { id: 3 }]);
+  expect(ids(data.records)).toEqual([-10, 2, -11, 1, 3]);
+});
+
+test('a group that a button has made does not part the rows of the group in which it was pressed', async () => {
+  const { data, asked } = await grouped_list();
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }, { id: 2 }]);
+  const refreshed = refresh_in_place(data, [data.records[1]], {});
+  await asked[2].answer([{ id: 2 }]);
+  await asked[3].answer([group_row(-20, 'new'), group_row(-10, 'a'), group_row(-11, 'b')]);
+  await refreshed;
+  expect(ids(data.records)).toEqual([-10, 1, 2, -20, -11]);
+});
+
+test.each([
+  ['is closed', 1],
+  ['is closed, and can not be opened again,', 2],
+])('a group that %s while a button in it works does not get its rows back', async (_case, presses) => {
+  const { data, asked } = await grouped_list();
+  const [group] = data.records;
+  group.set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  const refreshed = refresh_in_place(data, [data.records[1]], {});
+  for (let press = 0; press < presses; press++) group.set_groupby_expanded();
+  await asked[2].answer([{ id: 1 }]);
+  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
+  await refreshed;
+  await asked[4]?.lose();
+  expect(ids(data.records)).toEqual([-10, -11]);
+});
+
+test.each<[string, (row: Record) => unknown, (row: Record, latest: Record) => unknown]>([
+  ['is being saved', row => in_turn(row, () => new Promise(() => {})), () => {}],
+  [
+    'was saved',
+    () => {},
+    (row, latest) => row.group && row.group.replaceRecord(latest, new Record({ id: 1 }, row.screen)),
+  ],
+])('a row that %s during a reload stays in its group', async (_case, before, after) => {
+  const { data, asked } = await grouped_list();
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  const [, row] = data.records;
+  void before(row);
+  void data.reloadPreservingGroups();
+  await asked[2].answer([{ id: 1, name: 'New' }]);
+  await asked[3].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  after(row, data.records[1]);
+  expect(groups_above(data.records[1])).toEqual([data.records[0]]);
 });

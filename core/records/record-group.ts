@@ -11,6 +11,7 @@ import * as loading from './group/loading';
 import { count_args } from './group/requests';
 import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
+import { in_place_of } from './record/group-row';
 import { next_row_id, note_deleted_row, note_row } from './record/new-rows';
 import { Record } from './record/record';
 import { reload_rows } from './record/reload';
@@ -215,6 +216,11 @@ export class RecordGroup {
     this.records = this.records.filter(record => !gone.has(record));
     if (this.screen.selected_records) this.screen.set_selected_record?.([]);
   }
+  deselect(is_gone: (record: Record) => boolean) {
+    const { selected_records: selected = [] } = this.screen;
+    const left = selected.filter(record => !is_gone(record));
+    if (left.length < selected.length) this.screen.set_selected_record?.(left);
+  }
   /** Removes records that the server no longer has, also from the count. */
   @action removeStored(removed: readonly Record[]) {
     const ids = new Set(removed.map(({ id }) => id).filter(saved_somewhere));
@@ -234,7 +240,7 @@ export class RecordGroup {
   /** Puts the new records in place of the old ones, which are the keys. */
   @action replaceRecords(replacements: ReadonlyMap<Record, Record>) {
     for (const replacement of replacements.values()) replacement.group = this;
-    this.records = this.records.map(record => replacements.get(record) ?? record);
+    this.records = in_place_of(this.records, record => replacements.get(record));
     this.loads.note_renewed(replacements);
     this.screen.replace_selected?.(replacements);
     const { active_record } = this.screen;

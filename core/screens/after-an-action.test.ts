@@ -273,3 +273,25 @@ test.each<[string, (list: SpreadsheetScreen) => Promise<unknown>]>([
   await quiet(server);
   expect([messages(), ids(list.data.records)]).toEqual([['Not now'], expect.arrayContaining([id])]);
 });
+
+test('a row that is selected during a search, and is in a closed group after it, is deselected', async () => {
+  const { list } = await sales_with(() => {});
+  await open_group(list);
+  const search = server.world.faults.hold('/data/get');
+  await list.do_search(list.search_state);
+  await search.ready;
+  list.set_selected_record([list.data.records.find(row => !row.grouped_by)!]);
+  search.release();
+  await until(() => !list.selected_records.length, 'the selection');
+});
+
+test('a button in a list whose next search got lost does not keep this search from being repeated', async () => {
+  const { list } = await sales_with(() => {});
+  const row = list.data.records.find(each => each.get_value('state') !== 'confirmed')!;
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+  await list.do_search({ current_search: [['state', '=', 'confirmed']] });
+  await until(() => list.data.load_failure, 'the failure');
+  await list.run_method('mark_urgent', [row]);
+  await until(() => !list.data.load_failure, 'the new rows');
+  expect(new Set(list.data.records.map(each => each.get_value('state')))).toEqual(new Set(['confirmed']));
+});

@@ -42,7 +42,7 @@ export function after_gesture(
 export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise<unknown>): Promise<void> {
   const { acted_on, data } = screen;
   const { latest } = data.loads;
-  const acted = [...acted_on];
+  const acted = new Set(acted_on);
   const answer = await reading;
   // If another page was opened meanwhile, its rows may be the only ones that were read.
   const is_read = data.loads.latest === latest;
@@ -50,14 +50,14 @@ export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise
   if (answer && is_read) {
     // A workflow that runs over several records in the background may still move them.
     if (!has_set_run(screen)) for (const id of acted) acted_on.delete(id);
-    const moved = new Set(acted.filter(id => !read.has(id)));
-    if (moved.size) screen.set_selected_record(screen.selected_records.filter(({ id }) => !moved.has(id)));
+    const is_grouped = data.records.some(({ grouped_by }) => grouped_by);
+    data.deselect(({ id }) => !read.has(id) && (is_grouped || acted.has(id)));
   }
   const others = screen.selected_records.filter(({ id }) => !read.has(id));
   if (!others.length) return;
   const again = missing_in(screen, 'selected rows', () => deselect_gone(screen));
   const found = await find_again(data, others, again);
   if (found instanceof Failure) return;
-  const left = screen.selected_records.filter(record => found.has(record.id) || !others.includes(record));
-  if (left.length < screen.selected_records.length) screen.set_selected_record(left);
+  const asked = new Set(others);
+  data.deselect(record => asked.has(record) && !found.has(record.id));
 }

@@ -106,7 +106,8 @@ export class SpreadsheetScreen extends Screen {
     if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
     const is_latest = pressed.length ? this.refreshes() : this.rereads();
     await when(() => !data.loading);
-    if (!is_latest() || this.data !== data) return;
+    // A list that could not be read is read again by itself.
+    if (!is_latest() || this.data !== data || data.load_failure) return;
     const { latest } = data.loads;
     const again = missing_in(this, 'rows', () => this.reload_behind(pressed));
     const options = { behind: true, unasked: true, again };

@@ -1,7 +1,7 @@
 import type { Domain } from '../../expr/types';
 import { few_at_once } from '../../session/few-at-once';
 import { ids_at_once } from '../../session/portions';
-import { groups_above, read_childs } from '../record/group-row';
+import { groups_above, read_childs, read_opened } from '../record/group-row';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import type { LoadedRows, LoadOptions, RecordId, StoredRow } from '../types';
@@ -26,15 +26,11 @@ export async function restore(group: RecordGroup, chains: Domain[][]): Promise<v
       const found = candidates.find(record => JSON.stringify(record.groupby_childs_domain) === wanted);
       if (!found) break;
       if (!found.groupby_expanded) {
-        // A group that can't be read stays closed. The others still open.
-        const loaded = await found.loadChilds().then(
-          () => true,
-          () => false,
-        );
+        found.groupby_expanded = true;
+        const is_read = await read_opened(found);
         // A newer load has replaced the rows, and opens the groups itself.
         if (group.loads.latest !== latest) return;
-        if (!loaded) break;
-        found.groupby_expanded = true;
+        if (!is_read) break;
       }
       candidates = found.groupby_childs;
     }
@@ -69,9 +65,12 @@ function put_below(
     const own = parent && !row._groupby_parent ? { ...row, _groupby_parent: parent } : row;
     if (!row._childs_domain || row._groupby_expanded) return [own];
     const path = [...above, row._childs_domain];
-    const below = read.get(JSON.stringify(path)) ?? [];
+    const key = JSON.stringify(path);
+    const below = read.get(key) ?? [];
     if (!below.length) return [own];
-    return [{ ...own, _groupby_expanded: true }, ...put_below(below, read, path, row.id)];
+    // Servers may send groups without ids, and other ids than numbers.
+    const id = row.id ?? (key as unknown as RecordId);
+    return [{ ...own, id, _groupby_expanded: true }, ...put_below(below, read, path, id)];
   });
 }
 

@@ -42,28 +42,35 @@ function read_top(group: RecordGroup, options: LoadOptions) {
   return group.loadData(false, false, { ...options, partial: true, ...(has_all(group) && only_new) });
 }
 
-/** Adds the rows that the list lacks, each below the row that it follows in the answer, but never above `pressed`. */
+/** Adds the rows that the list lacks, each below the one that it follows in the answer, but never above `pressed`. */
 function add_rows(
   group: RecordGroup,
   rows: readonly StoredRow[],
   pressed: readonly Record[],
   parent?: Record,
 ) {
-  // A reload may have replaced the group meanwhile, and has brought its rows.
-  if (parent && !group.records.includes(parent)) return;
+  // A closed group shows no rows. One that is being opened, or that a reload has replaced, gets them from that load.
+  if (parent && !(group.records.includes(parent) && parent.groupby_expanded && !parent.work.childs_load))
+    return;
   const key_of = (id: RecordId, domain?: Domain) => (domain ? JSON.stringify(domain) : id);
   const shown = parent ? parent.groupby_childs : group.records.filter(record => !record.groupby_parent);
   const by_key = new Map(shown.map(record => [key_of(record.id, record.groupby_childs_domain), record]));
+  /** The place below a row and all rows inside it. */
+  const below = (row: Record) =>
+    1 +
+    (row.groupby_expanded
+      ? group.records.findLastIndex(each => each === row || groups_above(each).includes(row))
+      : group.records.indexOf(row));
   const ids = new Set(pressed.map(({ id }) => id));
-  let place = group.records.findLastIndex(({ id }) => ids.has(id)) + 1;
+  const own = group.records.filter(({ id }) => ids.has(id));
+  const held = new Set(own.flatMap(row => [row, ...groups_above(row)]));
+  const last = shown.findLast(row => held.has(row)) ?? parent;
+  let place = last ? below(last) : 0;
   for (const row of rows) {
     const found = by_key.get(key_of(row.id, row._childs_domain));
     if (found) {
       if (found.grouped_by) take_row(found, { ...row, id: found.id }, true);
-      const inside = found.groupby_expanded
-        ? group.records.findLastIndex(record => groups_above(record).includes(found))
-        : -1;
-      place = Math.max(place, inside + 1, group.records.indexOf(found) + 1);
+      place = Math.max(place, below(found));
     } else if (!group.get_record_by_id(row.id)) group.insertRows([row], place++, parent?.id);
   }
 }

@@ -1,4 +1,4 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
 import type { Domain } from '../../expr/types';
 import type { SearchArgs } from '../../screens/types';
 import { Unreachable } from '../../session/answers';
@@ -9,6 +9,7 @@ import { latest_only } from '../../session/latest';
 import { ask, optional, type Shape } from '../../session/reading';
 import { translated } from '../../session/translated';
 import { changes_since, has_changes, next_moment } from '../record/edits';
+import { in_place_of } from '../record/group-row';
 import type { Record } from '../record/record';
 import { reload_rows, take_row } from '../record/reload';
 import { keep_rows_in_saving } from '../record/runs';
@@ -62,12 +63,7 @@ class FullLoad {
       group.records.filter(row => this.renewed.has(row.id) && is_newer(row)).map(row => [row.id, row]),
     );
     in_background(reload_rows(group, [...kept.values()]));
-    return read.map(row => {
-      const newer = kept.get(row.id);
-      // A reload may give the group of this row another id.
-      if (newer) newer.groupby_parent = row.groupby_parent;
-      return newer ?? row;
-    });
+    return in_place_of(read, row => kept.get(row.id));
   }
   /**
    * Adds the records that were put into the list during the load. Those that were created meanwhile only belong there
@@ -181,7 +177,9 @@ export async function load_data(
       : missing_in(screen.records_screen, 'rows', () => read_rows_again(group), screen);
   try {
     const args = group.get_args(asked, reset);
-    search = JSON.stringify([args.search, args.base_domain, args.action_params]);
+    // The filters of a list inside a record say nothing about whose rows they are.
+    const filters = !screen.field_instance && [args.custom_filter, args.search_text];
+    search = JSON.stringify([args.search, args.base_domain, args.action_params, filters]);
     const asks = is_asked(group, args);
     const answer = asks
       ? await ask(connection, '/data/get', args, are_rows, {
@@ -215,9 +213,11 @@ export async function load_data(
 }
 
 /** Repeats a load that failed. The app does this by itself, so it must not discard edits. */
-function read_rows_again(group: RecordGroup): unknown {
-  const { screen, load_failure, loading } = group;
-  if (!load_failure || loading) return;
+async function read_rows_again(group: RecordGroup): Promise<unknown> {
+  const { screen } = group;
+  // The rows of a group, or of a pressed button, may still be on their way.
+  await when(() => !group.loading);
+  if (!group.load_failure) return;
   // A form with edits keeps its record, and only reads its other values again.
   if (group.single_record && has_edits(group)) return reload_rows(group, group.records);
   const { records_screen } = screen;
@@ -270,6 +270,13 @@ function apply_answer(
     group.deleted_here = answer.filter(({ id }) => load.deleted.has(id)).length;
     group.setChanged(false);
     put_back(group, load, former, has_same_rows || !screen.field_instance);
+    // The user may have selected rows of the former search while this one was loading. Within one search, selected rows
+    // may be on another page.
+    if (!has_same_rows) {
+      const before = new Set(former.map(({ id }) => id));
+      const shown = new Set(group.records.map(({ id }) => id));
+      group.deselect(({ id }) => before.has(id) && !shown.has(id));
+    }
     if (seedsActiveRecord(screen) && group.records.length) {
       screen.set_active_record(group.records[0]);
     }
@@ -290,10 +297,8 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
     const row = is_stored && group.get_record_by_id(record.id);
     if (!row && (single_record || (is_stored && !are_own))) continue;
     if (is_stored && row !== record) take_row(record, (row || record)._values, load.keeps_edits, load.began);
-    if (row) {
-      record.groupby_parent = row.groupby_parent;
-      group.records = group.records.map(each => (each === row ? record : each));
-    } else group.addRecord({ existing_record: record });
+    if (row) group.records = in_place_of(group.records, each => (each === row ? record : undefined));
+    else group.addRecord({ existing_record: record });
     group._changed = true;
   }
 }

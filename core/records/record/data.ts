@@ -51,7 +51,7 @@ export interface RecordWork extends Coming {
   is_saving?: boolean;
   /** The server has not given the defaults of this new record yet. */
   lacks_defaults?: boolean;
-  /** The latest load of the rows below this group row. */
+  /** The latest load of the rows below this group row, until they are there. */
   childs_load?: Promise<void>;
 }
 

@@ -15,15 +15,23 @@ export function set_expanded(record: Record, expanded: boolean | undefined, opti
     if (!open || record.groupby_expanded) record.removeChilds();
     record.groupby_expanded = open;
   });
-  if (!open) return;
+  if (open)
+    void read_opened(record, options).then(is_read => is_read || tell_failure(record.screen, 'unreachable'));
+}
+
+/** Reads the rows of a group that was just opened. False if that failed, and has closed the group again. */
+export async function read_opened(record: Record, options: GroupingOptions = {}): Promise<boolean> {
   const { work } = record;
   const load = record.loadChilds(options);
-  load.catch(() => {
-    if (work.childs_load !== load) return;
-    // An open group without rows would look empty, so close it again.
+  try {
+    await load;
+  } catch {
+    if (work.childs_load !== load) return true;
+    // An open group without rows would look empty.
     record.groupby_expanded = false;
-    tell_failure(record.screen, 'unreachable');
-  });
+    return false;
+  }
+  return true;
 }
 
 export function get_domain(record: Record): Domain {
@@ -54,6 +62,15 @@ export function rows_in(record: Record): Record[] {
   return group.records.filter(row => row.groupby_parent === id && !outside.includes(row));
 }
 
+/** Puts other `Record` objects in place of rows, and into their groups: a reload may have given a group another id. */
+export function in_place_of(rows: readonly Record[], find: (row: Record) => Record | undefined): Record[] {
+  return rows.map(row => {
+    const other = find(row);
+    if (other) other.groupby_parent = row.groupby_parent;
+    return other ?? row;
+  });
+}
+
 export function load_childs(record: Record, options: GroupingOptions): Promise<void> {
   const { work } = record;
   const load = insert_childs(record, options, () => work.childs_load === load);
@@ -80,19 +97,21 @@ export async function read_childs(
 async function insert_childs(record: Record, options: GroupingOptions, is_wanted: () => boolean) {
   const { group } = record;
   const rows = await read_childs(record, options);
-  // The group was closed, opened again or replaced by a reload meanwhile.
-  if (!group || !rows || !is_wanted() || !group.records.includes(record)) return;
+  // The group was closed or opened again meanwhile.
+  if (!is_wanted()) return;
+  record.work.childs_load = undefined;
+  // A reload may have replaced the group.
+  if (!group || !rows || !group.records.includes(record)) return;
   const ids = new Set(rows.map(({ id }) => id));
-  // Edited rows of the group that have stayed in the list since it was closed.
-  const edited = group.records.filter(row => ids.has(row.id) && has_changes(row));
+  // Rows that stayed in the list although they belong here: edited ones, and those whose own button has moved them.
+  const former = group.records.filter(row => ids.has(row.id));
   runInAction(() => {
-    group.records = group.records.filter(row => !edited.includes(row));
+    group.records = group.records.filter(row => !ids.has(row.id));
     group.insertRows(rows, group.records.indexOf(record) + 1, options.remove_parent ? false : record.id);
-    for (const row of edited) {
+    for (const row of former.filter(has_changes)) {
       const read = group.get_record_by_id(row.id)!;
       take_row(row, read._values, true);
-      row.groupby_parent = read.groupby_parent;
-      group.records = group.records.map(each => (each === read ? row : each));
+      group.records = in_place_of(group.records, each => (each === read ? row : undefined));
     }
   });
 }

@@ -108,7 +108,7 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
     const answered = row_in_list(record, values);
     const is_other = names_other(record, answered);
     const row = is_other ? answered : { ...left_out, ...answered };
-    const saved = new Row(row, screen, data, record.groupby_parent);
+    const saved = new Row(row, screen, data);
     // The server may omit a value because it is now empty, so read the record again to be sure.
     if (rows.size === 1 && Object.keys(left_out).length)
       in_background(saved.reload_values({ keep_changes: true }));

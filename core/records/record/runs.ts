@@ -7,6 +7,7 @@ import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import { let_script_go } from './before-save';
 import { is_record_dirty } from './edits';
+import { in_place_of } from './group-row';
 import type { Record } from './record';
 import { latest_record, latest_records, server_id } from './replacing';
 import { embedded_list, shown_lists } from './values';
@@ -186,5 +187,5 @@ export function keep_rows_in_saving(group: RecordGroup, read: readonly Record[])
   }
   for (const { records, is_wanted } of queues)
     if (is_wanted()) for (const record of group.records) if (records.has(record)) kept.set(record.id, record);
-  return read.map(row => kept.get(row.id) ?? row);
+  return in_place_of(read, row => kept.get(row.id));
 }
