@@ -497,6 +497,19 @@ test('a group that a button has made does not part the rows of the group in whic
   expect(ids(data.records)).toEqual([-10, 1, 2, -20, -11]);
 });
 
+test('groups whose totals were updated during a reload are there once after it', async () => {
+  const { data, asked } = await grouped_list();
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  const refreshed = refresh_in_place(data, [data.records[1]], {});
+  void data.loadData();
+  await asked[2].answer([{ id: 1 }]);
+  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
+  await refreshed;
+  await asked[4].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
+  expect(ids(data.records)).toEqual([-30, -31]);
+});
+
 test.each([
   ['is closed', 1],
   ['is closed, and can not be opened again,', 2],

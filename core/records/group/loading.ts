@@ -138,7 +138,9 @@ export class Loads {
   note_renewed(replacements: ReadonlyMap<Record, Record>) {
     const load = this.under_way;
     if (!load) return;
-    for (const [former, { id }] of replacements) {
+    for (const [former, { id, grouped_by }] of replacements) {
+      // The answer has all groups.
+      if (grouped_by) continue;
       load.renewed.add(id);
       if (!saved_somewhere(former.id)) load.created.add(id);
     }
