@@ -30,6 +30,7 @@ export async function restore(group: RecordGroup, chains: Domain[][]): Promise<v
         const is_read = await read_opened(found);
         // A newer load has replaced the rows, and opens the groups itself.
         if (group.loads.latest !== latest) return;
+        // The other groups still open.
         if (!is_read) break;
       }
       candidates = found.groupby_childs;

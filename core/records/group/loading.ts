@@ -139,7 +139,7 @@ export class Loads {
     const load = this.under_way;
     if (!load) return;
     for (const [former, { id, grouped_by }] of replacements) {
-      // The answer has all groups.
+      // The answer has all groups. Those without an id of the server would count as new records.
       if (grouped_by) continue;
       load.renewed.add(id);
       if (!saved_somewhere(former.id)) load.created.add(id);

@@ -103,12 +103,12 @@ async function insert_childs(record: Record, options: GroupingOptions, is_wanted
   // A reload may have replaced the group.
   if (!group || !rows || !group.records.includes(record)) return;
   const ids = new Set(rows.map(({ id }) => id));
-  // Rows that stayed in the list although they belong here: edited ones, and those whose own button has moved them.
-  const former = group.records.filter(row => ids.has(row.id));
+  const edited = group.records.filter(row => ids.has(row.id) && has_changes(row));
   runInAction(() => {
-    group.records = group.records.filter(row => !ids.has(row.id));
+    // Some rows of this group may be elsewhere in the list: edited ones, and those whose own button has moved them.
+    group.records = group.records.filter(row => row.grouped_by || !ids.has(row.id));
     group.insertRows(rows, group.records.indexOf(record) + 1, options.remove_parent ? false : record.id);
-    for (const row of former.filter(has_changes)) {
+    for (const row of edited) {
       const read = group.get_record_by_id(row.id)!;
       take_row(row, read._values, true);
       group.records = in_place_of(group.records, each => (each === read ? row : undefined));
