@@ -497,6 +497,33 @@ test('a group that a button has made does not part the rows of the group in whic
   expect(ids(data.records)).toEqual([-10, 1, 2, -20, -11]);
 });
 
+test('rows that were read for a button are not added if another press has followed before the last answer', async () => {
+  const { data, asked } = await grouped_list();
+  data.records[0].set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }]);
+  let is_late = false;
+  const refreshed = refresh_in_place(data, [data.records[1]], { is_too_late: () => is_late });
+  await asked[2].answer([{ id: 1 }, { id: 2 }]);
+  is_late = true;
+  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
+  await refreshed;
+  expect(ids(data.records)).toEqual([-10, 1, -11]);
+});
+
+test('a row that has moved out of a group that can not be read is only in its new group', async () => {
+  const { data, asked } = await grouped_list();
+  const [first, second] = data.records;
+  first.set_groupby_expanded();
+  await asked[1].answer([{ id: 1 }, { id: 2 }]);
+  second.set_groupby_expanded();
+  await asked[2].answer([{ id: 3 }]);
+  void data.reloadPreservingGroups(false, false, { behind: true });
+  await asked[3].lose();
+  await asked[4].answer([{ id: 1 }, { id: 3 }]);
+  await asked[5].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
+  expect(ids(data.records)).toEqual([-10, 2, -11, 1, 3]);
+});
+
 test('groups whose totals were updated during a reload are there once after it', async () => {
   const { data, asked } = await grouped_list();
   data.records[0].set_groupby_expanded();

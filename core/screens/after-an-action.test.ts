@@ -250,6 +250,7 @@ async function open_group(list: SpreadsheetScreen) {
   group.set_groupby_expanded();
   await until(() => group.groupby_childs.length, 'the rows of the group');
   await settled(list);
+  return group;
 }
 
 test.each<[string, (list: SpreadsheetScreen) => Promise<unknown>]>([
@@ -294,4 +295,22 @@ test('a button in a list whose next search got lost does not keep this search fr
   await list.run_method('mark_urgent', [row]);
   await until(() => !list.data.load_failure, 'the new rows');
   expect(new Set(list.data.records.map(each => each.get_value('state')))).toEqual(new Set(['confirmed']));
+});
+
+test('a row whose group is closed and opened again while its button works shows what the button has done', async () => {
+  const { list, button } = await sales_with(([id]) => Object.assign(stored(id!), { priority: 'low' }));
+  const group = await open_group(list);
+  const [row] = group.groupby_childs as [Record];
+  stored(row.id).priority = 'urgent';
+  const work = server.world.faults.hold('/actions/classmethod', 'request');
+  const press = button.execute([row]);
+  await work.ready;
+  group.set_groupby_expanded();
+  const rows = server.world.faults.hold('/data/get');
+  group.set_groupby_expanded();
+  await rows.ready;
+  work.release();
+  await press;
+  rows.release();
+  await until(() => list.get_record_by_id(row.id)?.get_value('priority') === 'low', 'the new priority');
 });

@@ -106,14 +106,16 @@ export class SpreadsheetScreen extends Screen {
     if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
     const is_latest = pressed.length ? this.refreshes() : this.rereads();
     await when(() => !data.loading);
-    // A list that could not be read is read again by itself.
-    if (!is_latest() || this.data !== data || data.load_failure) return;
+    if (!is_latest() || this.data !== data) return;
     const { latest } = data.loads;
     const again = missing_in(this, 'rows', () => this.reload_behind(pressed));
     const options = { behind: true, unasked: true, again };
-    if (pressed.length || is_long(data)) {
+    const own = latest_records(pressed).filter(row => data.records.includes(row));
+    // The list may still show the rows of a former search, or may have read the pressed rows before the work was done.
+    // Then read all of it.
+    if (!data.load_failure && (own.length || is_long(data))) {
       const is_too_late = () => !is_latest() || data.loads.latest !== latest;
-      const rows = pressed.length ? latest_records(pressed) : this.selected_records;
+      const rows = own.length ? own : this.selected_records;
       await refresh_in_place(data, rows, { ...options, is_too_late });
     } else await deselect_gone(this, data.reloadPreservingGroups(false, false, options));
   }

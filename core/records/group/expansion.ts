@@ -44,14 +44,23 @@ async function read_open(
   { behind, again }: LoadOptions,
 ): Promise<Map<string, readonly StoredRow[]>> {
   const read = new Map<string, readonly StoredRow[]>();
+  const unread = new Map<string, readonly StoredRow[]>();
   await few_at_once(open_in(group), async record => {
     const path = JSON.stringify(path_to(record));
     // A load that the user doesn't notice must not be slow, and must not close a group that can't be read.
     const shown = behind ? record.groupby_childs.map(({ _values, id }) => ({ ..._values, id })) : undefined;
     const is_long = shown && shown.length > ids_at_once;
-    const rows = is_long ? shown : await read_childs(record, {}, { behind, again }).catch(() => shown);
+    const rows = !is_long && (await read_childs(record, {}, { behind, again }).catch(() => false as const));
     if (rows) read.set(path, rows);
+    else if (shown) unread.set(path, shown);
   });
+  // Rows of a group that was not read may have moved to one that was.
+  const found = new Set([...read.values()].flat().map(({ id }) => id));
+  for (const [path, rows] of unread)
+    read.set(
+      path,
+      rows.filter(({ id, _childs_domain }) => _childs_domain || !found.has(id)),
+    );
   return read;
 }
 

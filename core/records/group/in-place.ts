@@ -27,6 +27,8 @@ export async function refresh_in_place(
   const groups = [...new Set(pressed.flatMap(groups_above))];
   const inner = groups.map(parent => read_childs(parent, {}, options));
   const [top, ...others] = await Promise.all([read_top(group, options), ...inner]);
+  // The first answers may be outdated by the time of the last one.
+  if (options.is_too_late?.()) return;
   runInAction(() => {
     for (const [at, rows] of [top, ...others].entries()) add_rows(group, rows || [], pressed, groups[at - 1]);
   });
