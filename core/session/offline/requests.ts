@@ -13,7 +13,7 @@ import { is_lasting, lasting_ids_in } from './saves/pending';
 import { correct_rows, with_links } from './saves/saving';
 import { typed_values, without_twins } from './saves/sent';
 
-/** Milliseconds that a command waits for earlier saves to reach the server. */
+/** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
 const longest_wait = 15_000;
 
 /** An answer of the server, and its request. */
@@ -74,9 +74,13 @@ export async function has_sent(store: Database, { model, ids, is_whole }: SentRe
   const is_done = (id: string) => !pending.has(id) || refusals.has(id);
   const is_sent = (id: string) => is_done(id) && !(is_whole && refusals.has(id));
   const has_all = () => transactions.every(is_sent) && !ids.some(id => is_unmade(store, id));
-  const is_hopeless = () => store.connection.offline_mode || transactions.every(is_done);
-  if (has_all()) return true;
-  await when(() => has_all() || is_hopeless(), { timeout: longest_wait }).catch(() => {});
+  const count_left = () => transactions.filter(id => !is_done(id)).length;
+  const is_over = () => has_all() || store.connection.offline_mode || !count_left();
+  // The saves of a record go one by one, which can take longer than all of them at once.
+  for (let left = Number.POSITIVE_INFINITY; !is_over() && count_left() < left; ) {
+    left = count_left();
+    await when(() => is_over() || count_left() < left, { timeout: longest_wait }).catch(() => {});
+  }
   return has_all();
 }
 

@@ -143,3 +143,18 @@ test('nobody is asked about a refusal that arrives a moment too late to be joine
   expect(server.world.db.get('movement', 2)!.reference).toBe('FIXED');
   expect(questions()).toEqual([]);
 });
+
+test('a workflow step waits as long as the earlier saves of its record arrive one after another', async () => {
+  await go_out();
+  for (const remark of ['one', 'two', 'three']) await save('movement', { id: 2, remark });
+  phone.network(true);
+  let end_waiting = () => {};
+  vi.mocked(setTimeout).mockImplementationOnce(work => {
+    end_waiting = work;
+    return 0 as unknown as NodeJS.Timeout;
+  });
+  const is_sent = phone.store.has_sent({ model: 'movement', ids: [2] });
+  await vi.waitFor(() => expect(phone.store.pending.own.length).toBeLessThan(3), patience);
+  end_waiting();
+  expect(await is_sent).toBe(true);
+});
