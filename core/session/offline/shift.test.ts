@@ -571,6 +571,17 @@ test('two devices of one user clear away only their own work', async () => {
   }
 });
 
+test('the question about a refused save shows what was typed on the other device', async () => {
+  const other = await another_phone();
+  other.network(false);
+  await save(other, { id: 2, reference: '', product: 3, quantity: 777 });
+  other.network(true);
+  const refused = () => phone.store.refusals.read().then(all => all.find(({ error }) => error));
+  const { _id } = await vi.waitFor(async () => (await refused()) ?? Promise.reject(new Error()), patience);
+  await phone.store.refusals.ask_about(_id);
+  expect(messages()).toEqual([expect.stringMatching(/Product: Decaf coffee 250 g\nQuantity: 777/)]);
+});
+
 test('a record whose answer got lost is searched for in the company it was made for', async () => {
   const eva = users.find(({ id }) => id === 5)!;
   const { companies } = eva;

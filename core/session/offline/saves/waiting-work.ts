@@ -50,18 +50,25 @@ export const name_of = (store: Database, model: string, values: RecordValues) =>
   (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
 
 /** The server's refusal, and the typed values with the labels of a form. */
-export async function describe(store: Database, { error, args }: PendingTransaction): Promise<string> {
+export async function describe(store: Database, transaction: PendingTransaction): Promise<string> {
+  const { error, args } = transaction;
   const { connection } = store;
   const model = args.model ?? '';
   const [sent] = Object.values(args.values ?? {});
   if (!sent || !(model in store.pool.models)) return String(error);
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
-  // Later saves may have changed a value.
-  const values: RecordValues = { ...sent, ...copy };
+  // Later saves may have changed a value. The copy doesn't have what was typed on another device.
+  const is_own = store.pending.has(transaction._id);
+  const values: RecordValues = is_own ? { ...sent, ...copy } : { ...copy, ...sent };
   const { master_view } = store.pool.get(model);
   const fields: Partial<FieldDefinition>[] = [];
-  for (const name of Object.keys(sent))
-    fields.push(await store.fields_handler.getFieldByName(name, master_view));
+  for (const name of Object.keys(sent)) {
+    const field = await store.fields_handler.getFieldByName(name, master_view);
+    fields.push(field);
+    if (is_own || !field.target_model) continue;
+    const rows = await store.linked_records(field.target_model, [sent[name]].flat());
+    values[`${name}.`] = Array.isArray(sent[name]) ? rows : rows[0];
+  }
   const view = { id: master_view, model, type: 'form', data_origin: 'none' } as ViewDefinition;
   const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
   const form = create_form(connection, { view, fields: known, actions: [] });
