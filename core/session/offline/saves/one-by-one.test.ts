@@ -128,6 +128,21 @@ test('work of an older version, which sent all saves at once, arrives once', asy
   expect(db.all('sale.line').filter(({ note }) => note === 'New')).toHaveLength(2);
 });
 
+test.each([
+  ['in a list of its own', ['sale', 'sale', 'sale.line']],
+  ['within its record', ['sale.line', 'sale.line', 'sale']],
+])('the last change of a line counts, also if it was saved %s', async (_, models) => {
+  await go_out();
+  const { id } = server.world.db.all('sale.line').find(line => line.sale === 1)!;
+  for (const [at, model] of models.entries()) {
+    const line = { id, quantity: 71 + at };
+    await save(model, model === 'sale' ? { id: 1, lines: [line] } : line);
+  }
+  phone.network(true);
+  await all_sent();
+  expect(server.world.db.get('sale.line', id)!.quantity).toBe(73);
+});
+
 test('nobody is asked about a refusal that arrives a moment too late to be joined with its correction', async () => {
   await go_out();
   for (const reference of ['', 'FIXED']) await save('movement', { id: 2, reference });

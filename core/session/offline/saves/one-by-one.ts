@@ -11,18 +11,18 @@ import { is_refused, type LightTransaction } from './outbox';
  * corrected the mistake already. Only then they are asked.
  */
 
-/** The saves of each record, the oldest first, without those that are over. */
-async function saves_by_record(store: Database, is_over: (transaction: LightTransaction) => boolean) {
-  const { outbox, pending } = store;
+/** The saves that are not over, the oldest first. */
+async function saves_left(
+  { outbox, pending }: Database,
+  is_over: (transaction: LightTransaction) => boolean,
+) {
   const left = (await outbox.all()).filter(each => !is_over(each) && !pending.is_withdrawn(each._id));
-  const saves = new Map<string, LightTransaction[]>();
-  for (const each of left.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at))) {
-    const [record] = Object.values(each.args.values ?? {});
-    // Saves from other devices, and for other companies, take turns among themselves.
-    const key = `${pending.has(each._id)} ${store.get_record_id(each.args.model ?? '', record?.id)}`;
-    saves.set(key, [...(saves.get(key) ?? []), each]);
-  }
-  return [...saves.values()];
+  return left.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
+}
+
+function record_of(store: Database, { args }: LightTransaction): string {
+  const [record] = Object.values(args.values ?? {});
+  return store.get_record_id(args.model ?? '', record?.id);
 }
 
 /** Puts the server's ids in the place of those that records and lines had on this device. */
@@ -44,22 +44,36 @@ export async function next_saves(store: Database, done: readonly string[]): Prom
     };
     return !!awaits && !awaits.some(is_unknown);
   };
-  const saves = await saves_by_record(store, ({ _id }) => done.includes(_id));
-  const next = saves.flatMap(([first]) => (may_leave(first!) ? first!._id : []));
-  const whole = await outbox.read_all(next);
+  const left = await saves_left(store, ({ _id }) => done.includes(_id));
+  const taken = new Set<string>();
+  // A line can be saved within its record and in a list of its own, so compare all that a save changes.
+  const is_first = (save: LightTransaction) => {
+    // Saves from other devices, and for other companies, take turns among themselves.
+    const copies = pending.note_of(save._id)?.copies ?? [`elsewhere ${record_of(store, save)}`];
+    const is_free = !copies.some(copy => taken.has(copy));
+    for (const copy of copies) taken.add(copy);
+    return is_free;
+  };
+  const next = left.filter(is_first).filter(may_leave);
+  const whole = await outbox.read_all(next.map(({ _id }) => _id));
   return whole.map(each => ({ ...with_known_ids(store, each), awaits: undefined }));
 }
 
 /** Sends saves that the server didn't take once more, if there are later ones of the same record to join them with. */
 export async function join_stuck(store: Database): Promise<void> {
   const { outbox, pending } = store;
-  for (const saves of await saves_by_record(store, ({ status }) => status === 'done')) {
+  const by_record = new Map<string, LightTransaction[]>();
+  for (const save of await saves_left(store, ({ status }) => status === 'done')) {
+    const key = record_of(store, save);
+    if (pending.has(save._id)) by_record.set(key, [...(by_record.get(key) ?? []), save]);
+  }
+  for (const saves of by_record.values()) {
     const ids = saves.map(({ _id }) => _id);
     // Only a save of its own can name a new line of the same record.
     const names_own_line = ({ awaits = [] }: LightTransaction) =>
       awaits.some(line => ids.includes(pending.origin_of(line) ?? ''));
     const [first, ...later] = saves.filter(each => !names_own_line(each));
-    if (!first || !later.length || !pending.has(first._id)) continue;
+    if (!first || !later.length) continue;
     if (is_refused(first) || (await outbox.open_note(first._id))?.denied) await join(store, first, later);
   }
 }

@@ -30,7 +30,9 @@ export async function register(
   created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
-  const follows = parts.some(({ model, values }) => store.pending.saves_of(`${model}:${values.id}`).length);
+  const follows = parts.some(
+    ({ model, values }) => store.pending.transactions_of(`${model}:${values.id}`).length,
+  );
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
