@@ -32,7 +32,7 @@ import {
 import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './requests';
 import { drop_unsent } from './saves/deletions';
 import { settle_doubts } from './saves/doubts';
-import { finish_done, free_copies } from './saves/finishing';
+import { finish_done } from './saves/finishing';
 import { join_stuck } from './saves/one-by-one';
 import { denied, Outbox } from './saves/outbox';
 import { members_with_ids, PendingWork } from './saves/pending';
@@ -519,9 +519,11 @@ export class Database {
     const rows = await this.views.query('pending_transactions/new').catch(() => []);
     return rows.length || (await this.outbox.all()).filter(({ status }) => status === 'new').length;
   }
+  /** The copies that wait for none but these transactions. */
   async getRelatedRecords(transactions: string[]) {
-    const copies = await free_copies(this, transactions);
-    const rows = copies.map(({ _id, _rev, id }) => ({ key: id, value: { _id, _rev } }));
+    const copies = await this.copies(this.pending.copies_of(transactions));
+    const free = copies.filter(copy => this.pending.left_of(copy).every(id => transactions.includes(id)));
+    const rows = free.map(({ _id, _rev, id }) => ({ key: id, value: { _id, _rev } }));
     return { rows, total_rows: rows.length };
   }
   getDoneTransactions(): Promise<void> {

@@ -103,7 +103,7 @@ export async function with_typed(
       if (!key || !transactions.length) return row;
       const [copy] = await store.copies([key]);
       if (!copy) return row;
-      const typed = { ...row, ...(await typed_values(store, copy, transactions)) };
+      const typed = { ...row, ...typed_values(store, copy, transactions) };
       return (await with_files(store, model, [typed], args?.view_id))[0];
     }),
   );

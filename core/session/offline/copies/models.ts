@@ -119,7 +119,7 @@ export class Pool {
       const model = this.get(name);
       const id = model.get_record_id(values.id);
       const former = (await model.stored([id])).get(id);
-      const copy = model.compose(transaction ? values : await model.with_typed(values, former), former);
+      const copy = model.compose(transaction ? values : model.with_typed(values, former), former);
       if (transaction) {
         if (!former) copy.origin_transaction = transaction;
         copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
@@ -408,10 +408,7 @@ export class Model {
           const copy = stored.get(id);
           const is_newer = this.is_newer(id, asked_at);
           if (is_newer && !copy) continue;
-          const composed = this.compose(
-            is_newer ? { ...row, ...copy } : await this.with_typed(row, copy),
-            copy,
-          );
+          const composed = this.compose(is_newer ? { ...row, ...copy } : this.with_typed(row, copy), copy);
           if (!copy || JSON.stringify(copy) !== JSON.stringify(composed)) changed.push(composed);
         }
         const refused = (await this.write(changed, is_load)).filter(({ error }) => error);
@@ -423,14 +420,9 @@ export class Model {
   }
 
   /** Puts changes that the server has not taken yet over its row. */
-  async with_typed(row: StoredRow, copy: RecordCopy | undefined): Promise<StoredRow> {
+  with_typed(row: StoredRow, copy: RecordCopy | undefined): StoredRow {
     const { db } = this.pool;
-    return copy && this.waits(copy)
-      ? { ...row, ...(await typed_values(db, copy, db.pending.left_of(copy))) }
-      : row;
-  }
-  private waits(copy: RecordCopy): boolean {
-    return this.pool.db.pending.left_of(copy).length > 0;
+    return copy ? { ...row, ...typed_values(db, copy, db.pending.left_of(copy)) } : row;
   }
   is_newer(id: string, asked_at: number): boolean {
     return (this.written.get(id) ?? 0) > asked_at;
@@ -453,7 +445,8 @@ export class Model {
     const gone = ids.filter(id => !this.is_newer(id, asked_at));
     const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
     const stale = gone.flatMap(id => stored.get(id) ?? []);
-    await this.delete(stale.filter(copy => !this.waits(copy)).map(({ _id }) => _id));
+    const { pending } = this.pool.db;
+    await this.delete(stale.filter(copy => !pending.left_of(copy).length).map(({ _id }) => _id));
   }
 
   private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {

@@ -18,12 +18,6 @@ export interface DoneTransaction extends Document {
 
 type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
 
-/** The copies that wait for none but these transactions. */
-export async function free_copies(store: Database, transactions: readonly string[]): Promise<RecordCopy[]> {
-  const copies = await store.copies(store.pending.copies_of(transactions));
-  return copies.filter(copy => store.pending.left_of(copy).every(id => transactions.includes(id)));
-}
-
 /**
  * Finds transactions that have a note but no document, because the app ended while it cleared up. Call this within
  * `exclusively`, or it also finds a save that is being stored.
@@ -132,10 +126,11 @@ async function finish(store: Database, given: readonly SentTransaction[]): Promi
         if (!is_done && model.is_newer(id, asked_at)) continue;
         const left = pending.transactions_of(id).filter(each => !ids.includes(each));
         // The user sees and corrects what was typed.
-        const typed = copy && left.length ? await typed_values(store, copy, left) : {};
+        const typed = copy && left.length ? typed_values(store, copy, left) : {};
         documents.push({
-          ...model.compose({ ...row, ...typed }, copy && unmarked(copy)),
-          ...(left.length && { related_transactions: left }),
+          ...model.compose({ ...row, ...typed }, copy),
+          origin_transaction: undefined,
+          related_transactions: left.length ? left : undefined,
         });
       }
       await model.write(documents);
@@ -175,14 +170,6 @@ async function go_on_with_created(
     ready.push(each);
   }
   return ready;
-}
-
-function unmarked({
-  origin_transaction: _origin,
-  related_transactions: _related,
-  ...copy
-}: RecordCopy): RecordCopy {
-  return copy;
 }
 
 /** The records that the transactions changed, by model, as the server has them now. */

@@ -34,19 +34,16 @@ export async function with_args<T extends { _id: string }>(
 }
 
 /** The values of a copy that these transactions have written. Its other values are the server's. */
-export async function typed_values(
-  store: Database,
+export function typed_values(
+  { pending }: Database,
   copy: RecordCopy,
   transactions: readonly string[],
-): Promise<RecordValues> {
-  const typed: RecordValues = {};
-  for (const { _id, args } of await store.outbox.all()) {
-    if (!transactions.includes(_id)) continue;
-    const { names, lines = {} } = store.pending.note_of(_id) ?? {};
-    const own = lines[copy._id]?.names ?? names ?? Object.keys(args.values?.[copy.id] ?? {});
-    Object.assign(typed, picked(copy, own));
-  }
-  return typed;
+): RecordValues {
+  const names = transactions.flatMap(id => {
+    const { names = [], lines = {} } = pending.note_of(id) ?? {};
+    return lines[copy._id]?.names ?? names;
+  });
+  return picked(copy, names);
 }
 
 /** The sent values that can be compared with those of a row. */
