@@ -522,7 +522,9 @@ export class Database {
   /** The copies that wait for none but these transactions. */
   async getRelatedRecords(transactions: string[]) {
     const copies = await this.copies(this.pending.copies_of(transactions));
-    const free = copies.filter(copy => this.pending.left_of(copy).every(id => transactions.includes(id)));
+    const free = copies.filter(copy =>
+      this.pending.transactions_of(copy._id).every(id => transactions.includes(id)),
+    );
     const rows = free.map(({ _id, _rev, id }) => ({ key: id, value: { _id, _rev } }));
     return { rows, total_rows: rows.length };
   }

@@ -10,7 +10,7 @@ import { is_row } from './documents';
 import { type Part, split } from './saves/lines';
 import { join_stuck } from './saves/one-by-one';
 import { is_lasting, lasting_ids_in } from './saves/pending';
-import { correct_rows, with_links } from './saves/saving';
+import { correct_elsewhere, with_links } from './saves/saving';
 import { typed_values, without_twins } from './saves/sent';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
@@ -99,11 +99,10 @@ export async function with_typed(
   const rows = await Promise.all(
     answer.map(async row => {
       const key = is_row(row) && store.get_record_id(model, row.id);
-      const transactions = key && waiting.has(key) ? store.pending.transactions_of(key) : [];
-      if (!key || !transactions.length) return row;
+      if (!key || !waiting.has(key)) return row;
       const [copy] = await store.copies([key]);
       if (!copy) return row;
-      const typed = { ...row, ...typed_values(store, copy, transactions) };
+      const typed = { ...row, ...typed_values(store.pending, copy) };
       return (await with_files(store, model, [typed], args?.view_id))[0];
     }),
   );
@@ -177,7 +176,7 @@ export async function mirror(
         });
         const rows = parts.slice(1).filter(row => row.values.id > 0);
         await store.pool.save(await with_links(store, rows), answered_at);
-        await correct_rows(store, { type, path, args }, rows);
+        await correct_elsewhere(store, { type, path, args }, rows);
       }
       await join_stuck(store);
     });

@@ -421,8 +421,7 @@ export class Model {
 
   /** Puts changes that the server has not taken yet over its row. */
   with_typed(row: StoredRow, copy: RecordCopy | undefined): StoredRow {
-    const { db } = this.pool;
-    return copy ? { ...row, ...typed_values(db, copy, db.pending.left_of(copy)) } : row;
+    return copy ? { ...row, ...typed_values(this.pool.db.pending, copy) } : row;
   }
   is_newer(id: string, asked_at: number): boolean {
     return (this.written.get(id) ?? 0) > asked_at;
@@ -446,7 +445,7 @@ export class Model {
     const stored = gone.length ? await this.stored(gone) : new Map<string, RecordCopy>();
     const stale = gone.flatMap(id => stored.get(id) ?? []);
     const { pending } = this.pool.db;
-    await this.delete(stale.filter(copy => !pending.left_of(copy).length).map(({ _id }) => _id));
+    await this.delete(stale.filter(copy => !pending.transactions_of(copy._id).length).map(({ _id }) => _id));
   }
 
   private async request(search: Domain, more: OfflineArgs = {}): Promise<StoredRow[]> {

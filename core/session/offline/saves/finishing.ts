@@ -126,7 +126,7 @@ async function finish(store: Database, given: readonly SentTransaction[]): Promi
         if (!is_done && model.is_newer(id, asked_at)) continue;
         const left = pending.transactions_of(id).filter(each => !ids.includes(each));
         // The user sees and corrects what was typed.
-        const typed = copy && left.length ? typed_values(store, copy, left) : {};
+        const typed = copy ? typed_values(pending, copy, left) : {};
         documents.push({
           ...model.compose({ ...row, ...typed }, copy),
           origin_transaction: undefined,

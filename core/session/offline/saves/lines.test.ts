@@ -413,6 +413,17 @@ test('a refused save is sent again after a later one that the server takes', asy
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Refused', date: '2026-03-11' });
 });
 
+test('a line that was refused within its sale can be corrected in its own list', async () => {
+  await go_out();
+  await save_values('sale', { id: 1, comment: 'With it', lines: [{ id: 1, quantity: 0, note: 'Typed' }] });
+  phone.network(true);
+  expect(await to_correct()).toBe(1);
+  await save_values('sale.line', { id: 1, quantity: 7 });
+  await all_sent();
+  expect(server.world.db.get('sale.line', 1)).toMatchObject({ quantity: 7, note: 'Typed' });
+  expect(server.world.db.get('sale', 1)!.comment).toBe('With it');
+});
+
 test.each([false, true])(
   'a line that was refused in its own list can be corrected in its sale (online: %s)',
   async online => {

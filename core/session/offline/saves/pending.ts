@@ -2,14 +2,7 @@ import { computed, observable } from 'mobx';
 import { is_data } from '../../../expr/common/data';
 import type { StoredRow } from '../../../records/types';
 import type { RequestArgs } from '../../types';
-import {
-  type Document,
-  type Documents,
-  documents_of,
-  is_row,
-  type RecordCopy,
-  read_document,
-} from '../documents';
+import { type Document, type Documents, documents_of, is_row, read_document } from '../documents';
 import type { Outbox } from './outbox';
 
 /** Lasting ids lie far below the small negative ids of new records, which every screen uses again. */
@@ -227,10 +220,7 @@ export class PendingWork {
       }
     return found;
   }
-  /** The transactions for which a copy still waits. The copy may name some that are gone. */
-  left_of({ _id, related_transactions: names = [] }: RecordCopy): string[] {
-    return names.length ? this.transactions_of(_id) : [];
-  }
+  /** The transactions for which a copy waits. */
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);
   }

@@ -1,5 +1,5 @@
 import { made_once } from '../../../expr/common/made-once';
-import type { RecordId, RecordValues, StoredRow } from '../../../records/types';
+import type { RecordValues, StoredRow } from '../../../records/types';
 import type { OfflineRequest } from '../../services';
 import { new_uuid } from '../../uuid';
 import type { Model } from '../copies/models';
@@ -9,7 +9,7 @@ import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
 import { amend } from './amending';
 import { stored_since } from './deletions';
-import { may_exist, noted, type Part, split, with_lists } from './lines';
+import { may_exist, noted, type Part, rows_of, split, with_lists } from './lines';
 import { join_stuck } from './one-by-one';
 import { deletion_of } from './outbox';
 import { is_lasting, with_lasting_ids } from './pending';
@@ -118,7 +118,9 @@ async function save_at_once(store: Database, request: OfflineRequest) {
     Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
   // A refused save is sent again together with this one. The server may accept it now.
-  if (Object.values(values).some(({ id }) => is_refused_itself(store, model.name, id))) changed.add(fresh);
+  const is_refused = ({ id }: StoredRow) =>
+    store.pending.saves_of(`${model.name}:${id}`).some(each => store.refusals.has(each));
+  if (Object.values(values).some(is_refused)) changed.add(fresh);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
@@ -137,7 +139,7 @@ async function save_at_once(store: Database, request: OfflineRequest) {
     await take_back(store, fresh, replaced);
     throw error;
   }
-  await correct_rows(store, request, parts);
+  await correct_elsewhere(store, request, parts);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
@@ -147,16 +149,24 @@ async function save_at_once(store: Database, request: OfflineRequest) {
   );
 }
 
-const is_refused_itself = ({ pending, refusals }: Database, model: string, id: RecordId) =>
-  pending.saves_of(`${model}:${id}`).some(each => refusals.has(each));
-
-/** Rows that were refused in a list of their own may be corrected within their record. Saves them there, too. */
-export async function correct_rows(store: Database, request: OfflineRequest, parts: readonly Part[]) {
+/**
+ * A line can be refused within its record and corrected in a list of its own, or the other way round. Saves the correction
+ * in both places, so that it is joined with what was refused.
+ */
+export async function correct_elsewhere(store: Database, request: OfflineRequest, parts: readonly Part[]) {
+  const { outbox, pending, refusals } = store;
   for (const { model, values, links } of parts) {
-    if (!links || !is_refused_itself(store, model, values.id)) continue;
-    const own = Object.fromEntries(Object.entries(values).filter(([name]) => !links.includes(name)));
-    const args = { ...request.args, model, values: { [values.id]: own as StoredRow } };
-    await save_now(store, { ...request, args });
+    const copy = store.get_record_id(model, values.id);
+    const is_elsewhere = (id: string) => !!pending.note_of(id)!.lines?.[copy] === !links;
+    const [refused] = pending.transactions_of(copy).filter(id => refusals.has(id) && is_elsewhere(id));
+    if (!refused) continue;
+    const { args } = (await outbox.all()).find(({ _id }) => _id === refused)!;
+    const [owner] = Object.values(args.values!);
+    const [list] = rows_of(owner!).find(([, rows]) => rows.some(({ id }) => id === values.id)) ?? [];
+    const own = Object.fromEntries(Object.entries(values).filter(([name]) => !links?.includes(name)));
+    const record = (links ? own : { id: owner!.id, [list!]: [own] }) as StoredRow;
+    const again = { ...request.args, model: args.model, values: { [record.id]: record } };
+    await save_now(store, { ...request, args: again });
   }
 }
 

@@ -2,7 +2,7 @@ import type { RecordValues, StoredRow } from '../../../records/types';
 import { bare_id, same_id } from '../../answers';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
-import { is_lasting, type Note } from './pending';
+import { is_lasting, type Note, type PendingWork } from './pending';
 
 /** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
@@ -33,11 +33,11 @@ export async function with_args<T extends { _id: string }>(
   };
 }
 
-/** The values of a copy that these transactions have written. Its other values are the server's. */
+/** The values of a copy that waiting transactions have written. Its other values are the server's. */
 export function typed_values(
-  { pending }: Database,
+  pending: PendingWork,
   copy: RecordCopy,
-  transactions: readonly string[],
+  transactions = pending.transactions_of(copy._id),
 ): RecordValues {
   const names = transactions.flatMap(id => {
     const { names = [], lines = {} } = pending.note_of(id) ?? {};
