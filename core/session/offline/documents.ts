@@ -111,8 +111,11 @@ export interface ReplicationOptions {
   batches_limit?: number;
   /** Replicates only these documents. */
   doc_ids?: string[];
-  /** False: doesn't continue where an earlier replication ended, but compares all documents. */
-  checkpoint?: false;
+  /**
+   * False: doesn't continue where an earlier replication ended, but compares all documents. "source": only the database
+   * that is read notes how far the replication is.
+   */
+  checkpoint?: false | 'source';
 }
 
 export interface Replication extends PromiseLike<unknown> {

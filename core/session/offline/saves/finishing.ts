@@ -43,6 +43,11 @@ export async function finish_done(store: Database): Promise<void> {
   done.push(...(await store.exclusively(() => find_cleared(store))));
   // Without the menu, no model seems to have copies, and all of these would be deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
+  const ids = all.map(({ _id }) => _id);
+  const send_next = (is_known: boolean) =>
+    store.exclusively(async () => store.structure.bulkDocs(await next_saves(store, ids, is_known)));
+  // On a slow line, reading the records takes a while.
+  await send_next(true);
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
   const models = [...new Set(sent.map(({ args }) => args.model))];
@@ -55,8 +60,7 @@ export async function finish_done(store: Database): Promise<void> {
     ),
   );
   // Whatever became of the others, the next saves of their records must go on, also those for other companies.
-  const ids = all.map(({ _id }) => _id);
-  await store.exclusively(async () => store.structure.bulkDocs(await next_saves(store, ids)));
+  await send_next(false);
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
@@ -205,17 +209,6 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   return fresh;
 }
 
-/** The ids that the server has given to the records and lines of a transaction. */
-function ids_made(
-  store: Database,
-  transaction: SentTransaction,
-  fresh: ReadonlyMap<string, StoredRow[]>,
-  copies: readonly RecordCopy[],
-) {
-  const given = id_given(transaction, fresh.get(transaction.args.model ?? '') ?? []);
-  return with_ids_of_lines(given, store.pending.note_of(transaction._id) ?? {}, copies, fresh);
-}
-
 async function delete_done(
   store: Database,
   done: readonly SentTransaction[],
@@ -224,14 +217,14 @@ async function delete_done(
 ) {
   const created: Document[] = [];
   for (const transaction of done) {
-    const ids = ids_made(store, transaction, fresh, copies);
-    if (ids.length) created.push(store.pending.created_document(transaction._id, ids));
+    const { _id, args } = transaction;
+    const given = id_given(transaction, fresh.get(args.model ?? '') ?? []);
+    const ids = with_ids_of_lines(given, store.pending.note_of(_id) ?? {}, copies, fresh);
+    if (ids.length) created.push(store.pending.created_document(_id, ids));
   }
   const known = new Map((await store.copies(created.map(({ _id }) => _id))).map(each => [each._id, each]));
   await store.records.bulkDocs(created.map(each => ({ ...known.get(each._id), ...each })));
-  const ids = done.map(({ _id }) => _id);
-  const left = done.filter(({ _rev }) => _rev);
-  await store.structure.bulkDocs([...left.map(deletion_of), ...(await next_saves(store, ids))]);
-  await store.pending.clear(ids);
+  await store.structure.bulkDocs(done.filter(({ _rev }) => _rev).map(deletion_of));
+  await store.pending.clear(done.map(({ _id }) => _id));
   await store.updatePendingTransactionQty();
 }

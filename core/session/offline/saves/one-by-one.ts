@@ -4,6 +4,7 @@ import type { PendingTransaction } from '../documents';
 import { joined_records, send_anew } from './amending';
 import { noted } from './lines';
 import { is_refused, type LightTransaction } from './outbox';
+import { lasting_ids_in } from './pending';
 
 /*
  * The server gets the saves of a record one by one: the next one leaves the device when the server has carried out the one
@@ -33,15 +34,19 @@ export function with_known_ids(store: Database, transaction: PendingTransaction)
   return { ...transaction, args, dependencies: Object.fromEntries(left) };
 }
 
-/** The saves that may leave the device after the `done` ones, as they must be written for that. */
-export async function next_saves(store: Database, done: readonly string[]): Promise<PendingTransaction[]> {
+/**
+ * The saves that may leave the device after the `done` ones, as they must be written for that. With `is_known`, only those
+ * that need no id that the server has just given.
+ */
+export async function next_saves(store: Database, done: readonly string[], is_known = false) {
   const { outbox, pending } = store;
-  const may_leave = ({ _id, awaits }: LightTransaction) => {
+  const may_leave = ({ _id, args, awaits }: LightTransaction) => {
     // A line that can't be found keeps its id from this device. The server refuses that, and the user chooses again.
     const is_unknown = (line: number) => {
       const creator = pending.origin_of(line);
       return pending.has(_id) ? !!creator && !done.includes(creator) : !pending.created.has(line);
     };
+    if (is_known && lasting_ids_in(args).size) return false;
     return !!awaits && !awaits.some(is_unknown);
   };
   const left = await saves_left(store, ({ _id }) => done.includes(_id));

@@ -64,7 +64,9 @@ export class Replications {
     const denied = new Set<string | undefined>();
     const filter = (document: Document) => may_leave(document) && !denied.has(document._rev);
     const push = (more?: Partial<ReplicationOptions>) => {
-      const replication = store.structure.replicate.to(remote, { ...options, filter, ...more });
+      // A checkpoint on the server would take two more requests after each save, and the next save waits for them.
+      const here = { checkpoint: 'source' } as const;
+      const replication = store.structure.replicate.to(remote, { ...options, ...here, filter, ...more });
       replication.on('error', () => {});
       replication.on('requestError', error => store.note_refusal(error));
       replication.on('denied', error => {
