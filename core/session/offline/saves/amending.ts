@@ -1,5 +1,6 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
 import { is_object } from '../../answers';
+import type { OfflineArgs } from '../../services';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { PendingTransaction } from '../documents';
@@ -19,12 +20,20 @@ function joined(earlier: unknown, later: unknown): unknown {
   return [...kept, ...merged];
 }
 
-/** The saves of one record as a single one, the oldest first. */
-export function joined_records(all: readonly RecordValues[]): RecordValues {
+function joined_records(all: readonly RecordValues[]): RecordValues {
   const result: RecordValues = {};
   for (const record of all)
     for (const [name, value] of Object.entries(record)) result[name] = joined(result[name], value);
   return result;
+}
+
+/** Several saves as a single one, the oldest first. Their records are keyed by id. */
+export function joined_saves(all: readonly { [id: string]: RecordValues }[]) {
+  const records: { [id: string]: StoredRow } = {};
+  for (const save of all)
+    for (const [id, record] of Object.entries(save))
+      records[id] = joined_records([records[id] ?? {}, record]) as StoredRow;
+  return records;
 }
 
 const names_later_one =
@@ -62,9 +71,7 @@ export async function amend(
   const former = await read_unsent(store, id);
   // The server has created some of the named records since.
   const args = store.with_server_ids(former.args)!;
-  const values = { ...(args.values as { [id: string]: StoredRow }) };
-  for (const [key, change] of Object.entries(changes))
-    values[key] = joined_records([values[key] ?? {}, change]) as StoredRow;
+  const values = joined_saves([(args as OfflineArgs).values ?? {}, changes]);
   const { dependencies, awaits, note } = await noted(store, parts, values, id);
   const builds_on = Object.values(dependencies);
   const dependents = with_dependents(await outbox.all(), [id]);

@@ -1,7 +1,6 @@
-import type { RecordValues, StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { PendingTransaction } from '../documents';
-import { joined_records, send_anew } from './amending';
+import { joined_saves, send_anew } from './amending';
 import { noted } from './lines';
 import { is_refused, type LightTransaction } from './outbox';
 import { lasting_ids_in } from './pending';
@@ -21,7 +20,8 @@ async function saves_left(
   return left.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
 }
 
-function record_of(store: Database, { args }: LightTransaction): string {
+/** The record that a save changes, as the id of its copy. */
+export function record_of(store: Database, { args }: LightTransaction): string {
   const [record] = Object.values(args.values ?? {});
   return store.get_record_id(args.model ?? '', record?.id);
 }
@@ -91,10 +91,7 @@ async function join(store: Database, first: LightTransaction, later: readonly Li
   if (!others.length) return;
   const ids = others.map(({ _id }) => _id);
   const whole = (await outbox.read_all([first._id, ...ids])).map(each => with_known_ids(store, each));
-  const record = joined_records(
-    whole.flatMap(({ args }): RecordValues[] => Object.values(args.values ?? {})),
-  );
-  const values = { [String(record.id)]: record as StoredRow };
+  const values = joined_saves(whole.map(({ args }) => args.values ?? {}));
   await pending.join(first._id, ids);
   const { dependencies, awaits } = await noted(store, [], values, first._id);
   const args = { ...whole[0]!.args, values };

@@ -4,14 +4,13 @@ import { in_background } from '../../background';
 import type { SentRecords } from '../../connection/requests';
 import { is_in_sight, screens_of } from '../../in-sight';
 import { ask_person } from '../../questions';
-import type { OfflineArgs } from '../../services';
 import { is_session_over } from '../../session-owner';
 import type { DialogNotification } from '../../snacks';
 import { translated } from '../../translated';
 import type { Database } from '../database';
 import { send_anew } from './amending';
 import { without_deleted } from './lines';
-import { join_stuck } from './one-by-one';
+import { join_stuck, record_of } from './one-by-one';
 import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
 import { is_lasting } from './pending';
 import { type Discarded, take_back_discarded, update_states } from './take-over';
@@ -169,10 +168,8 @@ export class Refusals {
     const { store } = this;
     const all = await store.outbox.all();
     const gone = with_dependents(all, [id]);
-    const key_of = ({ model = '', values = {} }: OfflineArgs) =>
-      store.get_record_id(model, Object.values(values)[0]?.id);
-    const keys = new Set(all.flatMap(each => (gone.has(each._id) ? key_of(each.args) : [])));
-    for (const { _id, args } of all) if (_id === id) keys.delete(key_of(args));
+    const keys = new Set(all.flatMap(each => (gone.has(each._id) ? record_of(store, each) : [])));
+    for (const each of all) if (each._id === id) keys.delete(record_of(store, each));
     const names = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       keys.has(key) ? `${kind}: ${name}` : [],
     );
