@@ -51,14 +51,8 @@ export async function finish_done(store: Database): Promise<void> {
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
   const models = [...new Set(sent.map(({ args }) => args.model))];
-  const ends = await Promise.allSettled(
-    models.map(model =>
-      finish(
-        store,
-        sent.filter(({ args }) => args.model === model),
-      ),
-    ),
-  );
+  const sent_of = (model?: string) => sent.filter(({ args }) => args.model === model);
+  const ends = await Promise.allSettled(models.map(model => finish(store, sent_of(model))));
   // Whatever became of the others, the next saves of their records must go on, also those for other companies.
   await send_next(false);
   for (const end of ends) if (end.status === 'rejected') throw end.reason;

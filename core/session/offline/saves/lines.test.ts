@@ -186,6 +186,23 @@ test('a line that the server may have can be changed after its answer, all other
   expect(on_server(1)).toContain('3,7,New');
 });
 
+test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  form.line('New').set_value('quantity', 7);
+  const saving = form.save();
+  upload.release();
+  await saving;
+  expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
+  await all_sent();
+  expect(on_server(1)).toContain('3,7,New');
+});
+
 test('a network that returns for a moment locks no new line', async () => {
   await go_out();
   const form = await open_sale(1);

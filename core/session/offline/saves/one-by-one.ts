@@ -12,10 +12,8 @@ import { lasting_ids_in } from './pending';
  */
 
 /** The saves that are not over, the oldest first. */
-async function saves_left(
-  { outbox, pending }: Database,
-  is_over: (transaction: LightTransaction) => boolean,
-) {
+async function saves_left(store: Database, is_over: (transaction: LightTransaction) => boolean) {
+  const { outbox, pending } = store;
   const left = (await outbox.all()).filter(each => !is_over(each) && !pending.is_withdrawn(each._id));
   return left.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
 }

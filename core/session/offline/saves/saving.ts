@@ -66,12 +66,20 @@ export function save_offline(
   request: OfflineRequest,
 ): Promise<{ [id: string]: RecordValues }> {
   const { records } = store;
-  return store.exclusively(async () => {
-    if (store.records !== records) throw new Error('People work for another company by now');
-    // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
-    const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
-    await join_stuck(store);
-    return answer;
+  const save = () =>
+    store.exclusively(async () => {
+      if (store.records !== records) throw new Error('People work for another company by now');
+      // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
+      const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
+      await join_stuck(store);
+      return answer;
+    });
+  return save().catch(async error => {
+    if (error.source !== may_exist) throw error;
+    // With a network, the server is about to say what became of the new line. Then it can be changed.
+    const { model = '', values = {} } = request.args ?? {};
+    await store.has_sent({ model, ids: Object.values(values).map(({ id }) => id) });
+    return save();
   });
 }
 
