@@ -196,8 +196,7 @@ export class Refusals {
       await when(is_loaded, { timeout: longest_opening }).catch(() => {});
       await when(() => !is_seen() || !this.has(id));
       this.correcting = undefined;
-      // After a correction, the server's answer to it leads to the next question.
-      if (this.has(id)) await store.getDoneTransactions();
+      await store.getDoneTransactions();
     };
     this.correcting = until_left();
     in_background(this.correcting);
