@@ -430,6 +430,21 @@ test('a refused save is sent again after a later one that the server takes', asy
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Refused', date: '2026-03-11' });
 });
 
+test('a line that was refused in both its sale and its own list can be corrected', async () => {
+  await go_out();
+  await save_values('sale.line', { id: 1, quantity: 0 });
+  await save_values('sale', { id: 1, delivery: '2020-01-01 10:00:00' });
+  phone.network(true);
+  const both_refused = () => vi.waitFor(() => expect(phone.store.refusals.count).toBe(2), patience);
+  await both_refused();
+  await save_values('sale', { id: 1, lines: [{ id: 1, quantity: 0 }] });
+  await both_refused();
+  await save_values('sale.line', { id: 1, quantity: 7 });
+  await save_values('sale', { id: 1, delivery: '2026-12-01 10:00:00' });
+  await all_sent();
+  expect(server.world.db.get('sale.line', 1)!.quantity).toBe(7);
+});
+
 test('a line that was refused within its sale can be corrected in its own list', async () => {
   await go_out();
   await save_values('sale', { id: 1, comment: 'With it', lines: [{ id: 1, quantity: 0, note: 'Typed' }] });

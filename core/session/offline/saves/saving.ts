@@ -103,7 +103,7 @@ async function save_now(store: Database, request: OfflineRequest) {
   return save_those(names_own_line);
 }
 
-async function save_at_once(store: Database, request: OfflineRequest) {
+async function save_at_once(store: Database, request: OfflineRequest, is_repeated = false) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
   for (const { id } of Object.values(request.args?.values ?? {})) {
@@ -147,7 +147,8 @@ async function save_at_once(store: Database, request: OfflineRequest) {
     await take_back(store, fresh, replaced);
     throw error;
   }
-  await correct_elsewhere(store, request, parts);
+  // A line may be refused in both places. Each correction is only saved once more.
+  if (!is_repeated) await correct_elsewhere(store, request, parts);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
@@ -174,7 +175,7 @@ export async function correct_elsewhere(store: Database, request: OfflineRequest
     const own = Object.fromEntries(Object.entries(values).filter(([name]) => !links?.includes(name)));
     const record = (links ? own : { id: owner!.id, [list!]: [own] }) as StoredRow;
     const again = { ...request.args, model: args.model, values: { [record.id]: record } };
-    await save_now(store, { ...request, args: again });
+    await save_at_once(store, { ...request, args: again }, true);
   }
 }
 
