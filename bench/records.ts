@@ -7,7 +7,7 @@ import { Connection, ScreenGroup } from '../core';
 import type { Json } from '../core/expr/types';
 import type { Record } from '../core/records/record/record';
 import type { SpreadsheetScreen } from '../core/screens/spreadsheet';
-import { NotificationManager } from '../core/session/snacks';
+import { NotificationManager } from '../core/session/notices/snacks';
 import { median, print } from './common/figures';
 
 const row_count = 10_000;

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
 import { url_decoded } from '../core/expr/common/urls';
 import type { Navigation } from '../core/session/contexts';
-import { remove_screen } from '../core/session/screen-group';
-import { search_of_address } from '../core/session/search-state';
+import { remove_screen } from '../core/session/open-screens/screen-group';
+import { search_of_address } from '../core/session/open-screens/search-state';
 import { ask_before_leaving, unsaved_in } from '../core/session/unsaved-work';
 import type { Screen, SearchState } from '../core/web';
 

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, useEffect, useMemo, useRef } from 'react';
-import { is_object } from '../core/session/answers';
-import { in_background } from '../core/session/background';
+import { is_object } from '../core/session/requests/answers';
+import { in_background } from '../core/session/requests/background';
 import { type ChatController, groupChatEntries, groupTurnActivity, type WebComponents } from '../core/web';
 import { Item } from './entries';
 import { Button } from './kit';

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { buildWizardPayloadList, resolveHitlQuestionSteps } from '../core/agents/question-steps';
-import { in_background } from '../core/session/background';
-import { Boundary } from '../core/session/boundary';
+import { Boundary } from '../core/providers/boundary';
+import { in_background } from '../core/session/requests/background';
 import type { ChatController, ChatDisplayItem, ChatEntryClick, ConversationEntry } from '../core/web';
 import { Button } from './kit';
 import { Markup, Words } from './markup';

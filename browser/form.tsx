@@ -5,7 +5,7 @@ import type { Field } from '../core/fields/field/field';
 import { lacks_record } from '../core/records/group/loading';
 import type { Record } from '../core/records/record/record';
 import { shown_record } from '../core/records/record/replacing';
-import { in_background } from '../core/session/background';
+import { in_background } from '../core/session/requests/background';
 import { FormButton, type Screen } from '../core/web';
 import { Button, Failure, text_of } from './kit';
 import { Html } from './markup';

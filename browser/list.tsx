@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import type { Record } from '../core/records/record/record';
-import { in_background } from '../core/session/background';
+import { in_background } from '../core/session/requests/background';
 import type { Screen } from '../core/web';
 import { Button, Failure, text_of } from './kit';
 

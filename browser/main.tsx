@@ -2,7 +2,7 @@ import './environment';
 import './style.css';
 import * as React from 'react';
 import { createRoot } from 'react-dom/client';
-import { Boundary } from '../core/session/boundary';
+import { Boundary } from '../core/providers/boundary';
 import { AppRoot, InjectContext, NavigationContext, register_web_components } from '../core/web';
 import { useAddress } from './address';
 import { BasePrompt, TouchedRecordsList } from './conversation';

@@ -1,7 +1,7 @@
 import { parser } from 'marked';
 import { memo, type ReactNode, useMemo, useState } from 'react';
 import { beginning_of, read_markdown, shown_at_once } from '../core/agents/markdown';
-import { plain_markup } from '../core/notifications/safe-html';
+import { plain_markup } from '../core/web-kit/safe-html';
 import { Button } from './kit';
 
 /** Shows the beginning of a long text, with a button for more. */

@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type KeyboardEvent, useContext, useEffect, useState } from 'react';
 import type { Button as ButtonField } from '../core/fields/button';
-import { Unreachable } from '../core/session/answers';
-import { in_background } from '../core/session/background';
-import { Boundary } from '../core/session/boundary';
-import { view_at } from '../core/session/screen-names';
+import { Boundary } from '../core/providers/boundary';
+import { view_at } from '../core/session/navigation/screen-names';
+import { Unreachable } from '../core/session/requests/answers';
+import { in_background } from '../core/session/requests/background';
 import { sign_out, unsaved_in } from '../core/session/unsaved-work';
 import {
   AgentSessionsCenter,

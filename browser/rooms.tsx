@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { in_background, one_at_a_time } from '../core/session/background';
+import { in_background, one_at_a_time } from '../core/session/requests/background';
 import { ChatRoomManager, type Screen, SessionContext } from '../core/web';
 import { Conversation } from './conversation';
 import { Button, Failure } from './kit';

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { Boundary } from '../core/session/boundary';
-import type { CustomViewRegistry } from '../core/session/custom-views';
+import { Boundary } from '../core/providers/boundary';
+import type { CustomViewRegistry } from '../core/screens/custom-views';
 import { ask_before_leaving } from '../core/session/unsaved-work';
 import { Modal, type Screen } from '../core/web';
 import { Form } from './form';

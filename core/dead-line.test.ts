@@ -6,17 +6,17 @@ import { type Death, deaths, Line } from './testing';
 import './index';
 import type { Many2OneField } from './fields/many2one';
 import type { One2ManyField } from './fields/one2many/one2many';
+import { NotificationStore } from './notifications/notification-store';
 import type { Record } from './records/record/record';
 import type { Screen } from './screens/screen/screen';
 import { reorder_record } from './screens/screen/search';
 import type { ViewDefinition } from './screens/types';
-import { add_screen } from './session/add-screen';
 import type { Connection } from './session/connection/connection';
-import { NotificationStore } from './session/notification-store';
-import { ScreenGroup } from './session/screen-group';
+import { unsent_files } from './session/offline/unsent-files';
+import { add_screen } from './session/open-screens/add-screen';
+import { ScreenGroup } from './session/open-screens/screen-group';
 import { Login } from './session/sign-in/login';
 import { MemoryStore, NodeFileReader, new_connection, phone_connection, signed_in } from './session/testing';
-import { unsent_files } from './session/unsent-files';
 import type { UserContext } from './session/user-context';
 
 /**

@@ -13,15 +13,15 @@ import { StandaloneAgentManager } from './agents/standalone-manager';
 import { unsent_of } from './agents/unsent/store';
 import { register_field_types } from './fields/field-types';
 import { field_services } from './fields/services';
+import { CustomViewRegistry } from './screens/custom-views';
 import { FormScreen } from './screens/form';
 import { fetchReferenceTarget, openReferenceModal, openSaoReference } from './screens/screen/references';
 import { Screen } from './screens/screen/screen';
 import { screen_services } from './screens/services';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
-import { CustomViewRegistry } from './session/custom-views';
 import { Database } from './session/offline/database';
-import { register_base_screen, register_screens } from './session/screen-types';
+import { register_base_screen, register_screens } from './session/open-screens/screen-types';
 import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
 import { CalendarScreen } from './views/calendar/calendar';
@@ -42,7 +42,6 @@ screen_services.make_screen_agent_manager = screen =>
   new ScreenAgentManager(screen, screen.agents_config || {});
 session_services.unsent_of = unsent_of;
 session_services.OfflineStore = Database;
-session_services.CustomViewRegistry = CustomViewRegistry;
 
 register_base_screen(Screen);
 const screen_types = {
@@ -71,6 +70,9 @@ export { handleViewLinkAction, openPlanModal } from './agents/view-links';
 export { common } from './expr/common';
 export { DomainParser } from './expr/domain';
 export { createField } from './fields/create-field';
+export { EventPoller } from './notifications/notification-poller';
+export type { NotificationStore, ServerNotification } from './notifications/notification-store';
+export { AppContextProvider, AppRoot, ConnectionProvider } from './providers/providers';
 export { Action } from './records/action/action';
 export { isSingleRecordView, SINGLE_RECORD_TYPES } from './records/single-record';
 export { ui_defaults } from './screens/layout';
@@ -90,13 +92,16 @@ export {
   ThemeContext,
   useNavigation,
 } from './session/contexts';
-export { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
-export { register_texts } from './session/locale';
-export { Menu } from './session/menu';
-export { EventPoller } from './session/notification-poller';
-export type { NotificationStore, ServerNotification } from './session/notification-store';
+export { register_texts } from './session/language/locale';
+export { Menu } from './session/navigation/menu';
+export type { DialogProps, SnackLevel, SnackProps } from './session/notices/snacks';
 export { SyncStatus } from './session/offline/sync/sync-status';
-export { AppContextProvider, AppRoot, ConnectionProvider } from './session/providers';
+export { ScreenGroup } from './session/open-screens/screen-group';
+export { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/requests/google-portal';
+export { EmailValidation } from './session/sign-in/email-validation';
+export { Login } from './session/sign-in/login';
+export { PreLogin } from './session/sign-in/pre-login';
+export { ResetPassword } from './session/sign-in/reset-password';
 export {
   defaultFavoriteLabel,
   findFavorite,
@@ -109,14 +114,8 @@ export {
   sanitizeFavorites,
   touchFavorite,
   upsertFavorite,
-} from './session/saved-servers';
-export { ScreenGroup } from './session/screen-group';
-export * from './session/server-probe';
-export { EmailValidation } from './session/sign-in/email-validation';
-export { Login } from './session/sign-in/login';
-export { PreLogin } from './session/sign-in/pre-login';
-export { ResetPassword } from './session/sign-in/reset-password';
-export type { DialogProps, SnackLevel, SnackProps } from './session/snacks';
+} from './session/sign-in/saved-servers';
+export * from './session/sign-in/server-probe';
 export {
   getHostModules,
   HOST_GLOBAL,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/google-portal';
+import { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/requests/google-portal';
 
 /** The names that hosts rely on. */
 const promised = `

@@ -16,6 +16,7 @@ import { WorkflowEditorScreen } from './builder/workflow/workflow-editor';
 import { DevWorkspaceScreen } from './builder/workspace/dev-workspace';
 import { EditorConfig } from './design/editor-config';
 import { ScreenEditor } from './design/screen-editor';
+import { browser_notifications } from './notifications/browser-notifications';
 import { ConfirmationDialog } from './notifications/confirmation-dialog';
 import * as desktop from './notifications/desktop';
 import { SnackStack } from './notifications/snack-stack';
@@ -24,10 +25,9 @@ import {
   startNotificationTabSync,
   supportsNotificationTabSync,
 } from './notifications/tab-sync';
+import { module_loader } from './screens/custom-views';
 import { screen_services } from './screens/services';
-import { browser_notifications } from './session/browser-notifications';
-import { module_loader } from './session/custom-views';
-import { register_screens } from './session/screen-types';
+import { register_screens } from './session/open-screens/screen-types';
 import { session_services } from './session/services';
 
 Object.assign(browser_notifications, {
@@ -72,11 +72,11 @@ export { DashboardSessionColumn } from './agents/dashboard/session-column';
 export { SessionStatusBadge } from './agents/dashboard/status-badge';
 export * from './design';
 export * from './index';
-export { IconButton } from './notifications/buttons';
-export { DefaultBody, FormButton, Modal } from './notifications/dialog-kit';
-export { pushEscapeHandler, useEscapeKey } from './notifications/escape-key';
 export { NotificationCenter } from './notifications/notification-center';
-export { Portal } from './notifications/portal';
-export { InjectContext } from './session/inject-context';
-export { register_web_components, type WebComponents } from './session/web-components';
+export { InjectContext } from './providers/inject-context';
+export { IconButton } from './web-kit/buttons';
+export { DefaultBody, FormButton, Modal } from './web-kit/dialog-kit';
+export { pushEscapeHandler, useEscapeKey } from './web-kit/escape-key';
+export { Portal } from './web-kit/portal';
+export { register_web_components, type WebComponents } from './web-kit/web-components';
 export { ComputedViewEditorScreen, CustomViewEditorScreen, roleTree };

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
-import { english } from '../core/session/catalogue.en.ts';
-import { spanish } from '../core/session/catalogue.es.ts';
+import { english } from '../core/session/language/catalogue.en.ts';
+import { spanish } from '../core/session/language/catalogue.es.ts';
 import { terms } from '../devserver/data/terms.ts';
 import { users } from '../devserver/data/users.ts';
 import { spanish as app_spanish } from '../src/shell/texts.es.ts';

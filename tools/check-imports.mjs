@@ -3,7 +3,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
 const core_order = ['expr', 'session', 'records', 'fields', 'screens'];
-const later_core = ['notifications', 'agents', 'views', 'design', 'builder'];
+const later_core = ['notifications', 'providers', 'web-kit', 'agents', 'views', 'design', 'builder'];
 
 /** The number of a file's layer. A file may import values of its own layer and of lower ones. */
 function layer(file) {
@@ -55,7 +55,7 @@ for (const file of files) {
 }
 
 // The phone never shows the editors nor the components that need a page, so its bundle must not contain them.
-const browser_only = /^core\/(builder|design|notifications\/portal\.tsx)/;
+const browser_only = /^core\/(builder|design|web-kit)\//;
 const phone = new Set(['src/index.ts']);
 for (const file of phone) for (const to of graph.get(file) ?? []) phone.add(to);
 for (const file of phone)

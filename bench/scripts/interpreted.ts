@@ -3,7 +3,7 @@ import { Connection, ScreenGroup } from '../../core';
 import { compile_script } from '../../core/expr/scripts';
 import { limits } from '../../core/expr/scripts/realm';
 import type { Screen } from '../../core/screens/screen/screen';
-import { NotificationManager } from '../../core/session/snacks';
+import { NotificationManager } from '../../core/session/notices/snacks';
 import { median, print } from '../common/figures';
 
 // Node's own need WebAssembly, which this process lacks.

@@ -2,13 +2,13 @@ import { readFile } from '../expr/common/files';
 import { read_content, save_content } from '../fields/attachments';
 import type { PickedFile } from '../fields/types';
 import type { FileHandler } from '../screens/types';
-import { is_object } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { Failure, failure_text, plain_answer } from '../session/failures';
-import { ask, is_anything, is_download } from '../session/reading';
+import { is_object } from '../session/requests/answers';
+import { Failure, failure_text, plain_answer } from '../session/requests/failures';
+import { ask, is_anything, is_download } from '../session/requests/reading';
+import { write } from '../session/requests/writing';
 import { type Owner, this_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
-import { write } from '../session/writing';
 import { is_upload } from './reading';
 import type { ChatAttachment } from './types';
 

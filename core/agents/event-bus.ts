@@ -1,9 +1,9 @@
 import { reaction, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
-import { Failure, plain_answer } from '../session/failures';
-import { ask, is_done } from '../session/reading';
+import { Failure, plain_answer } from '../session/requests/failures';
+import { ask, is_done } from '../session/requests/reading';
+import { write } from '../session/requests/writing';
 import { is_session_over } from '../session/session-owner';
-import { write } from '../session/writing';
 import { type Clock, real_clock } from './clock';
 import { Polling, poll_timeout } from './polling';
 import { is_events, is_gone, read_entries } from './reading';

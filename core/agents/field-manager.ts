@@ -1,7 +1,7 @@
 import type { Field } from '../fields/field/field';
 import { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 import { AgentManager, type SessionQuery } from './manager/manager';
 import { type RunPrompt, read_prompt } from './manager/prompts';
 

@@ -1,6 +1,6 @@
-import { is_object } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { Failure } from '../session/failures';
+import { is_object } from '../session/requests/answers';
+import { Failure } from '../session/requests/failures';
 import {
   type AskOptions,
   ask,
@@ -10,8 +10,8 @@ import {
   object_with_list,
   optional,
   type Shape,
-} from '../session/reading';
-import { sound_row, sound_rows } from '../session/rows';
+} from '../session/requests/reading';
+import { sound_row, sound_rows } from '../session/requests/rows';
 import { path_of } from './sessions';
 import type {
   AgentDefinition,

@@ -1,8 +1,8 @@
-import { one_at_a_time } from '../session/background';
 import type { Connection } from '../session/connection/connection';
-import { is_done } from '../session/reading';
+import { one_at_a_time } from '../session/requests/background';
+import { is_done } from '../session/requests/reading';
+import { write } from '../session/requests/writing';
 import { this_session } from '../session/session-owner';
-import { write } from '../session/writing';
 import { path_of } from './sessions';
 
 /**

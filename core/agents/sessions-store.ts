@@ -1,13 +1,13 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Connection } from '../session/connection/connection';
 import { missing } from '../session/connection/recovery';
-import { Failure, is_lost, plain_answer, tell_failure } from '../session/failures';
-import { latest_only } from '../session/latest';
-import { ask, is_done, object_with } from '../session/reading';
-import { sound_rows } from '../session/rows';
+import { Failure, is_lost, plain_answer, tell_failure } from '../session/requests/failures';
+import { latest_only } from '../session/requests/latest';
+import { ask, is_done, object_with } from '../session/requests/reading';
+import { sound_rows } from '../session/requests/rows';
+import { write } from '../session/requests/writing';
 import { begin_in_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
-import { write } from '../session/writing';
 import { ask_session, is_gone, is_session, is_sessions, read_sessions } from './reading';
 import { path_of } from './sessions';
 import type { AgentSessionRecord, TouchedRecord } from './types';

@@ -1,4 +1,4 @@
-import { sound_rows } from '../session/rows';
+import { sound_rows } from '../session/requests/rows';
 import { time_of } from './clock';
 import { join_rows } from './entries';
 import type {

@@ -1,6 +1,6 @@
 import { useContext, useEffect, useMemo, useRef } from 'react';
-import { in_background } from '../session/background';
 import { SessionContext } from '../session/contexts';
+import { in_background } from '../session/requests/background';
 import { StandaloneAgentManager } from './standalone-manager';
 import type { AgentDefinition, AgentSessionRecord } from './types';
 

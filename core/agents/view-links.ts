@@ -2,12 +2,12 @@ import { environment } from '../expr/environment';
 import type { Domain } from '../expr/types';
 import type { Screen } from '../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../screens/types';
-import { add_screen } from '../session/add-screen';
-import { same_id } from '../session/answers';
-import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
-import { address_of } from '../session/screen-names';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
+import { address_of } from '../session/navigation/screen-names';
+import { add_screen } from '../session/open-screens/add-screen';
+import { same_id } from '../session/requests/answers';
+import { in_background } from '../session/requests/background';
 import { PLAN_VIEW_KEY } from './sessions';
 import type { ChatEntryClick, ChatScreen, ConversationEntry } from './types';
 

@@ -1,7 +1,7 @@
 import type { Screen } from '../screens/screen/screen';
-import { Failure, is_lost } from '../session/failures';
-import { is_number, list_of, object_with } from '../session/reading';
-import { read } from './answers';
+import { Failure, is_lost } from '../session/requests/failures';
+import { is_number, list_of, object_with } from '../session/requests/reading';
+import { read } from './expect-answer';
 
 /** The server's answer to a creation. */
 export const is_made = object_with<{ id: number; name?: string }>({ id: is_number });

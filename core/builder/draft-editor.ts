@@ -2,11 +2,11 @@ import { action, computed, observable, observableRef, reaction, runInAction } fr
 import { known_to_server } from '../records/record-ids';
 import { FormScreen } from '../screens/form';
 import type { SaveOptions } from '../screens/types';
-import { in_background } from '../session/background';
-import { Failure, is_lost } from '../session/failures';
-import type { Shape } from '../session/reading';
-import { write } from '../session/writing';
-import { read, reason_of } from './answers';
+import { in_background } from '../session/requests/background';
+import { Failure, is_lost } from '../session/requests/failures';
+import type { Shape } from '../session/requests/reading';
+import { write } from '../session/requests/writing';
+import { read, reason_of } from './expect-answer';
 import { Tasks } from './tasks';
 
 /** The id of the edited record, or "new". */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
 import type { SearchState } from '../screens/types';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import type { CodeEditorScreen } from './code/code-editor';
 import type { RoleEditorScreen } from './role/role-editor';
 import { code_of } from './testing';

@@ -1,4 +1,4 @@
-import { latest_only } from '../session/latest';
+import { latest_only } from '../session/requests/latest';
 
 /**
  * Tells whether an editor still wants an answer. It doesn't once it has sent a newer request of the same kind, or shows

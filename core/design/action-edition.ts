@@ -1,12 +1,12 @@
 import { escape_text } from '../expr/common/html-scanner';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { in_background } from '../session/background';
-import { write_design } from '../session/design-write';
-import { Failure } from '../session/failures';
-import { ask_person } from '../session/questions';
-import { ask, description, is_id, list_of, object_with } from '../session/reading';
-import { remove_screen } from '../session/screen-group';
+import { ask_person } from '../session/notices/questions';
+import { remove_screen } from '../session/open-screens/screen-group';
+import { in_background } from '../session/requests/background';
+import { write_design } from '../session/requests/design-write';
+import { Failure } from '../session/requests/failures';
+import { ask, description, is_id, list_of, object_with } from '../session/requests/reading';
 import {
   build_form,
   default_values,

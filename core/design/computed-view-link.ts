@@ -1,6 +1,6 @@
 import type { ViewDefinition, ViewId } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
 import type { ScreenEditor } from './screen-editor';
 
 /** The route of the Computed View Editor; null if the user has no access to it. */

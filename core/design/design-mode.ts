@@ -2,9 +2,9 @@ import { runInAction } from 'mobx';
 import type { Divider } from '../fields/containers';
 import type { Field } from '../fields/field/field';
 import { is_divider, is_group } from '../fields/kinds';
-import { in_background } from '../session/background';
-import { ask_person } from '../session/questions';
-import { remove_screen } from '../session/screen-group';
+import { ask_person } from '../session/notices/questions';
+import { remove_screen } from '../session/open-screens/screen-group';
+import { in_background } from '../session/requests/background';
 import type { ScreenEditor } from './screen-editor';
 
 type Then = (() => unknown) | undefined;

@@ -7,12 +7,12 @@ import type { ActionDefinition, RecordValues } from '../records/types';
 import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
-import { add_screen } from '../session/add-screen';
-import { is_object } from '../session/answers';
-import { in_background } from '../session/background';
-import { write_design } from '../session/design-write';
-import { Failure, is_lost, tell_failure } from '../session/failures';
-import { ask, type Shape } from '../session/reading';
+import { add_screen } from '../session/open-screens/add-screen';
+import { is_object } from '../session/requests/answers';
+import { in_background } from '../session/requests/background';
+import { write_design } from '../session/requests/design-write';
+import { Failure, is_lost, tell_failure } from '../session/requests/failures';
+import { ask, type Shape } from '../session/requests/reading';
 import type { FormDescription } from './editor-config';
 import type { ScreenEditor } from './screen-editor';
 

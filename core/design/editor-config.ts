@@ -4,11 +4,19 @@ import type { FieldDefinition } from '../fields/types';
 import { own } from '../records/by-name';
 import type { Screen } from '../screens/screen/screen';
 import type { LayoutDefinition, ViewDefinition, ViewId } from '../screens/types';
-import { Unreachable } from '../session/answers';
 import type { Connection } from '../session/connection/connection';
-import { Failure } from '../session/failures';
-import { Menu, type MenuTreeEntry } from '../session/menu';
-import { ask, description, is_text, list_of, object_with, optional, type Shape } from '../session/reading';
+import { Menu, type MenuTreeEntry } from '../session/navigation/menu';
+import { Unreachable } from '../session/requests/answers';
+import { Failure } from '../session/requests/failures';
+import {
+  ask,
+  description,
+  is_text,
+  list_of,
+  object_with,
+  optional,
+  type Shape,
+} from '../session/requests/reading';
 import type { ActionForm, ActionRow } from './action-edition';
 import type { DesignedScreen } from './edited-screen';
 

@@ -7,9 +7,9 @@ import type { FieldDefinition, RelatedRow } from '../fields/types';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ModalAttributes, ViewId } from '../screens/types';
-import { same_id, succeeded } from '../session/answers';
-import { Failure } from '../session/failures';
-import { remove_screen } from '../session/screen-group';
+import { remove_screen } from '../session/open-screens/screen-group';
+import { same_id, succeeded } from '../session/requests/answers';
+import { Failure } from '../session/requests/failures';
 import {
   build_form,
   forbid_design,

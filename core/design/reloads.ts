@@ -1,6 +1,6 @@
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { succeeded } from '../session/answers';
+import { succeeded } from '../session/requests/answers';
 
 /** Runs the form's own save action. Edition forms map "save" to a callback, which this bypasses. */
 export async function save_form(form: Screen, records: readonly Record[]): Promise<Record[] | false> {

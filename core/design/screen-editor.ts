@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import { ui_defaults } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId, ViewPermissions } from '../screens/types';
-import { latest_only } from '../session/latest';
+import { latest_only } from '../session/requests/latest';
 import * as actions from './action-edition';
 import * as computed_views from './computed-view-link';
 import * as contract_fields from './contract-field';

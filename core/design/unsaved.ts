@@ -4,8 +4,8 @@ import { is_group, is_notebook } from '../fields/kinds';
 import { ScreenLayout } from '../screens/layout';
 import type { Screen } from '../screens/screen/screen';
 import { SpreadsheetScreen } from '../screens/spreadsheet';
-import { same_id } from '../session/answers';
-import { in_background } from '../session/background';
+import { same_id } from '../session/requests/answers';
+import { in_background } from '../session/requests/background';
 import type { DesignedScreen } from './edited-screen';
 import type { ScreenEditor } from './screen-editor';
 

@@ -1,8 +1,8 @@
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewDefinition, ViewId } from '../screens/types';
-import { in_background } from '../session/background';
-import { remove_screen } from '../session/screen-group';
+import { remove_screen } from '../session/open-screens/screen-group';
+import { in_background } from '../session/requests/background';
 import { is_session_over } from '../session/session-owner';
 import { forbid_design, open_server_form, save_once } from './edition-forms';
 import type { ViewWizard } from './editor-config';

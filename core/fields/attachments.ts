@@ -4,12 +4,12 @@ import { name_of } from '../records/record/name';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
-import { Failure, plain_answer, tell_failure } from '../session/failures';
-import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/reading';
-import type { SentFile } from '../session/same-file';
+import type { SentFile } from '../session/offline/same-file';
+import { unsent_files } from '../session/offline/unsent-files';
+import { Failure, plain_answer, tell_failure } from '../session/requests/failures';
+import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/requests/reading';
+import { type WriteMethod, type WriteOptions, write } from '../session/requests/writing';
 import type { RequestArgs } from '../session/types';
-import { unsent_files } from '../session/unsent-files';
-import { type WriteMethod, type WriteOptions, write } from '../session/writing';
 import { type Addition, has_arrived, may_have_arrived, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
 

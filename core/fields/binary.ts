@@ -8,10 +8,10 @@ import {
 } from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
 import type { Missing } from '../session/connection/recovery';
-import { ask, is_download, is_id } from '../session/reading';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
+import { is_object } from '../session/requests/answers';
+import { ask, is_download, is_id } from '../session/requests/reading';
 import { read_content, save_content } from './attachments';
 import { Field } from './field/field';
 import { related_row } from './related';

@@ -4,7 +4,7 @@ import { from_press_on } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
 import { is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
-import { in_background } from '../session/background';
+import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
 

@@ -2,7 +2,7 @@ import { action, observable, observableRef } from 'mobx';
 import { readFile } from '../expr/common/files';
 import type { Screen } from '../screens/screen/screen';
 import { missing_in } from '../session/connection/recovery';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
 import { Field } from './field/field';
 import type { FieldDefinition, PickedFile } from './types';
 

@@ -12,8 +12,8 @@ import {
 import { last_moment } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
-import { calendar_grains } from '../session/locale-formats';
+import { calendar_grains } from '../session/language/locale-formats';
+import { is_object } from '../session/requests/answers';
 import { Field } from './field/field';
 import { read_moment } from './read-text';
 import type { FieldDefinition } from './types';

@@ -4,7 +4,7 @@ import { type DevServer, start_server } from '../../devserver/server';
 import type { Record } from '../records/record/record';
 import { open_view, settled, until } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import { signed_in } from '../session/testing';
 import type { One2ManyField } from './one2many/one2many';
 

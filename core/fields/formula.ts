@@ -1,6 +1,6 @@
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 import { createField } from './create-field';
 import { Field, masked } from './field/field';
 import { FloatField } from './number';

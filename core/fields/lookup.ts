@@ -3,7 +3,7 @@ import { find_value } from '../expr/templates';
 import { BinaryValue } from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
 import { formatted, inner_field, read_dependencies, underlying_type } from './formula';

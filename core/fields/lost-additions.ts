@@ -2,12 +2,12 @@ import { when } from 'mobx';
 import { made_once } from '../expr/common/made-once';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { Failure, is_lost, Unsent } from '../session/failures';
-import { ask_person } from '../session/questions';
-import { ask, list_of, row_with } from '../session/reading';
-import { is_same_file, type SentFile, shown_with } from '../session/same-file';
+import { translated } from '../session/language/translated';
+import { ask_person } from '../session/notices/questions';
+import { is_same_file, type SentFile, shown_with } from '../session/offline/same-file';
+import { Failure, is_lost, Unsent } from '../session/requests/failures';
+import { ask, list_of, row_with } from '../session/requests/reading';
 import { is_session_over } from '../session/session-owner';
-import { translated } from '../session/translated';
 
 /** A comment or file that is added to a record on the server. */
 export type Addition = { record_id: number } & (

@@ -1,9 +1,9 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { plain_copy } from '../expr/common/json';
+import { new_uuid } from '../expr/common/uuid';
 import type { Screen } from '../screens/screen/screen';
 import type { SubScreen } from '../screens/sub-screen';
 import type { LayoutDefinition, LayoutItem, Layouts } from '../screens/types';
-import { new_uuid } from '../session/uuid';
 import { make_sub_screen, members_of } from './containers';
 import { Field } from './field/field';
 import type { FieldDefinition } from './types';

@@ -1,7 +1,7 @@
 import { made_once } from '../expr/common/made-once';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
 import { Field, masked } from './field/field';
 import { read_number, two_readings } from './read-number';
 import type { FieldDefinition } from './types';

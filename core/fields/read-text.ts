@@ -1,6 +1,6 @@
 import { with_few_accents } from '../expr/common/accents';
 import { moment, read_time, server_formats, type Temporal, type TemporalKind } from '../expr/temporal';
-import type { Locale } from '../session/locale';
+import type { Locale } from '../session/language/locale';
 
 /** Converts text that users paste or type, including from spreadsheets, to values of fields. */
 

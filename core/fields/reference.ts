@@ -1,12 +1,19 @@
 import { action, observable, observableRef } from 'mobx';
 import { frozen } from '../expr/common/data';
 import { made_once } from '../expr/common/made-once';
+import { new_uuid } from '../expr/common/uuid';
 import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { ask_or_reject, is_anything, is_text, list_of, object_with, type Shape } from '../session/reading';
-import { new_uuid } from '../session/uuid';
+import {
+  ask_or_reject,
+  is_anything,
+  is_text,
+  list_of,
+  object_with,
+  type Shape,
+} from '../session/requests/reading';
 import { Field } from './field/field';
 import { related_row, related_rows } from './related';
 import { field_services, type ReferenceTarget } from './services';

@@ -1,4 +1,4 @@
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 import type { RelatedRow } from './types';
 
 /** The data of a linked record, stored beside the link. Scripts and servers may store anything there. */

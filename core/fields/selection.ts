@@ -2,7 +2,7 @@ import { action, observableRef } from 'mobx';
 import { read_json } from '../expr/common/json';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 import { Field } from './field/field';
 import { by_label, each_by_label } from './read-text';
 import type { FieldDefinition, SelectionOption, Style } from './types';

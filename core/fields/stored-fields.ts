@@ -1,7 +1,7 @@
 import { environment } from '../expr/environment';
 import type { Screen } from '../screens/screen/screen';
-import type { Failure } from '../session/failures';
-import { ask, description, is_id, list_of, object_with } from '../session/reading';
+import type { Failure } from '../session/requests/failures';
+import { ask, description, is_id, list_of, object_with } from '../session/requests/reading';
 import type { FieldDefinition } from './types';
 
 const is_fields = description(list_of(object_with<FieldDefinition>({ id: is_id })));

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { Record } from '../records/record/record';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import { ask_before_leaving } from '../session/unsaved-work';
 import type { AttachmentsField } from './attachments-field';
 import type { DynamicOne2Many } from './dynamic-one2many';

@@ -2,7 +2,7 @@ import { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { Recovery } from '../session/connection/recovery';
-import { Locale } from '../session/locale';
+import { Locale } from '../session/language/locale';
 import { createField } from './create-field';
 import type { Field } from './field/field';
 import { register_field_types } from './field-types';

@@ -1,5 +1,5 @@
-import type { DialogProps } from '../session/snacks';
-import { DefaultBody, Modal } from './dialog-kit';
+import type { DialogProps } from '../session/notices/snacks';
+import { DefaultBody, Modal } from '../web-kit/dialog-kit';
 
 /** One dialog of the queue. Each lies 40px lower than the one before, so that all stay visible. */
 export function ConfirmationDialog({ dialog, position, target }: DialogProps) {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { declare_environment } from '../expr/environment';
-import type { ServerNotification } from '../session/notification-store';
 import * as desktop from './desktop';
 import { navigateTo, setDesktopNotificationNavigator } from './navigate';
+import type { ServerNotification } from './notification-store';
 
 let shown: any[];
 let opened: unknown[][];

@@ -1,7 +1,7 @@
 import { environment } from '../expr/environment';
-import type { ServerNotification } from '../session/notification-store';
-import { resolveNotificationPath } from '../session/notification-target';
 import { navigateTo } from './navigate';
+import type { ServerNotification } from './notification-store';
+import { resolveNotificationPath } from './notification-target';
 
 type DesktopPermission = NotificationPermission | 'unsupported';
 

@@ -1,4 +1,4 @@
-import type { NotificationTarget } from '../session/notification-target';
+import type { NotificationTarget } from './notification-target';
 
 type Navigator = (path: string) => unknown;
 

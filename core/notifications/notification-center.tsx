@@ -1,11 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type CSSProperties, useContext, useEffect, useRef, useState } from 'react';
-import { in_background } from '../session/background';
 import { NotificationStoreContext, useNavigation } from '../session/contexts';
-import type { NotificationStore, ServerNotification } from '../session/notification-store';
-import { type NotificationTarget, resolveNotificationPath } from '../session/notification-target';
-import { web_components } from '../session/web-components';
-import { HeaderButton, plain_button } from './buttons';
+import { in_background } from '../session/requests/background';
+import { HeaderButton, plain_button } from '../web-kit/buttons';
+import { BellIcon, ChevronIcon } from '../web-kit/icons';
+import { web_components } from '../web-kit/web-components';
 import {
   desktopNotificationsSupported,
   getDesktopNotificationPermission,
@@ -13,8 +12,9 @@ import {
   requestDesktopNotificationPermission,
   setDesktopNotificationsEnabled,
 } from './desktop';
-import { BellIcon, ChevronIcon } from './icons';
 import { navigateTo, setDesktopNotificationNavigator } from './navigate';
+import type { NotificationStore, ServerNotification } from './notification-store';
+import { type NotificationTarget, resolveNotificationPath } from './notification-target';
 
 const grey = '#6b7280';
 const line = '1px solid #e5e7eb';

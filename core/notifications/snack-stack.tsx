@@ -2,9 +2,9 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef } from 'react';
 import { uptime } from '../expr/clock';
 import { NotificationContext } from '../session/contexts';
-import type { SnackLevel, SnackNotification } from '../session/snacks';
-import { plain_button } from './buttons';
-import { Portal } from './portal';
+import type { SnackLevel, SnackNotification } from '../session/notices/snacks';
+import { plain_button } from '../web-kit/buttons';
+import { Portal } from '../web-kit/portal';
 
 /** The colour and the icon of each level. Icons are SVG paths in a square of 24. */
 const looks: { [name in SnackLevel]: [color: string, path: string] } = {

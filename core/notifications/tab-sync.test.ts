@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { browser_notifications } from '../session/browser-notifications';
-import { NotificationStore } from '../session/notification-store';
+import { browser_notifications } from './browser-notifications';
+import { NotificationStore } from './notification-store';
 import { startNotificationTabSync } from './tab-sync';
 
 /** Fakes a browser's `BroadcastChannel` and `navigator.locks`, so that several tabs run in one test. */

@@ -1,15 +1,15 @@
 import { environment } from '../expr/environment';
-import type { TabSync } from '../session/browser-notifications';
 import type { Connection } from '../session/connection/connection';
-import { Failure } from '../session/failures';
+import { Failure } from '../session/requests/failures';
+import { is_session_over, this_session } from '../session/session-owner';
+import type { TabSync } from './browser-notifications';
 import {
   DesktopNotificationCoordinator,
   EventPoller,
   NotificationUnreadHandler,
   type PollHandler,
-} from '../session/notification-poller';
-import { ask_notifications, type NotificationStore } from '../session/notification-store';
-import { is_session_over, this_session } from '../session/session-owner';
+} from './notification-poller';
+import { ask_notifications, type NotificationStore } from './notification-store';
 
 export const UNREAD_COUNT = 'unread_count';
 export const UNREAD_LIST = 'unread_list';

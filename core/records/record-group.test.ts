@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { Failure } from '../session/failures';
+import { Failure } from '../session/requests/failures';
 import { refresh_in_place } from './group/in-place';
 import { lacks_record } from './group/loading';
 import { groups_above } from './record/group-row';

@@ -4,7 +4,7 @@ import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { DataCallback, LoadCallback, SearchArgs } from '../screens/types';
 import type { Connection } from '../session/connection/connection';
-import { translated } from '../session/translated';
+import { translated } from '../session/language/translated';
 import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';

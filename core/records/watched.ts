@@ -1,5 +1,5 @@
 import { _isComputingDerivation, createAtom, type IAtom } from 'mobx';
-import { is_object } from '../session/answers';
+import { is_object } from '../session/requests/answers';
 
 /** Observable members for objects that exist by the ten thousand. Only written or watched ones take memory. */
 export abstract class Watched {

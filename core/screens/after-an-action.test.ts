@@ -4,7 +4,7 @@ import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { messages, open_sale, sale_list, stored } from '../records/record/testing';
 import { on_settled } from '../records/workflow/waits';
-import { ids_at_once } from '../session/portions';
+import { ids_at_once } from '../session/requests/portions';
 import { quiet } from '../testing';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';

@@ -4,7 +4,7 @@ import { views } from '../../devserver/views/index';
 import { declare_environment } from '../expr/environment';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
-import type { ScreenGroup } from '../session/screen-group';
+import type { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import { Screen } from './screen/screen';

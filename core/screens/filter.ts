@@ -1,13 +1,13 @@
 import { action, observable, observableRef } from 'mobx';
 import { read_json } from '../expr/common/json';
+import { new_uuid } from '../expr/common/uuid';
 import { type_of } from '../expr/field-types';
 import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
 import { read_flag } from '../fields/read-text';
 import type { ContextMenuOption, SelectionOption } from '../fields/types';
-import { translated } from '../session/translated';
-import { new_uuid } from '../session/uuid';
+import { translated } from '../session/language/translated';
 import type { Filters } from './filters';
 
 /** Attributes of a field that its filter must not take over, because they only make sense on a record. */

@@ -1,8 +1,8 @@
 import { own } from '../records/by-name';
-import { refusal_of } from '../session/answers';
-import { write_design } from '../session/design-write';
-import { Failure } from '../session/failures';
-import { object_with, optional } from '../session/reading';
+import { refusal_of } from '../session/requests/answers';
+import { write_design } from '../session/requests/design-write';
+import { Failure } from '../session/requests/failures';
+import { object_with, optional } from '../session/requests/reading';
 import type { ScreenLayout } from './layout';
 import type { SubScreen } from './sub-screen';
 import type { LayoutItem, Layouts } from './types';

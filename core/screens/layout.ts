@@ -6,7 +6,7 @@ import { environment } from '../expr/environment';
 import { own } from '../records/by-name';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
-import type { NotificationManager } from '../session/snacks';
+import type { NotificationManager } from '../session/notices/snacks';
 import * as design from './layout-design';
 import type { Screen } from './screen/screen';
 import type { SubScreen } from './sub-screen';

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { lacks_record } from '../records/group/loading';
 import type { Record } from '../records/record/record';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import type { Screen } from './screen/screen';

@@ -2,20 +2,19 @@ import { action, observableRef } from 'mobx';
 import { getDefaultLang } from '../expr/common/language';
 import type { FieldDefinition } from '../fields/types';
 import type { ActionDefinition } from '../records/types';
-import { add_screen } from '../session/add-screen';
-import { in_background } from '../session/background';
 import type { Connection } from '../session/connection/connection';
-import type { CustomViewRegistry } from '../session/custom-views';
-import { ask_or_reject } from '../session/reading';
-import { ScreenGroup, type WidgetsRegistry } from '../session/screen-group';
-import { session_services } from '../session/services';
-import { is_form_definition, is_form_or_none } from '../session/stand-alone-form';
+import { add_screen } from '../session/open-screens/add-screen';
+import { ScreenGroup, type WidgetsRegistry } from '../session/open-screens/screen-group';
+import { is_form_definition, is_form_or_none } from '../session/open-screens/stand-alone-form';
+import { in_background } from '../session/requests/background';
+import { ask_or_reject } from '../session/requests/reading';
+import { CustomViewRegistry } from './custom-views';
 import type { Screen } from './screen/screen';
 import type { Navigate, ViewDefinition } from './types';
 
 /** A view that anybody can open by its address, without signing in. */
 export class PublicScreen {
-  readonly custom_views: CustomViewRegistry | false;
+  readonly custom_views: CustomViewRegistry;
   @observableRef accessor screen: Screen | false = false;
   @observableRef accessor error: string | false = false;
   /** Must be set before the view's definition arrives. */
@@ -28,8 +27,7 @@ export class PublicScreen {
     widgets: WidgetsRegistry = {},
     custom_views: CustomViewRegistry | false = false,
   ) {
-    const { CustomViewRegistry } = session_services;
-    this.custom_views = custom_views || (CustomViewRegistry ? new CustomViewRegistry(connection) : false);
+    this.custom_views = custom_views || new CustomViewRegistry(connection);
     in_background(this.initialize(public_uuid, widgets));
   }
 
@@ -42,7 +40,7 @@ export class PublicScreen {
   }
   /** Loads the code of a custom view. If that fails, the view is shown as a plain list or form. */
   async ensureCustomPackage({ type, custom_package, id }: ViewDefinition): Promise<void> {
-    if (type !== 'custom' || !custom_package || !this.custom_views) return;
+    if (type !== 'custom' || !custom_package) return;
     try {
       await this.custom_views.ensure(custom_package, 'published', { view_id: id });
     } catch (error) {

@@ -2,7 +2,7 @@ import { find_again } from '../records/group/apart';
 import type { Record } from '../records/record/record';
 import { has_set_run } from '../records/workflow/waits';
 import { missing_in } from '../session/connection/recovery';
-import { Failure } from '../session/failures';
+import { Failure } from '../session/requests/failures';
 import type { SpreadsheetScreen } from './spreadsheet';
 
 /** A tap, click or key press on a row, which is given by its record's id or else by its position. */

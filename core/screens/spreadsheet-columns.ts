@@ -1,6 +1,6 @@
 import type { Field } from '../fields/field/field';
-import { write_design } from '../session/design-write';
-import { Failure } from '../session/failures';
+import { write_design } from '../session/requests/design-write';
+import { Failure } from '../session/requests/failures';
 import { is_selector } from './screen/derived';
 import type { SpreadsheetScreen } from './spreadsheet';
 

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach } from 'vitest';
 import { type DevServer, start_server } from '../../devserver/server';
-import { add_screen } from '../session/add-screen';
+import { add_screen } from '../session/open-screens/add-screen';
 import '../index';
 import type { Connection } from '../session/connection/connection';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import { signed_in } from '../session/testing';
 import type { Screen } from './screen/screen';
 import type { MaybeSearch, ViewDefinition, ViewId } from './types';

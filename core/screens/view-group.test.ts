@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Action } from '../records/action/action';
-import { ScreenGroup } from '../session/screen-group';
+import { ScreenGroup } from '../session/open-screens/screen-group';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, settled, with_server } from './testing';
 import type { ViewGroupInfo } from './types';

@@ -1,11 +1,15 @@
 import { createContext, type ReactNode, useContext } from 'react';
+import type { PollHandler } from '../notifications/notification-poller';
+import type { NotificationStore } from '../notifications/notification-store';
+import type {
+  AttachmentCaptureHandler,
+  ContextMenuHandler,
+  NoteCaptureHandler,
+} from '../providers/ui-handlers';
 import type { Connection } from './connection/connection';
-import type { PollHandler } from './notification-poller';
-import type { NotificationStore } from './notification-store';
-import type { ScreenGroup } from './screen-group';
-import type { NotificationManager } from './snacks';
-import type { Theme } from './theme';
-import type { AttachmentCaptureHandler, ContextMenuHandler, NoteCaptureHandler } from './ui-handlers';
+import type { NotificationManager } from './notices/snacks';
+import type { ScreenGroup } from './open-screens/screen-group';
+import type { Theme } from './theme/theme';
 
 /** What a host may add to the notification features. */
 export interface NotificationExtensions {

@@ -3,7 +3,6 @@ import type { Clause, Domain } from '../expr/types';
 import type { RecordId, StoredRow } from '../records/types';
 import type { FilterDomain, ScreenContext, ViewId } from '../screens/types';
 import type { Connection } from './connection/connection';
-import type { CustomViewRegistry } from './custom-views';
 import type { Database } from './offline/database';
 import type { RequestArgs } from './types';
 
@@ -56,8 +55,6 @@ export interface OfflineRequest {
 export const session_services: {
   OfflineStore?: typeof Database;
   EditorConfig?: typeof EditorConfig;
-  /** Loads the custom views for a main screen group. */
-  CustomViewRegistry?: typeof CustomViewRegistry;
   /** The current user's messages that have not reached the server. */
   unsent_of?(connection: Connection): UnsentMessages;
   /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */

@@ -4,10 +4,10 @@ import { type DevServer, start_server } from '../../devserver/server';
 import type { Many2OneField } from '../fields/many2one';
 import { open_view } from '../screens/testing';
 import '../index';
+import { NotificationStore } from '../notifications/notification-store';
 import type { Connection } from './connection/connection';
-import { NotificationStore } from './notification-store';
 import { signed_in } from './testing';
-import { Theme } from './theme';
+import { Theme } from './theme/theme';
 
 let server: DevServer;
 let connection: Connection;

@@ -1,6 +1,6 @@
 import { declare_environment } from '../expr/environment';
 import { Connection } from './connection/connection';
-import { NotificationManager } from './snacks';
+import { NotificationManager } from './notices/snacks';
 import { type NativeStore, register_native_store } from './storage';
 
 /** The phone's store, in memory. A test can make it slow. */

@@ -1,6 +1,6 @@
 import type { ViewDefinition, ViewId } from '../screens/types';
-import type { LocaleValues } from './locale';
-import type { MenuTreeEntry } from './menu-entries';
+import type { LocaleValues } from './language/locale';
+import type { MenuTreeEntry } from './navigation/menu-entries';
 
 export type Environment = 'native' | 'web' | 'node';
 

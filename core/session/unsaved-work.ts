@@ -1,17 +1,17 @@
 import { runInAction, when } from 'mobx';
+import type { NoteCaptureHandler } from '../providers/ui-handlers';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
-import { in_background } from './background';
 import type { Connection } from './connection/connection';
-import { embedded_in, screens_of, screens_within } from './in-sight';
-import { ask_person } from './questions';
-import type { ScreenGroup } from './screen-group';
+import { translated } from './language/translated';
+import { ask_person } from './notices/questions';
+import type { DialogNotification } from './notices/snacks';
+import { unsent_files } from './offline/unsent-files';
+import { embedded_in, screens_of, screens_within } from './open-screens/in-sight';
+import type { ScreenGroup } from './open-screens/screen-group';
+import { in_background } from './requests/background';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
-import type { DialogNotification } from './snacks';
-import { translated } from './translated';
-import type { NoteCaptureHandler } from './ui-handlers';
-import { unsent_files } from './unsent-files';
 
 /**
  * Finds what a user has changed and not saved. Everything that could lose such changes uses this: leaving, refreshing,

@@ -6,20 +6,25 @@ import type { Record } from '../records/record/record';
 import type { RecordGroupHost } from '../records/record-group-host';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { bare_id, is_object } from './answers';
-import { in_background } from './background';
 import type { Connection } from './connection/connection';
-import { Failure } from './failures';
-import { screens_of } from './in-sight';
-import type { Locale } from './locale';
-import { ask, description, type Shape } from './reading';
-import { Retry } from './retry';
-import type { ScreenGroup } from './screen-group';
+import type { Locale } from './language/locale';
+import { screens_of } from './open-screens/in-sight';
+import type { ScreenGroup } from './open-screens/screen-group';
+import {
+  create_form,
+  type FormDefinition,
+  is_form_definition,
+  set_form_record,
+} from './open-screens/stand-alone-form';
+import { bare_id, is_object } from './requests/answers';
+import { in_background } from './requests/background';
+import { Failure } from './requests/failures';
+import { ask, description, type Shape } from './requests/reading';
+import { Retry } from './requests/retry';
+import { write } from './requests/writing';
 import { begin_in_session, is_session_over } from './session-owner';
-import { create_form, type FormDefinition, is_form_definition, set_form_record } from './stand-alone-form';
 import type { ContextValue, UserContextValues } from './types';
 import { forget_screens, resume_work, sign_out, with_opened } from './unsaved-work';
-import { write } from './writing';
 
 /** There is always a user, so an empty answer is none. */
 export const is_context: Shape<UserContextValues> = (answer): answer is UserContextValues =>

@@ -5,8 +5,8 @@ import { save_record } from '../records/record/save';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
-import { is_id } from '../session/reading';
-import { remove_screen } from '../session/screen-group';
+import { remove_screen } from '../session/open-screens/screen-group';
+import { is_id } from '../session/requests/reading';
 
 /**
  * Makes the form's save button report the saved values to the view that opened the form, and then close the form. If

@@ -5,11 +5,11 @@ import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { Record } from '../records/record/record';
 import { Screen } from '../screens/screen/screen';
-import { in_background } from '../session/background';
 import { type Missing, missing_in } from '../session/connection/recovery';
-import { Failure, tell_refusal } from '../session/failures';
-import { latest_only } from '../session/latest';
-import { ask, object_with_text } from '../session/reading';
+import { in_background } from '../session/requests/background';
+import { Failure, tell_refusal } from '../session/requests/failures';
+import { latest_only } from '../session/requests/latest';
+import { ask, object_with_text } from '../session/requests/reading';
 import { own_arguments, type ScreenArguments } from './arguments';
 
 const is_page = object_with_text<{ content: string }>('content');

@@ -4,7 +4,7 @@ import { put_defaults } from '../records/record/defaults';
 import type { Record } from '../records/record/record';
 import { names_to_save } from '../records/record/values';
 import type { RecordValues } from '../records/types';
-import { in_background } from '../session/background';
+import { in_background } from '../session/requests/background';
 
 /*
  * Calendars and boards change values without a form: by a new place, or for a record that is created in a place. As

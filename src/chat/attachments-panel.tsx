@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatAttachment } from '../../core';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { IconButton, ScrollView, spacing, typography, useTokens } from '../ui';
 import { Pressable } from '../ui/pressable';
 import { BottomSheet } from './bottom-sheet';

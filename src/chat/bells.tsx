@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
 import { SessionContext } from '../../core';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { IconButton, type IconProps } from '../ui';
 
 /** A button that opens a screen. Users without the permission for that screen don't see it. */

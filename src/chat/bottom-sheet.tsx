@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { EdgeSheet, IconButton, Overlay, spacing, typography, useTokens } from '../ui';
 
 interface BottomSheetProps {

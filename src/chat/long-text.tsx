@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { type StyleProp, Text, type TextStyle } from 'react-native';
 import { beginning_of, shown_at_once } from '../../core/agents/markdown';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { typography, useTokens } from '../ui';
 import { PressableText } from '../ui/pressable';
 

@@ -1,5 +1,5 @@
 import { type StyleProp, StyleSheet, Text, type ViewStyle } from 'react-native';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../ui';
 import { Pressable } from '../ui/pressable';
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { ActivityIndicator, Platform, StyleSheet, Text, View } from 'react-native';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { Icon, IconButton, type IconProps, spacing, to_edge, typography, useTokens } from '../ui';
 
 export const mono = Platform.select({ ios: 'Courier', default: 'monospace', web: 'Courier, monospace' });

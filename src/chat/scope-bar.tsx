@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text } from 'react-native';
 import type { ChatController } from '../../core';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import { ScrollView, spacing, typography, useTokens } from '../ui';
 import { Bar } from './tasks/parts';
 

@@ -16,8 +16,8 @@ import {
   groupChatEntries,
   groupTurnActivity,
 } from '../../core';
+import { useTranslate } from '../hooks/translate';
 import { AboveKeyboard } from '../host/above-keyboard';
-import { useTranslate } from '../shell/translate';
 import {
   Button,
   ErrorState,

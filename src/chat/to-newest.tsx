@@ -3,8 +3,8 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import type { NativeScrollEvent, NativeSyntheticEvent } from 'react-native';
 import { AppState, StyleSheet, View } from 'react-native';
+import { useTranslate } from '../hooks/translate';
 import { in_foreground } from '../host/app-state';
-import { useTranslate } from '../shell/translate';
 import { elevation, IconButton, useTokens } from '../ui';
 import type { SurfaceController } from './types';
 

@@ -1,6 +1,6 @@
 import { useCallback, useRef } from 'react';
+import { useTranslate } from '../hooks/translate';
 import { write_clipboard } from '../host/clipboard';
-import { useTranslate } from '../shell/translate';
 import { show_toast } from '../ui';
 
 export type CopyText = (text: unknown) => void;

@@ -2,9 +2,9 @@ import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../core/screens/screen/screen';
-import { remove_screen } from '../../core/session/screen-group';
+import { remove_screen } from '../../core/session/open-screens/screen-group';
 import { ask_before_leaving } from '../../core/session/unsaved-work';
-import { useTranslate } from '../shell/translate';
+import { useTranslate } from '../hooks/translate';
 import {
   elevation,
   IconButton,

@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
-import { plain_button } from '../../notifications/buttons';
-import { useEscapeKey } from '../../notifications/escape-key';
-import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
-import { Failure } from '../../session/failures';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { plain_button } from '../../web-kit/buttons';
+import { useEscapeKey } from '../../web-kit/escape-key';
 import { ask_agents } from '../reading';
 import type { AgentDefinition } from '../types';
 import { line, muted, note } from './styles';

@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
-import { plain_button } from '../../notifications/buttons';
-import { succeeded } from '../../session/answers';
-import { in_background } from '../../session/background';
 import { SessionContext } from '../../session/contexts';
-import { Failure } from '../../session/failures';
+import { succeeded } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { plain_button } from '../../web-kit/buttons';
 import { ask_agents, ask_session } from '../reading';
 import { boundLabel, formatRelative } from '../session-texts';
 import { AgentSessionsStore } from '../sessions-store';

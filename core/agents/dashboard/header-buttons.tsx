@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
-import { HeaderButton } from '../../notifications/buttons';
-import { ChatIcon, RoomsIcon } from '../../notifications/icons';
 import { SessionContext, useNavigation } from '../../session/contexts';
+import { HeaderButton } from '../../web-kit/buttons';
+import { ChatIcon, RoomsIcon } from '../../web-kit/icons';
 
 /** Header button that opens the agent sessions. Hidden if the user may not use agents. */
 export const AgentSessionsCenter = observer(() => {

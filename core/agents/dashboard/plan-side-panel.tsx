@@ -1,11 +1,11 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
-import { plain_button } from '../../notifications/buttons';
 import type { Screen } from '../../screens/screen/screen';
-import { add_screen } from '../../session/add-screen';
 import type { Connection } from '../../session/connection/connection';
-import { remove_screen, type ScreenGroup } from '../../session/screen-group';
-import { web_components } from '../../session/web-components';
+import { add_screen } from '../../session/open-screens/add-screen';
+import { remove_screen, type ScreenGroup } from '../../session/open-screens/screen-group';
+import { plain_button } from '../../web-kit/buttons';
+import { web_components } from '../../web-kit/web-components';
 import { PLAN_VIEW_KEY } from '../sessions';
 import { line, note } from './styles';
 

@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext, useEffect, useRef, useState } from 'react';
-import { plain_button } from '../../notifications/buttons';
 import { AppContext, SessionContext } from '../../session/contexts';
-import { web_components } from '../../session/web-components';
+import { plain_button } from '../../web-kit/buttons';
+import { web_components } from '../../web-kit/web-components';
 import { boundLabel, deleteConfirmMessage } from '../session-texts';
 import { type SessionColumnOptions, useSessionManager } from '../use-session-manager';
 import { useSessionHeartbeat } from './heartbeat';

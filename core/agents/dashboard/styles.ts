@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react';
-import { plain_button } from '../../notifications/buttons';
+import { plain_button } from '../../web-kit/buttons';
 
 export const line = '1px solid #e5e7eb';
 export const primary = 'rgb(var(--color-primary))';

@@ -1,9 +1,9 @@
 import { runInAction, when } from 'mobx';
-import { in_background } from '../../session/background';
-import { Failure, plain_answer, tell_failure } from '../../session/failures';
-import { is_done } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { Failure, plain_answer, tell_failure } from '../../session/requests/failures';
+import { is_done } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { course_of, fate_of, patience } from '../course';
 import { is_pending, is_stop } from '../entries';

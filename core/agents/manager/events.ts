@@ -1,5 +1,5 @@
 import { runInAction } from 'mobx';
-import { in_background } from '../../session/background';
+import { in_background } from '../../session/requests/background';
 import { client_id, is_stop, merge_entry } from '../entries';
 import { at_rest, is_end_status, without_passing } from '../sessions';
 import type { ConversationEntry, SessionEvent } from '../types';

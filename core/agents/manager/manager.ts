@@ -1,10 +1,10 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import type { PickedFile } from '../../fields/types';
-import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
-import type { Failure } from '../../session/failures';
-import { latest_only } from '../../session/latest';
-import { ask } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import type { Failure } from '../../session/requests/failures';
+import { latest_only } from '../../session/requests/latest';
+import { ask } from '../../session/requests/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
 import { type AgentState, is_open, state_of } from '../course';
@@ -31,10 +31,10 @@ import type {
 } from '../types';
 import { new_key, session_key } from '../unsent/keys';
 import { AgentRun } from './agent-run';
-import * as answers from './answers';
 import * as binding from './binding';
 import * as events from './events';
 import type { RunPrompt } from './prompts';
+import * as answers from './replies';
 import * as runs from './runs';
 import * as settings from './settings';
 import * as tasks from './tasks';

@@ -1,4 +1,4 @@
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import { time_of } from '../clock';
 import { client_id } from '../entries';
 import type { ChatAttachment, ConversationEntry } from '../types';

@@ -1,11 +1,11 @@
 import { runInAction } from 'mobx';
-import { is_object, succeeded } from '../../session/answers';
-import { in_background } from '../../session/background';
 import { long_timeout } from '../../session/connection/timeout';
-import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/failures';
-import { is_done } from '../../session/reading';
+import { is_object, succeeded } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../session/requests/failures';
+import { is_done } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { refusal } from '../conversation';
 import { is_open, read_state, state_of, stopped_after } from '../course';

@@ -1,10 +1,10 @@
 import { action, runInAction } from 'mobx';
-import { same_id } from '../../session/answers';
 import { missing } from '../../session/connection/recovery';
-import { Failure } from '../../session/failures';
-import { ask, object_with_list } from '../../session/reading';
+import { same_id } from '../../session/requests/answers';
+import { Failure } from '../../session/requests/failures';
+import { ask, object_with_list } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import type { RequestArgs } from '../../session/types';
-import { write } from '../../session/writing';
 import { is_session } from '../reading';
 import { path_of } from '../sessions';
 import type { AgentTeam, TargetRole } from '../types';

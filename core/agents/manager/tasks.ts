@@ -1,8 +1,8 @@
 import { environment } from '../../expr/environment';
-import { in_background } from '../../session/background';
-import { ask, is_done } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { ask, is_done } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_tasks, or_false, read_tasks } from '../reading';
 import { BackgroundTaskWatcher, type TasksAnswer } from '../task-watcher';

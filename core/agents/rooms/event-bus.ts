@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { Connection } from '../../session/connection/connection';
-import { Failure } from '../../session/failures';
-import { ask } from '../../session/reading';
+import { Failure } from '../../session/requests/failures';
+import { ask } from '../../session/requests/reading';
 import { is_session_over } from '../../session/session-owner';
 import { type Clock, real_clock } from '../clock';
 import { Polling, poll_timeout } from '../polling';

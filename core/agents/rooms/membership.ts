@@ -1,7 +1,7 @@
 import type { Connection } from '../../session/connection/connection';
-import { Failure } from '../../session/failures';
-import { ask } from '../../session/reading';
-import { translated } from '../../session/translated';
+import { translated } from '../../session/language/translated';
+import { Failure } from '../../session/requests/failures';
+import { ask } from '../../session/requests/reading';
 import { is_rooms } from '../reading';
 
 /** Which list of the inbox has the room. "none" if neither has it, undefined if a list could not be read. */

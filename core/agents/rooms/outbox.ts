@@ -1,9 +1,9 @@
 import { runInAction, when } from 'mobx';
-import { Failure, is_lost, plain_answer, tell_failure } from '../../session/failures';
-import { ask } from '../../session/reading';
+import { Failure, is_lost, plain_answer, tell_failure } from '../../session/requests/failures';
+import { ask } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
-import { write } from '../../session/writing';
 import { type Clock, pause, real_clock } from '../clock';
 import { is_message, is_messages, read_entries, read_entry } from '../reading';
 import type { ConversationEntry } from '../types';

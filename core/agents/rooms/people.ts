@@ -1,9 +1,9 @@
-import { same_id } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import type { Missing } from '../../session/connection/recovery';
-import { Failure } from '../../session/failures';
-import { ask, type Shape } from '../../session/reading';
-import { sound_rows } from '../../session/rows';
+import { same_id } from '../../session/requests/answers';
+import { Failure } from '../../session/requests/failures';
+import { ask, type Shape } from '../../session/requests/reading';
+import { sound_rows } from '../../session/requests/rows';
 import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
 const is_list: Shape<ChatUser[]> = Array.isArray;

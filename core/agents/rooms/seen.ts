@@ -1,8 +1,8 @@
 import { observable } from 'mobx';
-import { is_lost } from '../../session/failures';
-import { ask, is_done } from '../../session/reading';
+import { is_lost } from '../../session/requests/failures';
+import { ask, is_done } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { pause } from '../clock';
 import { is_messages, or_false } from '../reading';
 import { path_of } from './event-bus';

@@ -1,9 +1,9 @@
 import { action, reaction, runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import type { PickedFile } from '../../fields/types';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import { begin_in_session, is_session_over, one_for_each_person } from '../../session/session-owner';
 import { Outbox } from '../rooms/outbox';
 import { room_of, session_key } from './keys';

@@ -2,9 +2,9 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import { Record } from '../../records/record/record';
 import { Screen } from '../../screens/screen/screen';
 import type { FilterDomain } from '../../screens/types';
-import { in_background } from '../../session/background';
-import type { WriteMethod } from '../../session/writing';
-import { expect_answer, read } from '../answers';
+import { in_background } from '../../session/requests/background';
+import type { WriteMethod } from '../../session/requests/writing';
+import { expect_answer, read } from '../expect-answer';
 import { type Answer, is_accepted } from '../files/package';
 import { log, message_of, Tasks } from '../tasks';
 import {

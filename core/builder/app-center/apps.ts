@@ -1,4 +1,4 @@
-import { is_text, list_of, object_with, optional } from '../../session/reading';
+import { is_text, list_of, object_with, optional } from '../../session/requests/reading';
 
 export interface AppSummary {
   uuid: string;

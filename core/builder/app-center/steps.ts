@@ -1,11 +1,11 @@
 import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import { is_object, refusal_of } from '../../session/answers';
-import { in_background } from '../../session/background';
 import { long_timeout } from '../../session/connection/timeout';
-import { Failure, is_lost } from '../../session/failures';
-import { without_nulls } from '../../session/nulls';
-import { type WriteMethod, write } from '../../session/writing';
+import { is_object, refusal_of } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure, is_lost } from '../../session/requests/failures';
+import { without_nulls } from '../../session/requests/nulls';
+import { type WriteMethod, write } from '../../session/requests/writing';
 import type { AppManagerScreen } from './app-manager';
 import { type AppDetail, actionLabel, is_detail } from './apps';
 

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { is_id, list_of, object_with } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { is_id, list_of, object_with } from '../../session/requests/reading';
 import type { Answer } from '../files/package';
 import { log } from '../tasks';
 import type { AppManagerScreen } from './app-manager';

@@ -1,7 +1,13 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { Failure } from '../../session/failures';
-import { is_text, list_of, object_with, object_with_list, object_with_text } from '../../session/reading';
+import { Failure } from '../../session/requests/failures';
+import {
+  is_text,
+  list_of,
+  object_with,
+  object_with_list,
+  object_with_text,
+} from '../../session/requests/reading';
 import { is_accepted } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { log, Tasks } from '../tasks';

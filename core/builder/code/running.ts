@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
-import { Failure } from '../../session/failures';
+import { Failure } from '../../session/requests/failures';
 import type { RequestArgs } from '../../session/types';
-import { reason_of } from '../answers';
+import { reason_of } from '../expect-answer';
 import type { CodePackage } from '../files/package';
 import { message_of, type Tasks } from '../tasks';
 

@@ -1,9 +1,9 @@
 import type { Clause } from '../../expr/types';
 import { find_sent, search_for_sent } from '../../records/record/lost-creation';
 import type { Record } from '../../records/record/record';
-import { Failure, is_lost } from '../../session/failures';
-import { is_number, object_with } from '../../session/reading';
-import { write } from '../../session/writing';
+import { Failure, is_lost } from '../../session/requests/failures';
+import { is_number, object_with } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_accepted, link_id } from '../files/package';
 import { message_of } from '../tasks';
 import type { ComputedViewEditorScreen } from './computed-view-editor';

@@ -1,14 +1,14 @@
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
-import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
 import { long_timeout } from '../../session/connection/timeout';
-import { Failure } from '../../session/failures';
-import { type AskOptions, description, is_id, or_null, type Shape } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { Failure } from '../../session/requests/failures';
+import { type AskOptions, description, is_id, or_null, type Shape } from '../../session/requests/reading';
+import { type WriteMethod, type WriteOptions, write } from '../../session/requests/writing';
 import { begin_in_session, is_session_over, type Owner } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
-import { type WriteMethod, type WriteOptions, write } from '../../session/writing';
-import { read } from '../answers';
+import { read } from '../expect-answer';
 
 /** An answered object whose members are not checked yet. */
 export type Answer = { [name: string]: unknown };

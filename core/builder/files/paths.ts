@@ -1,5 +1,5 @@
 import type { FileContent } from '../../expr/common/files';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 
 /** A file that the user has picked, in a browser or on a phone. */
 export type GivenFile = FileContent & { readonly name?: string };

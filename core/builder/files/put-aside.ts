@@ -1,4 +1,4 @@
-import type { NotificationManager, SnackNotification } from '../../session/snacks';
+import type { NotificationManager, SnackNotification } from '../../session/notices/snacks';
 
 /** Offers to restore unsaved text that the server's text has replaced. */
 export class PutAside {

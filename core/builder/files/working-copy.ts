@@ -1,12 +1,12 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
-import { in_background } from '../../session/background';
-import { Failure, is_lost, tell_failure } from '../../session/failures';
-import { latest_only } from '../../session/latest';
-import { type AskOptions, object_with_list, object_with_text } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { Failure, is_lost, tell_failure } from '../../session/requests/failures';
+import { latest_only } from '../../session/requests/latest';
+import { type AskOptions, object_with_list, object_with_text } from '../../session/requests/reading';
+import type { WriteMethod } from '../../session/requests/writing';
 import type { RequestArgs } from '../../session/types';
-import type { WriteMethod } from '../../session/writing';
-import { reason_of } from '../answers';
+import { reason_of } from '../expect-answer';
 import { log } from '../tasks';
 import { type Answer, type CodePackage, is_accepted } from './package';
 import {

@@ -1,7 +1,7 @@
 import { action, observable } from 'mobx';
 import type { Record } from '../../records/record/record';
-import { in_background } from '../../session/background';
-import { is_text, object_with, optional } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { is_text, object_with, optional } from '../../session/requests/reading';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
 import { is_new } from '../files/package';

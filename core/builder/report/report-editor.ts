@@ -1,12 +1,12 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import { downloadFile } from '../../expr/common/files';
 import type { Record } from '../../records/record/record';
-import { is_object, refusal_of } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { is_lost } from '../../session/failures';
-import { is_text, object_with, optional } from '../../session/reading';
-import { expect_answer } from '../answers';
+import { is_object, refusal_of } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { is_lost } from '../../session/requests/failures';
+import { is_text, object_with, optional } from '../../session/requests/reading';
 import { CodeEditorScreen } from '../code/code-editor';
+import { expect_answer } from '../expect-answer';
 import { is_accepted, is_new } from '../files/package';
 import type { GivenFile } from '../files/paths';
 import { message_of } from '../tasks';

@@ -1,7 +1,7 @@
 import { observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
-import { is_text, list_of, object_with, optional } from '../../session/reading';
-import { expect_answer } from '../answers';
+import { is_text, list_of, object_with, optional } from '../../session/requests/reading';
+import { expect_answer } from '../expect-answer';
 import { is_accepted } from '../files/package';
 import { type GivenFile, path_of, upload_path } from '../files/paths';
 import type { WorkingCopy } from '../files/working-copy';

@@ -1,8 +1,8 @@
 import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import { frozen } from '../../expr/common/data';
-import { latest_only } from '../../session/latest';
-import { description, is_text, list_of, object_with, optional } from '../../session/reading';
-import { expect_answer } from '../answers';
+import { latest_only } from '../../session/requests/latest';
+import { description, is_text, list_of, object_with, optional } from '../../session/requests/reading';
+import { expect_answer } from '../expect-answer';
 import { is_accepted } from '../files/package';
 import type { WorkingCopy } from '../files/working-copy';
 import { message_of } from '../tasks';

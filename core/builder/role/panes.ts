@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
 import {
   is_anything,
   is_id,
@@ -10,9 +10,9 @@ import {
   object_with_list,
   optional,
   type Shape,
-} from '../../session/reading';
-import { write } from '../../session/writing';
-import { read } from '../answers';
+} from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
+import { read } from '../expect-answer';
 import { type Answer, is_accepted } from '../files/package';
 import type { RoleEditorScreen, ViewPickerState } from './role-editor';
 import type { NodeId, RoleView } from './role-tree';

@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { known_to_server } from '../../records/record-ids';
-import { in_background } from '../../session/background';
+import { in_background } from '../../session/requests/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
 import type { Answer } from '../files/package';

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
 import {
   is_anything,
   is_id,
@@ -10,10 +10,10 @@ import {
   object_with,
   optional,
   type Shape,
-} from '../../session/reading';
-import { write } from '../../session/writing';
-import { read, reason_of } from '../answers';
+} from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_made } from '../creation';
+import { read, reason_of } from '../expect-answer';
 import { message_of } from '../tasks';
 import type { Role, RoleEditorScreen, RoleLinkedView, RoleSupportingLine } from './role-editor';
 import { type FlatNode, type NodeId, roleTree } from './role-tree';

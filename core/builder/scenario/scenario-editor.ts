@@ -1,11 +1,11 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
-import { list_of, object_with, object_with_list } from '../../session/reading';
-import { read } from '../answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { list_of, object_with, object_with_list } from '../../session/requests/reading';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
+import { read } from '../expect-answer';
 import { is_accepted, is_new } from '../files/package';
 
 export interface ScenarioRun {

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
-import { Failure } from '../../session/failures';
-import { is_number, list_of, object_with, optional, type Shape } from '../../session/reading';
-import { write } from '../../session/writing';
+import { Failure } from '../../session/requests/failures';
+import { is_number, list_of, object_with, optional, type Shape } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_made, open_record } from '../creation';
 import { message_of } from '../tasks';
 import {

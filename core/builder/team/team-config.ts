@@ -1,4 +1,4 @@
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 
 export const levels = ['low', 'medium', 'high'] as const;
 export const tiers = ['light', 'standard', 'deep'] as const;

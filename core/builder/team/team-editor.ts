@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
-import { in_background } from '../../session/background';
+import { in_background } from '../../session/requests/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
 import { explain, type TeamPreviewRow } from './explanation';

@@ -1,9 +1,9 @@
 import { observable, observableRef, reaction, runInAction } from 'mobx';
 import { type Clock, real_clock } from '../../agents/clock';
-import { in_background } from '../../session/background';
-import { Failure, plain_answer } from '../../session/failures';
-import { object_with, optional } from '../../session/reading';
-import { write } from '../../session/writing';
+import { in_background } from '../../session/requests/background';
+import { Failure, plain_answer } from '../../session/requests/failures';
+import { object_with, optional } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_open, ViewerScreen, viewed_record } from './shown';
 
 export interface PlanVerification {

@@ -2,10 +2,10 @@ import { action, observable, observableRef, reaction, runInAction } from 'mobx';
 import type { AgentSessionRecord, ConversationEntry } from '../../agents/types';
 import { openPlanModal } from '../../agents/view-links';
 import type { Record } from '../../records/record/record';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
-import { object_with, optional } from '../../session/reading';
-import { read } from '../answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { object_with, optional } from '../../session/requests/reading';
+import { read } from '../expect-answer';
 import { ViewerScreen, viewed_record } from './shown';
 
 /** An agent's session. The server sends more members than those named here. The host gets them all. */

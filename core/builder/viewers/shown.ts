@@ -2,11 +2,11 @@ import { observable, runInAction } from 'mobx';
 import { known_to_server } from '../../records/record-ids';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
-import { Failure } from '../../session/failures';
-import { is_in_sight, is_kept } from '../../session/in-sight';
-import type { Shape } from '../../session/reading';
+import { is_in_sight, is_kept } from '../../session/open-screens/in-sight';
+import { Failure } from '../../session/requests/failures';
+import type { Shape } from '../../session/requests/reading';
 import { is_session_over } from '../../session/session-owner';
-import { read, reason_of } from '../answers';
+import { read, reason_of } from '../expect-answer';
 import { Tasks } from '../tasks';
 
 export const is_open = (screen: Screen): boolean =>

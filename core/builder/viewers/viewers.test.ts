@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { fast_clock } from '../../agents/testing';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
-import { remove_screen } from '../../session/screen-group';
+import { remove_screen } from '../../session/open-screens/screen-group';
 import { requests } from '../testing';
 import type { AgentPlanViewerScreen } from './plan-viewer';
 import type { AgentSessionViewerScreen } from './session-viewer';

@@ -2,8 +2,8 @@ import { read_json } from '../../expr/common/json';
 import type { Style } from '../../fields/types';
 import type { Record } from '../../records/record/record';
 import type { ViewId } from '../../screens/types';
-import { is_object } from '../../session/answers';
-import { is_id, is_number, object_with } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { is_id, is_number, object_with } from '../../session/requests/reading';
 import type { Answer } from '../files/package';
 import type { WorkflowEditorScreen } from './workflow-editor';
 

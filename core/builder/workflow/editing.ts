@@ -8,9 +8,9 @@ import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object, succeeded } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { ask_person } from '../../session/questions';
+import { ask_person } from '../../session/notices/questions';
+import { is_object, succeeded } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import {
   absolute_position,
   attributes_of,

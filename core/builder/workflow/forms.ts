@@ -7,11 +7,11 @@ import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
-import { ask, list_of } from '../../session/reading';
-import { remove_screen } from '../../session/screen-group';
+import { remove_screen } from '../../session/open-screens/screen-group';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { ask, list_of } from '../../session/requests/reading';
 import { settings_view_of } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { Dice } from '../../../devserver/data/seeding';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import '../../web';
-import { ScreenGroup } from '../../session/screen-group';
+import { ScreenGroup } from '../../session/open-screens/screen-group';
 import type { WorkflowEditorScreen } from './workflow-editor';
 
 with_server();

@@ -4,7 +4,7 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import '../../web';
-import { ScreenGroup } from '../../session/screen-group';
+import { ScreenGroup } from '../../session/open-screens/screen-group';
 import { snack_texts } from '../../session/testing';
 import type { DiagramNode } from './diagram';
 import type { WorkflowEditorScreen } from './workflow-editor';

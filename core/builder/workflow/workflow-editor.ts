@@ -7,8 +7,8 @@ import type { RecordValues } from '../../records/types';
 import { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { in_background } from '../../session/background';
-import { Failure } from '../../session/failures';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
 import {
   type AskOptions,
   ask,
@@ -17,7 +17,7 @@ import {
   list_of,
   object_with,
   type Shape,
-} from '../../session/reading';
+} from '../../session/requests/reading';
 import type { Crossing, DiagramEdge, DiagramNode, Point, Size } from './diagram';
 import * as diagram from './diagram';
 import * as editing from './editing';

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { MaybeSearch } from '../../screens/types';
-import { in_background } from '../../session/background';
-import { given_search } from '../../session/search-state';
+import { given_search } from '../../session/open-screens/search-state';
+import { in_background } from '../../session/requests/background';
 import { type GivenFile, name_of, path_in } from '../files/paths';
 import type { UploadOutcome } from '../files/working-copy';
 import type { DevWorkspaceScreen } from './dev-workspace';

@@ -1,6 +1,6 @@
-import { is_object } from '../../session/answers';
-import { without_nulls } from '../../session/nulls';
-import { is_number, list_of, object_with, optional, read_first } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { without_nulls } from '../../session/requests/nulls';
+import { is_number, list_of, object_with, optional, read_first } from '../../session/requests/reading';
 import { type FileEntry, path_of } from '../files/paths';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 

@@ -1,6 +1,6 @@
 import { computed, observable, runInAction } from 'mobx';
 import type { Connection } from '../../session/connection/connection';
-import { latest_only } from '../../session/latest';
+import { latest_only } from '../../session/requests/latest';
 import { CodePackage } from '../files/package';
 import { path_of } from '../files/paths';
 import { type FilesView, WorkingCopy } from '../files/working-copy';

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
-import { in_background } from '../../session/background';
-import { is_number, is_text, list_of, object_with, object_with_list } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { is_number, is_text, list_of, object_with, object_with_list } from '../../session/requests/reading';
 import { log, message_of } from '../tasks';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { type RootKind, rootKey, type WorkspaceRootKey } from './roots';

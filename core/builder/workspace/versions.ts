@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
-import { Failure } from '../../session/failures';
-import { is_number, list_of, object_with, object_with_list } from '../../session/reading';
-import { write } from '../../session/writing';
-import { read } from '../answers';
+import { Failure } from '../../session/requests/failures';
+import { is_number, list_of, object_with, object_with_list } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
+import { read } from '../expect-answer';
 import { is_accepted } from '../files/package';
 import type { DevWorkspaceScreen } from './dev-workspace';
 import { save_all } from './files';

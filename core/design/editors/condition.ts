@@ -1,6 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import { is_set } from '../../expr/common/is-set';
+import { new_uuid } from '../../expr/common/uuid';
 import { domain_list_operators } from '../../expr/domain/tables';
 import { expression_parsers } from '../../expr/parsers';
 import { pyson } from '../../expr/pyson';
@@ -9,9 +10,8 @@ import { is_temporal, read_stored, type TemporalKind } from '../../expr/temporal
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
-import { is_text, object_with } from '../../session/reading';
-import { new_uuid } from '../../session/uuid';
+import { is_object } from '../../session/requests/answers';
+import { is_text, object_with } from '../../session/requests/reading';
 import { scratch_record } from '../scratch-record';
 import type { ConditionGroup, ConditionSet } from './conditions';
 import {

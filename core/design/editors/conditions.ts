@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { new_uuid } from '../../expr/common/uuid';
 import { expression_parsers } from '../../expr/parsers';
 import type { Screen } from '../../screens/screen/screen';
-import { new_uuid } from '../../session/uuid';
 import { type DesignedScreen, main_of } from '../edited-screen';
 import { Condition, type Errors } from './condition';
 import {

@@ -8,7 +8,7 @@ import { MultiSelectionField, SelectionField } from '../../fields/selection';
 import type { FieldDefinition } from '../../fields/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 

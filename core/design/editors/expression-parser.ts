@@ -2,7 +2,7 @@ import type { FormattedNode } from '../../expr/pyson/base';
 import type { Context } from '../../expr/pyson/values';
 import type { Temporal } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 
 /** What the condition editor needs from the language of a condition: PYSON or search domains. */
 export interface ExpressionParser {

@@ -7,13 +7,13 @@ import type { LookUpField } from '../../fields/lookup';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
-import { Failure, is_lost } from '../../session/failures';
-import { latest_only } from '../../session/latest';
-import { ask, is_text, list_of, object_with, type Shape } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { Failure, is_lost } from '../../session/requests/failures';
+import { latest_only } from '../../session/requests/latest';
+import { ask, is_text, list_of, object_with, type Shape } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { type Owner, this_session } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { type DesignedScreen, resolveEditedScreen } from '../edited-screen';
 import { scratch_record } from '../scratch-record';
 import {

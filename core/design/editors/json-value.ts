@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { Json } from '../../expr/types';
 import { by_name } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 
 /** Placeholders such as "{{name}}" stand without quotes in the text, which makes it invalid JSON. */
 const placeholder = /\{\{(?:[^{}]|\{[^}]*\})*\}\}/g;

@@ -1,12 +1,12 @@
 import { action, computed, observable, observableRef } from 'mobx';
+import { new_uuid } from '../../expr/common/uuid';
 import type { Field } from '../../fields/field/field';
 import type { SelectionOption } from '../../fields/types';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
 import type { Connection } from '../../session/connection/connection';
-import { Failure } from '../../session/failures';
-import { type AskOptions, ask, description, is_text, object_with } from '../../session/reading';
-import { new_uuid } from '../../session/uuid';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { type AskOptions, ask, description, is_text, object_with } from '../../session/requests/reading';
 
 /** A field of a model in the server's answer to "/data/MODEL/fields". */
 export interface ModelField {

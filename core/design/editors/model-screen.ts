@@ -2,8 +2,8 @@ import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition, SelectionOption } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
 import type { Connection } from '../../session/connection/connection';
+import { is_object } from '../../session/requests/answers';
 import type { ModelField, ModelFields } from './model-browser';
 
 /** Maps field types of the server's models to those of views. */

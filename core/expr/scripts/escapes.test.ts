@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
+import { CustomViewRegistry, module_loader } from '../../screens/custom-views';
 import type { Screen } from '../../screens/screen/screen';
 import { open_view } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
-import { CustomViewRegistry, module_loader } from '../../session/custom-views';
 import { signed_in } from '../../session/testing';
 import { declare_environment } from '../environment';
 import { moment } from '../temporal';

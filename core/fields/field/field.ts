@@ -8,7 +8,7 @@ import type { NewCalculatedValue } from '../../records/holders/calculated-value'
 import type { Record } from '../../records/record/record';
 import type { Filter } from '../../screens/filter';
 import type { Screen } from '../../screens/screen/screen';
-import type { Locale } from '../../session/locale';
+import type { Locale } from '../../session/language/locale';
 import * as filters from '../filter-operators';
 import type {
   Attributes,
@@ -30,6 +30,8 @@ import type {
   WidgetContext,
 } from '../types';
 import * as change from './change';
+import * as resources from './comments-and-attachments';
+import * as context_menu from './context-menu';
 import * as design from './design';
 import * as editing from './editing';
 import * as labels from './labels';
@@ -308,7 +310,7 @@ export class Field {
     return state.owns_readonly_state(this);
   }
   get metadata_scope(): MetadataScope {
-    return change.metadata_scope(this);
+    return resources.metadata_scope(this);
   }
 
   // Values
@@ -486,7 +488,7 @@ export class Field {
     if (this.layout_screen?.view_layout) this.layout_screen.view_layout.focus_next_element();
   }
 
-  // After a change; comments, attachments and the context menu
+  // After a change
 
   choose(value: unknown, record: Record, told?: unknown) {
     change.choose(this, value, record, told);
@@ -494,47 +496,49 @@ export class Field {
   custom_on_change(edit: { value: unknown; record: Record | undefined }): void {
     change.custom_on_change(this, edit);
   }
+  // Context menu, comments and attachments
+
   open_context_menu(target: unknown, record?: Record, event: unknown = false) {
-    change.open_context_menu(this, target, record, event);
+    context_menu.open_context_menu(this, target, record, event);
   }
   get_context_menu_options(record?: Record, screen?: Screen | false): ContextMenuOption[] {
-    return change.get_context_menu_options(this, record, screen || this.layout_screen);
+    return context_menu.get_context_menu_options(this, record, screen || this.layout_screen);
   }
   copy_to_clipboard(record: Record) {
-    return change.copy_to_clipboard(this, record);
+    return context_menu.copy_to_clipboard(this, record);
   }
   open_attachments(record: Record) {
-    change.open_panel(this, record, 'attachments');
+    resources.open_panel(this, record, 'attachments');
   }
   open_new_attachment(record: Record) {
-    change.open_panel(this, record, 'attachments', true);
+    resources.open_panel(this, record, 'attachments', true);
   }
   open_notes(record: Record) {
-    change.open_panel(this, record, 'comments');
+    resources.open_panel(this, record, 'comments');
   }
   open_new_note(record: Record) {
-    change.open_new_note(this, record);
+    resources.open_new_note(this, record);
   }
   open_quick_note_capture(record: Record) {
-    change.open_quick_capture(this, record, 'note');
+    resources.open_quick_capture(this, record, 'note');
   }
   open_quick_attachment_capture(record: Record) {
-    change.open_quick_capture(this, record, 'attachment');
+    resources.open_quick_capture(this, record, 'attachment');
   }
   add_note(
     record: Record,
     note: { body: string; label?: string | number | null },
   ): Promise<{ ok: boolean; error: unknown }> {
-    return change.add_note(this, record, note);
+    return resources.add_note(this, record, note);
   }
   add_attachments(record: Record, files: PickedFile[], options: UploadOptions = {}): Promise<unknown[]> {
-    return change.add_attachments(this, record, files, options);
+    return resources.add_attachments(this, record, files, options);
   }
   get_attachments_count(record: Record): number {
-    return change.resource_count(this, record, 'attachments');
+    return resources.resource_count(this, record, 'attachments');
   }
   get_notes_count(record: Record): number {
-    return change.resource_count(this, record, 'notes');
+    return resources.resource_count(this, record, 'notes');
   }
 
   // Filters

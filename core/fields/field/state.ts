@@ -5,8 +5,8 @@ import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
-import { is_object } from '../../session/answers';
-import { ask_or_reject, is_anything } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { ask_or_reject, is_anything } from '../../session/requests/reading';
 import type { Condition, FieldState, GivenStyle, Style } from '../types';
 import type { Field } from './field';
 

@@ -1,6 +1,6 @@
 import { when } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { same_id } from '../../session/answers';
+import { same_id } from '../../session/requests/answers';
 import type { One2ManyField } from './one2many';
 
 /** Hides the field that links a row to its record, in the list and in the forms of rows. The server fills it in. */

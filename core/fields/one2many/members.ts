@@ -15,12 +15,12 @@ import { is_loaded } from '../../records/same-record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ActionsMap, ViewDefinition, ViewId } from '../../screens/types';
-import { add_screen } from '../../session/add-screen';
-import { is_object, same_id } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { tell_failure } from '../../session/failures';
-import { is_kept } from '../../session/in-sight';
-import { remove_screen } from '../../session/screen-group';
+import { add_screen } from '../../session/open-screens/add-screen';
+import { is_kept } from '../../session/open-screens/in-sight';
+import { remove_screen } from '../../session/open-screens/screen-group';
+import { is_object, same_id } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { tell_failure } from '../../session/requests/failures';
 import { hide_link } from './link';
 import type { One2ManyField } from './one2many';
 import {

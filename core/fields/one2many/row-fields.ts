@@ -12,9 +12,9 @@ import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
-import { Failure } from '../../session/failures';
-import { is_kept } from '../../session/in-sight';
 import { copy_mark, is_unread, mark_copy } from '../../session/offline/copies/unread';
+import { is_kept } from '../../session/open-screens/in-sight';
+import { Failure } from '../../session/requests/failures';
 import { createField } from '../create-field';
 import type { One2ManyField } from './one2many';
 

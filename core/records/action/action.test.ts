@@ -7,7 +7,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { remove_screen } from '../../session/screen-group';
+import { remove_screen } from '../../session/open-screens/screen-group';
 import { signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
 import type { Record } from '../record/record';

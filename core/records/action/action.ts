@@ -4,7 +4,7 @@ import type { Domain } from '../../expr/types';
 import type { Style } from '../../fields/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback, ViewDefinition, ViewId } from '../../screens/types';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import type { DownloadedFile } from '../../session/types';
 import type { Record } from '../record/record';
 import { map_new_records, replace_record } from '../record/replacing';

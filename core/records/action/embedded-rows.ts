@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../../session/background';
-import { tell_failure } from '../../session/failures';
+import { in_background } from '../../session/requests/background';
+import { tell_failure } from '../../session/requests/failures';
 import { before_save } from '../record/before-save';
 import { is_record_dirty } from '../record/edits';
 import { is_one2many } from '../record/field-index';

@@ -5,12 +5,12 @@ import { called_by, is_awaited_by, type ScriptRun, script_run } from '../../expr
 import type { Domain } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenCallback } from '../../screens/types';
-import { is_object, succeeded, Unreachable } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { tell_failure, told_unreachable } from '../../session/failures';
-import { ask_person } from '../../session/questions';
+import { ask_person } from '../../session/notices/questions';
+import type { DialogNotification } from '../../session/notices/snacks';
+import { is_object, succeeded, Unreachable } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { tell_failure, told_unreachable } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
-import type { DialogNotification } from '../../session/snacks';
 import { own } from '../by-name';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';

@@ -1,9 +1,9 @@
 import { environment } from '../../expr/environment';
 import type { Screen } from '../../screens/screen/screen';
-import { Failure } from '../../session/failures';
-import { is_text, object_with, optional } from '../../session/reading';
+import { Failure } from '../../session/requests/failures';
+import { is_text, object_with, optional } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import type { RequestArgs } from '../../session/types';
-import { write } from '../../session/writing';
 
 const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
 

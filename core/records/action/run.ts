@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
-import { refusal_of } from '../../session/answers';
-import { in_background } from '../../session/background';
 import { work_timeout } from '../../session/connection/timeout';
+import { refusal_of } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import {
   Failure,
   is_lost,
@@ -11,11 +11,11 @@ import {
   tell_failure,
   tell_refusal,
   Unsent,
-} from '../../session/failures';
-import { ask, type Shape } from '../../session/reading';
+} from '../../session/requests/failures';
+import { ask, type Shape } from '../../session/requests/reading';
+import { type WriteMethod, write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
-import { type WriteMethod, write } from '../../session/writing';
 import { own } from '../by-name';
 import { type SavedParent, saved_parent } from '../parent';
 import { drop_deleted_rows } from '../record/deleted-rows';

@@ -1,10 +1,10 @@
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { Failure, is_lost, plain_answer, Unsent } from '../../session/failures';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure, is_lost, plain_answer, Unsent } from '../../session/requests/failures';
+import type { WriteMethod } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
-import type { WriteMethod } from '../../session/writing';
 import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';

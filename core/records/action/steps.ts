@@ -1,12 +1,12 @@
 import type { Script } from '../../expr/scripts';
 import { script_run } from '../../expr/scripts/caller';
 import type { Screen } from '../../screens/screen/screen';
-import { succeeded } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { remove_screen } from '../../session/screen-group';
-import { go_to_route } from '../../session/screen-names';
+import { translated } from '../../session/language/translated';
+import { go_to_route } from '../../session/navigation/screen-names';
+import { remove_screen } from '../../session/open-screens/screen-group';
+import { succeeded } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import { is_session_over } from '../../session/session-owner';
-import { translated } from '../../session/translated';
 import { put_defaults } from '../record/defaults';
 import { is_closed, is_record_dirty, next_moment } from '../record/edits';
 import { Record } from '../record/record';

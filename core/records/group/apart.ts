@@ -1,8 +1,8 @@
 import { and_domains } from '../../expr/domain/join';
 import type { Clause, Domain } from '../../expr/types';
 import type { Missing } from '../../session/connection/recovery';
-import { Failure } from '../../session/failures';
-import { portions_of } from '../../session/portions';
+import { Failure } from '../../session/requests/failures';
+import { portions_of } from '../../session/requests/portions';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId, StoredRow } from '../types';

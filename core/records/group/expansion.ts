@@ -1,6 +1,6 @@
 import type { Domain } from '../../expr/types';
-import { few_at_once } from '../../session/few-at-once';
-import { ids_at_once } from '../../session/portions';
+import { few_at_once } from '../../session/requests/few-at-once';
+import { ids_at_once } from '../../session/requests/portions';
 import { groups_above, read_childs, read_opened } from '../record/group-row';
 import type { Record } from '../record/record';
 import type { RecordGroup } from '../record-group';

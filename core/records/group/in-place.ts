@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
-import { ids_at_once } from '../../session/portions';
+import { ids_at_once } from '../../session/requests/portions';
 import { groups_above, read_childs } from '../record/group-row';
 import type { Record } from '../record/record';
 import { take_row } from '../record/reload';

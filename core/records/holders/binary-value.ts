@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
 import { type FileContent, readFile } from '../../expr/common/files';
 import type { BinaryField } from '../../fields/binary';
-import { is_object } from '../../session/answers';
 import type { Missing } from '../../session/connection/recovery';
-import { translated } from '../../session/translated';
+import { translated } from '../../session/language/translated';
+import { is_object } from '../../session/requests/answers';
 import type { Record } from '../record/record';
 import { watched } from '../watched';
 

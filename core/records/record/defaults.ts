@@ -1,9 +1,9 @@
 import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
-import { Unreachable } from '../../session/answers';
 import { missing_in } from '../../session/connection/recovery';
-import { Failure, tell_failure, tell_refusal } from '../../session/failures';
-import { ask } from '../../session/reading';
+import { Unreachable } from '../../session/requests/answers';
+import { Failure, tell_failure, tell_refusal } from '../../session/requests/failures';
+import { ask } from '../../session/requests/reading';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
 import { saved_somewhere } from '../record-ids';

@@ -1,6 +1,6 @@
-import { Failure } from '../../session/failures';
-import { few_at_once } from '../../session/few-at-once';
-import { translated } from '../../session/translated';
+import { translated } from '../../session/language/translated';
+import { Failure } from '../../session/requests/failures';
+import { few_at_once } from '../../session/requests/few-at-once';
 import { read_stored } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';

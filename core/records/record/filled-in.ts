@@ -1,8 +1,8 @@
 import { compareStructural, runInAction } from 'mobx';
 import { is_set } from '../../expr/common/is-set';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { known_to_server, saved_somewhere } from '../record-ids';

@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
-import { Unreachable } from '../../session/answers';
-import { tell_failure } from '../../session/failures';
+import { Unreachable } from '../../session/requests/answers';
+import { tell_failure } from '../../session/requests/failures';
 import type { GroupingOptions, LoadOptions, StoredRow } from '../types';
 import { has_changes } from './edits';
 import type { Record } from './record';

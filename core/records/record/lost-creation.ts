@@ -2,7 +2,7 @@ import { made_once } from '../../expr/common/made-once';
 import { type_of } from '../../expr/field-types';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { Failure } from '../../session/failures';
+import { Failure } from '../../session/requests/failures';
 import { session_of } from '../../session/session-owner';
 import { read_rows_apart } from '../group/apart';
 import type { RecordId, RecordValues } from '../types';

@@ -1,7 +1,7 @@
 import type { Clause } from '../../expr/types';
-import { in_background } from '../../session/background';
-import { Failure, tell_failure } from '../../session/failures';
-import { ask_about_twin } from '../../session/questions';
+import { ask_about_twin } from '../../session/notices/questions';
+import { in_background } from '../../session/requests/background';
+import { Failure, tell_failure } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';

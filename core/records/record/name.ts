@@ -1,6 +1,6 @@
 import type { Screen } from '../../screens/screen/screen';
-import { Failure } from '../../session/failures';
-import { ask, list_of, row_with } from '../../session/reading';
+import { Failure } from '../../session/requests/failures';
+import { ask, list_of, row_with } from '../../session/requests/reading';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';

@@ -1,8 +1,8 @@
 import { missing_in } from '../../session/connection/recovery';
-import { Failure, is_lost, tell_failure } from '../../session/failures';
-import { object_with, or_null } from '../../session/reading';
+import { Failure, is_lost, tell_failure } from '../../session/requests/failures';
+import { object_with, or_null } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
-import { write } from '../../session/writing';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { is_loaded } from '../same-record';

@@ -4,7 +4,7 @@ import type { ResourceCounts } from '../../fields/attachments';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { Style } from '../../fields/types';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
 import type { BinaryValue } from '../holders/binary-value';

@@ -1,13 +1,13 @@
 import { compareStructural, runInAction } from 'mobx';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
-import { Unreachable } from '../../session/answers';
-import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
-import { Failure } from '../../session/failures';
-import { few_at_once } from '../../session/few-at-once';
 import { is_unread } from '../../session/offline/copies/unread';
-import { portions_of } from '../../session/portions';
+import { Unreachable } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { few_at_once } from '../../session/requests/few-at-once';
+import { portions_of } from '../../session/requests/portions';
 import { read_apart, read_rows_apart } from '../group/apart';
 import type { RecordGroup } from '../record-group';
 import { known_to_server } from '../record-ids';

@@ -3,7 +3,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
-import { tell_failure } from '../../session/failures';
+import { tell_failure } from '../../session/requests/failures';
 import { ask_before_leaving } from '../../session/unsaved-work';
 import { maybe_update_navigation_session } from '../action/links';
 import { map_new_records } from './replacing';

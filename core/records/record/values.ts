@@ -2,7 +2,7 @@ import { script_run } from '../../expr/scripts/caller';
 import type { BinaryField } from '../../fields/binary';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import { own } from '../by-name';
 import { BinaryValue } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';

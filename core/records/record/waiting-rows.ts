@@ -1,5 +1,5 @@
 import type { Screen } from '../../screens/screen/screen';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { id_of_row, is_deleted_row } from './new-rows';

@@ -1,7 +1,7 @@
 import { runInAction } from 'mobx';
 import type { ScreenAgentManager } from '../../agents/screen-manager';
 import type { Screen } from '../../screens/screen/screen';
-import { same_id } from '../../session/answers';
+import { same_id } from '../../session/requests/answers';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 

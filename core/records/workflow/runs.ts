@@ -1,7 +1,7 @@
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../../session/background';
+import { translated } from '../../session/language/translated';
+import { in_background } from '../../session/requests/background';
 import { is_session_over } from '../../session/session-owner';
-import { translated } from '../../session/translated';
 import type { RequestArgs } from '../../session/types';
 import { save_with_parent } from '../action/embedded-rows';
 import { run_on_records, save_first } from '../action/run';

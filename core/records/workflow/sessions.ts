@@ -1,9 +1,9 @@
 import type { AgentSessionRecord } from '../../agents/types';
 import { environment } from '../../expr/environment';
 import type { Screen } from '../../screens/screen/screen';
-import { same_id } from '../../session/answers';
-import { Failure } from '../../session/failures';
-import { ask, object_with } from '../../session/reading';
+import { same_id } from '../../session/requests/answers';
+import { Failure } from '../../session/requests/failures';
+import { ask, object_with } from '../../session/requests/reading';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 

@@ -1,15 +1,15 @@
 import { observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
+import { NoteCaptureHandler } from '../../providers/ui-handlers';
 import type { FormScreen } from '../../screens/form';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
-import { remove_screen, ScreenGroup } from '../../session/screen-group';
+import { remove_screen, ScreenGroup } from '../../session/open-screens/screen-group';
 import { session_services } from '../../session/services';
 import { signed_in, snack_texts } from '../../session/testing';
-import { NoteCaptureHandler } from '../../session/ui-handlers';
 import { change_delays, quiet } from '../../testing';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';

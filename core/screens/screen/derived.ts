@@ -11,7 +11,7 @@ import type { Record } from '../../records/record/record';
 import { as_loaded } from '../../records/record/replacing';
 import type { RecordGroup } from '../../records/record-group';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
-import type { ScreenGroup } from '../../session/screen-group';
+import type { ScreenGroup } from '../../session/open-screens/screen-group';
 import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
 import type { Screen } from './screen';

@@ -6,10 +6,10 @@ import type { Field } from '../../fields/field/field';
 import { NotebookField } from '../../fields/notebook';
 import type { FieldDefinition } from '../../fields/types';
 import { is_one2many } from '../../records/record/field-index';
-import { in_background } from '../../session/background';
-import { write_design } from '../../session/design-write';
-import { Failure } from '../../session/failures';
-import { ask_person } from '../../session/questions';
+import { ask_person } from '../../session/notices/questions';
+import { in_background } from '../../session/requests/background';
+import { write_design } from '../../session/requests/design-write';
+import { Failure } from '../../session/requests/failures';
 import type { ScreenLayout } from '../layout';
 import type { Screen } from './screen';
 

@@ -5,11 +5,11 @@ import { give_to_host, with_progress } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
-import { in_background } from '../../session/background';
 import { missing_in } from '../../session/connection/recovery';
 import { long_timeout } from '../../session/connection/timeout';
-import { Failure } from '../../session/failures';
-import { ask, description, is_download, list_of, object_with } from '../../session/reading';
+import { in_background } from '../../session/requests/background';
+import { Failure } from '../../session/requests/failures';
+import { ask, description, is_download, list_of, object_with } from '../../session/requests/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 

@@ -1,6 +1,6 @@
 import type { MetadataScope } from '../../fields/types';
 import type { StoredRow } from '../../records/types';
-import { ask_or_reject, list_of, row_with } from '../../session/reading';
+import { ask_or_reject, list_of, row_with } from '../../session/requests/reading';
 import type { RequestArgs } from '../../session/types';
 import type { Screen } from './screen';
 

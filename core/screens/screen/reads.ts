@@ -1,6 +1,6 @@
 import type { Domain } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
-import { ask_or_reject, list_of, row_with } from '../../session/reading';
+import { ask_or_reject, list_of, row_with } from '../../session/requests/reading';
 import type { Order } from '../types';
 import type { Screen } from './screen';
 

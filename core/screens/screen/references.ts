@@ -5,11 +5,11 @@ import { execute_with } from '../../records/action/execute';
 import { open_server_link } from '../../records/action/external-link';
 import type { Record } from '../../records/record/record';
 import type { Connection } from '../../session/connection/connection';
-import { Failure } from '../../session/failures';
-import { is_text, object_with } from '../../session/reading';
+import { translated } from '../../session/language/translated';
+import { Failure } from '../../session/requests/failures';
+import { is_text, object_with } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import { this_session } from '../../session/session-owner';
-import { translated } from '../../session/translated';
-import { write } from '../../session/writing';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 

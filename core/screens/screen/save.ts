@@ -2,7 +2,7 @@ import { save_with_screen } from '../../records/action/steps';
 import { before_save } from '../../records/record/before-save';
 import { has_changes, is_record_dirty } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
-import { succeeded } from '../../session/answers';
+import { succeeded } from '../../session/requests/answers';
 import type { SaveOptions } from '../types';
 import type { Screen } from './screen';
 

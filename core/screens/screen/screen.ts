@@ -10,8 +10,8 @@ import { run_method } from '../../records/action/server-methods';
 import type { Record } from '../../records/record/record';
 import { SINGLE_RECORD_TYPES } from '../../records/single-record';
 import type { ActionDefinition, RecordValues, StoredRow } from '../../records/types';
-import { same_id } from '../../session/answers';
 import type { DispatchOptions } from '../../session/connection/requests';
+import { same_id } from '../../session/requests/answers';
 import type { ScreenLayout } from '../layout';
 import type { SubScreen } from '../sub-screen';
 import type {

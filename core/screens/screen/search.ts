@@ -4,10 +4,10 @@ import type { Clause, Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
-import { in_background } from '../../session/background';
-import { is_done } from '../../session/reading';
-import { given_search, with_ids } from '../../session/search-state';
-import { write } from '../../session/writing';
+import { given_search, with_ids } from '../../session/open-screens/search-state';
+import { in_background } from '../../session/requests/background';
+import { is_done } from '../../session/requests/reading';
+import { write } from '../../session/requests/writing';
 import type {
   Direction,
   MaybeSearch,

@@ -3,18 +3,18 @@ import type { ConversationEntry } from '../../agents/types';
 import type { EditorConfig } from '../../design/editor-config';
 import { leave_out_of_copies } from '../../expr/scripts/copies';
 import type { FileHandler, Navigate, SearchState, ViewDefinition, ViewId } from '../../screens/types';
-import { Cache } from '../cache';
-import type { IconManager } from '../icons';
-import { latest_only } from '../latest';
-import type { Locale } from '../locale';
-import type { Menu, MenuTreeEntry } from '../menu';
-import type { ViewNavigationSession } from '../navigation-session';
+import type { Locale } from '../language/locale';
+import type { Menu, MenuTreeEntry } from '../navigation/menu';
+import type { ViewNavigationSession } from '../navigation/navigation-session';
+import type { NotificationManager } from '../notices/snacks';
 import type { Database } from '../offline/database';
 import type { DocumentsLoader } from '../offline/documents';
-import { Retry } from '../retry';
-import type { ScreenGroup } from '../screen-group';
-import type { NotificationManager } from '../snacks';
+import type { ScreenGroup } from '../open-screens/screen-group';
+import { Cache } from '../requests/cache';
+import { latest_only } from '../requests/latest';
+import { Retry } from '../requests/retry';
 import { applyConnectionConfig, type Storage } from '../storage';
+import type { IconManager } from '../theme/icons';
 import type {
   ConnectionInfo,
   ContextValue,

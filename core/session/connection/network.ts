@@ -1,8 +1,8 @@
 import { uptime } from '../../expr/clock';
-import { is_object } from '../answers';
-import { Retry } from '../retry';
+import { translated } from '../language/translated';
+import { is_object } from '../requests/answers';
+import { Retry } from '../requests/retry';
 import { is_session_over, this_session } from '../session-owner';
-import { translated } from '../translated';
 import type { Connection } from './connection';
 import { last_large_move } from './transfer';
 

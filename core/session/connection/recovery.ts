@@ -2,8 +2,8 @@ import { uptime } from '../../expr/clock';
 import { at_most } from '../../expr/common/at-most';
 import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
-import { in_background } from '../background';
-import { is_in_sight, is_kept } from '../in-sight';
+import { is_in_sight, is_kept } from '../open-screens/in-sight';
+import { in_background } from '../requests/background';
 
 const first_pause = 1000;
 const longest_pause = 60_000;

@@ -1,9 +1,9 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
-import { is_object, same_id } from '../answers';
-import { ViewNavigationSession } from '../navigation-session';
-import { ask_or_reject, description, is_id, object_with } from '../reading';
+import { ViewNavigationSession } from '../navigation/navigation-session';
+import { is_object, same_id } from '../requests/answers';
+import { ask_or_reject, description, is_id, object_with } from '../requests/reading';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 import { missing } from './recovery';

@@ -2,16 +2,16 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import { environment } from '../../expr/environment';
 import { end_scripts, pause_scripts, resume_scripts } from '../../expr/scripts';
-import { failed_at_network } from '../answers';
-import { Cache } from '../cache';
-import { tell_failure } from '../failures';
-import { IconManager } from '../icons';
-import { Locale } from '../locale';
-import { Menu } from '../menu';
+import { Locale } from '../language/locale';
+import { translated } from '../language/translated';
+import { Menu } from '../navigation/menu';
+import type { NotificationManager } from '../notices/snacks';
 import type { DocumentsLoader } from '../offline/documents';
-import { ask_or_reject, is_text, object_with } from '../reading';
+import { failed_at_network } from '../requests/answers';
+import { Cache } from '../requests/cache';
+import { tell_failure } from '../requests/failures';
+import { ask_or_reject, is_text, object_with } from '../requests/reading';
 import { session_services } from '../services';
-import type { NotificationManager } from '../snacks';
 import {
   applyConnectionConfig,
   browserStorage,
@@ -20,7 +20,7 @@ import {
   scopedStorageKey,
   serverScopeFromApiPath,
 } from '../storage';
-import { translated } from '../translated';
+import { IconManager } from '../theme/icons';
 import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
 import { interrupt_work, take_up_work } from '../unsaved-work';
 import { is_context, UserContext } from '../user-context';

@@ -1,4 +1,4 @@
-import { Unreachable } from '../answers';
+import { Unreachable } from '../requests/answers';
 
 /** Milliseconds. A request that receives no data for this long counts as lost. Gateways wait equally long. */
 const usual_silence = 60_000;

@@ -1,6 +1,6 @@
 import type { Connection } from '../connection/connection';
+import { translated } from '../language/translated';
 import type { OfflineRequest } from '../services';
-import { translated } from '../translated';
 import type { RequestArgs } from '../types';
 import { NoModel, NotOffline } from './copies/selectors';
 import type { Database } from './database';

@@ -2,17 +2,16 @@ import { action, computed, observable, observableRef, reaction } from 'mobx';
 import { uptime } from '../../expr/clock';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { bare_id, is_object, same_id } from '../answers';
-import { in_background } from '../background';
 import type { Connection } from '../connection/connection';
 import type { SentRecords } from '../connection/requests';
-import { screens_of } from '../in-sight';
-import { Retry } from '../retry';
+import { translated } from '../language/translated';
+import { screens_of } from '../open-screens/in-sight';
+import { bare_id, is_object, same_id } from '../requests/answers';
+import { in_background } from '../requests/background';
+import { Retry } from '../requests/retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { begin_in_session } from '../session-owner';
-import { translated } from '../translated';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
-import { type Getter, path_getters } from './answers';
 import { FieldsHandler } from './copies/fields';
 import { KeptAnswers } from './copies/kept-answers';
 import { type Found, Pool } from './copies/models';
@@ -29,6 +28,7 @@ import {
   read_document,
   type Written,
 } from './documents';
+import { type Getter, path_getters } from './getters';
 import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './requests';
 import { drop_unsent } from './saves/deletions';
 import { settle_doubts } from './saves/doubts';

@@ -1,7 +1,7 @@
 import type { Clause } from '../../expr/types';
 import type { RecordId, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { is_object } from '../answers';
+import { is_object } from '../requests/answers';
 import type { OfflineArgs } from '../services';
 
 /** The part of the host's document database that the store uses. */

@@ -6,7 +6,7 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import { change_delays } from '../../testing';
-import { ScreenGroup } from '../screen-group';
+import { ScreenGroup } from '../open-screens/screen-group';
 import { snack_texts } from '../testing';
 import { ask_before_leaving } from '../unsaved-work';
 import { read_document } from './documents';

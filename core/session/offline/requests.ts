@@ -1,7 +1,7 @@
 import { when } from 'mobx';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
-import { is_object, same_id, succeeded } from '../answers';
 import type { SentRecords } from '../connection/requests';
+import { is_object, same_id, succeeded } from '../requests/answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { with_files } from './copies/files';
 import { NotOffline } from './copies/selectors';

@@ -6,13 +6,13 @@ import '../..';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../../screens/types';
-import { ScreenGroup } from '../screen-group';
+import { ScreenGroup } from '../open-screens/screen-group';
 import { snack_texts } from '../testing';
-import { Theme } from '../theme';
+import { Theme } from '../theme/theme';
 import { sign_out } from '../unsaved-work';
-import { unsent_files } from '../unsent-files';
 import { throttled } from './sync/remote';
 import { lose_answer, Phone, with_short_pauses } from './testing';
+import { unsent_files } from './unsent-files';
 
 let server: DevServer;
 let phone: Phone;

@@ -7,7 +7,7 @@ import type { DevServer } from '../../../devserver/server';
 import { declare_environment } from '../../expr/environment';
 import { change_delays } from '../../testing';
 import { Connection } from '../connection/connection';
-import { NotificationManager } from '../snacks';
+import { NotificationManager } from '../notices/snacks';
 import { register_native_store } from '../storage';
 import { MemoryStore } from '../testing';
 import type { Database } from './database';

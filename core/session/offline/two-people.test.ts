@@ -5,7 +5,7 @@ import '../..';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
-import { ScreenGroup } from '../screen-group';
+import { ScreenGroup } from '../open-screens/screen-group';
 import { snack_texts } from '../testing';
 import { Phone } from './testing';
 

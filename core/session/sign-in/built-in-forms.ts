@@ -1,7 +1,7 @@
 import type { FieldDefinition } from '../../fields/types';
 import type { Connection } from '../connection/connection';
-import type { FormDefinition } from '../stand-alone-form';
-import { translated } from '../translated';
+import { translated } from '../language/translated';
+import type { FormDefinition } from '../open-screens/stand-alone-form';
 
 /** A form for servers that describe none of their own. */
 type BuiltInForm = (connection?: Connection | null) => FormDefinition;

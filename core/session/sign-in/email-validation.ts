@@ -1,6 +1,6 @@
 import { action, observable } from 'mobx';
 import type { Connection } from '../connection/connection';
-import { ask_or_reject } from '../reading';
+import { ask_or_reject } from '../requests/reading';
 import { is_granted } from './login-info';
 
 /** Confirms the link of a validation mail. `start` asks the server. */

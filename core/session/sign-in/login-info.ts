@@ -1,6 +1,6 @@
-import { is_object } from '../answers';
 import type { Connection } from '../connection/connection';
-import { is_done, type Shape } from '../reading';
+import { is_object } from '../requests/answers';
+import { is_done, type Shape } from '../requests/reading';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
 
 /** Accepts every answer except nothing, a refusal, and HTML, which may be the sign-in page of a network. */

@@ -5,10 +5,6 @@ import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { Connection } from '../connection/connection';
-import { Failure } from '../failures';
-import { latest_only } from '../latest';
-import { ask_or_reject } from '../reading';
-import { this_session } from '../session-owner';
 import {
   add_form,
   create_form,
@@ -17,9 +13,13 @@ import {
   is_form_definition,
   is_form_or_none,
   set_form_record,
-} from '../stand-alone-form';
+} from '../open-screens/stand-alone-form';
+import { Failure } from '../requests/failures';
+import { latest_only } from '../requests/latest';
+import { ask_or_reject } from '../requests/reading';
+import { write } from '../requests/writing';
+import { this_session } from '../session-owner';
 import type { RequestArgs } from '../types';
-import { write } from '../writing';
 import {
   getDefaultForgotPasswordDefinition,
   getDefaultLoginDefinition,

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from 'mobx';
 import type { Connection } from '../connection/connection';
-import { tell_failure } from '../failures';
+import { tell_failure } from '../requests/failures';
 import { read_login_info, write_login_info } from './login-info';
 
 /** A server on which the user can sign in, as the authentication proxy names it. */

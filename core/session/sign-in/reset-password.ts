@@ -2,17 +2,17 @@ import { action, observableRef } from 'mobx';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { Connection } from '../connection/connection';
-import { Failure } from '../failures';
-import { ask_or_reject, object_with } from '../reading';
-import { this_session } from '../session-owner';
 import {
   create_form,
   type FormDefinition,
   is_form_definition,
   is_form_or_none,
   set_form_record,
-} from '../stand-alone-form';
-import { write } from '../writing';
+} from '../open-screens/stand-alone-form';
+import { Failure } from '../requests/failures';
+import { ask_or_reject, object_with } from '../requests/reading';
+import { write } from '../requests/writing';
+import { this_session } from '../session-owner';
 import { getDefaultResetPasswordDefinition } from './built-in-forms';
 
 const is_verdict = object_with<{ status?: unknown }>({});

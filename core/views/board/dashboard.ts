@@ -1,7 +1,7 @@
 import { action, observable } from 'mobx';
 import { read_json } from '../../expr/common/json';
-import { is_object } from '../../session/answers';
-import { ask_or_reject, is_number, is_text } from '../../session/reading';
+import { is_object } from '../../session/requests/answers';
+import { ask_or_reject, is_number, is_text } from '../../session/requests/reading';
 import { getHostModules } from '../../session/storage';
 import type { BoardScreen } from './board';
 import { BoardWidget, type BoardWidgetDefinition } from './widgets';

@@ -5,8 +5,8 @@ import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { ViewDefinition } from '../../screens/types';
-import { add_screen } from '../../session/add-screen';
-import { ScreenGroup } from '../../session/screen-group';
+import { add_screen } from '../../session/open-screens/add-screen';
+import { ScreenGroup } from '../../session/open-screens/screen-group';
 import { snack_texts } from '../../session/testing';
 import type { CalendarScreen } from './calendar';
 

@@ -5,7 +5,7 @@ import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
-import { in_background } from '../../session/background';
+import { in_background } from '../../session/requests/background';
 import { follow_form, named_view } from '../forms';
 import { begin_in_place } from '../what-follows';
 import type { CalendarScreen } from './calendar';

@@ -10,8 +10,8 @@ import { latest_record, shown_record } from '../../records/record/replacing';
 import { type SavedRecord, save_record } from '../../records/record/save';
 import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
-import { in_background } from '../../session/background';
-import { Failure, tell_failure } from '../../session/failures';
+import { in_background } from '../../session/requests/background';
+import { Failure, tell_failure } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
 import { set_place, take_back_place } from '../what-follows';
 

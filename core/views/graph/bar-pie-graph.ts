@@ -4,7 +4,7 @@ import type { SelectionField } from '../../fields/selection';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, ValueBounds } from './types';

@@ -2,7 +2,7 @@ import { observable } from 'mobx';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { ViewId } from '../../screens/types';
-import { same_id } from '../../session/answers';
+import { same_id } from '../../session/requests/answers';
 import type { GraphScreen } from './graph';
 import type { GraphMarker } from './types';
 

@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest';
 import type { Json } from '../../expr/types';
+import { ContextMenuHandler } from '../../providers/ui-handlers';
 import type { Record } from '../../records/record/record';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import type { MaybeSearch, ViewDefinition } from '../../screens/types';
-import { add_screen } from '../../session/add-screen';
-import { ScreenGroup } from '../../session/screen-group';
+import { add_screen } from '../../session/open-screens/add-screen';
+import { ScreenGroup } from '../../session/open-screens/screen-group';
 import { signed_in } from '../../session/testing';
-import { ContextMenuHandler } from '../../session/ui-handlers';
 import type { BoardScreen } from '../board/board';
 import type { BarPieGraph } from './bar-pie-graph';
 import type { GraphScreen } from './graph';

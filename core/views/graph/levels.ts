@@ -6,7 +6,7 @@ import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import { take_over } from '../../screens/screen/search';
 import type { SearchState } from '../../screens/types';
-import { add_screen } from '../../session/add-screen';
+import { add_screen } from '../../session/open-screens/add-screen';
 import { record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { SelectedArea } from './types';

@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { is_object, same_id } from '../../session/answers';
+import { is_object, same_id } from '../../session/requests/answers';
 import { Chart, type GraphOptions, record_of } from './chart';
 import type { GraphScreen } from './graph';
 import type { Datum, LineSeries, MaybeRecord } from './types';

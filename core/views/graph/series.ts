@@ -4,7 +4,7 @@ import type { Field } from '../../fields/field/field';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
 import type { RecordValues } from '../../records/types';
-import { same_id } from '../../session/answers';
+import { same_id } from '../../session/requests/answers';
 import { numberLocale } from '../board/indicator';
 import type { GraphScreen } from './graph';
 import type { GraphMetric, MaybeRecord, StackedData } from './types';

@@ -1,7 +1,7 @@
 import { frozen } from '../../expr/common/data';
 import { read_json } from '../../expr/common/json';
 import type { ViewDefinition } from '../../screens/types';
-import { is_object } from '../../session/answers';
+import { is_object } from '../../session/requests/answers';
 import type { GraphLevel, GraphLevels, GraphMetric, GraphTooltipEntry, ValueBounds } from './types';
 
 /**

@@ -6,10 +6,10 @@ import { RecordGroup } from '../../records/record-group';
 import type { RecordGroupHost } from '../../records/record-group-host';
 import { begin_search } from '../../screens/screen/search';
 import type { MaybeSearch } from '../../screens/types';
-import { is_object } from '../../session/answers';
-import { in_background } from '../../session/background';
-import { write_design } from '../../session/design-write';
-import { given_search } from '../../session/search-state';
+import { given_search } from '../../session/open-screens/search-state';
+import { is_object } from '../../session/requests/answers';
+import { in_background } from '../../session/requests/background';
+import { write_design } from '../../session/requests/design-write';
 import type { KanbanScreen } from './kanban';
 import type { ColumnDescriptor, KanbanColumn, KanbanColumnEntry } from './types';
 

@@ -8,7 +8,7 @@ import type { RecordId, RecordValues } from '../../records/types';
 import { refuse_without_action } from '../../screens/screen/save';
 import { Screen } from '../../screens/screen/screen';
 import type { MaybeSearch, ViewId } from '../../screens/types';
-import { latest_only } from '../../session/latest';
+import { latest_only } from '../../session/requests/latest';
 import * as cards from './cards';
 import * as columns from './columns';
 import * as moves from './moves';

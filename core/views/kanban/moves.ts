@@ -9,8 +9,8 @@ import { is_same_record } from '../../records/same-record';
 import type { ActionDefinition, RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
 import type { Screen } from '../../screens/screen/screen';
-import { is_object, succeeded } from '../../session/answers';
-import { tell_failure } from '../../session/failures';
+import { is_object, succeeded } from '../../session/requests/answers';
+import { tell_failure } from '../../session/requests/failures';
 import { set_place, take_back_place } from '../what-follows';
 
 import { load_columns } from './columns';

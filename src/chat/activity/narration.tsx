@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { Narration, SystemLine as SystemLineItem } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, spacing, typography, useTokens } from '../../ui';
 import { PlainText } from '../long-text';
 import { MarkdownChatEntry } from '../markdown';

@@ -1,7 +1,7 @@
 import { memo, type ReactNode, useMemo, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ConversationEntry } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';

@@ -8,7 +8,7 @@ import {
   summarizeDelegationActivity,
 } from '../../../core';
 import { as_followed } from '../../../core/agents/sessions';
-import { one_at_a_time } from '../../../core/session/background';
+import { one_at_a_time } from '../../../core/session/requests/background';
 import { in_foreground, poll_in_foreground } from '../../host/app-state';
 import type { SessionReaders } from '../types';
 

@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { type ChatAttachment, type ChatController, DraftFile } from '../../../core';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import { pickAttachment } from './pick-attachment';
 
 /** The files that are already uploaded. */

@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick, ConversationEntry } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';

@@ -6,7 +6,7 @@ import {
   groupChatEntries,
   groupTurnActivity,
 } from '../../../core';
-import { Boundary } from '../../../core/session/boundary';
+import { Boundary } from '../../../core/providers/boundary';
 import { spacing, typography, useTokens } from '../../ui';
 import { DelegationGroup, type TranscriptProps } from '../activity/delegation';
 import { FeedbackChatEntry, FeedbackTurnGroup } from '../activity/feedback';

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { is_pending } from '../../../core/agents/entries';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
 import { Markdown } from '../markdown';

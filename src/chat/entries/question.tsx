@@ -9,7 +9,7 @@ import {
   type StepAnswer,
   type WizardAnswer,
 } from '../../../core/agents/question-steps';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, radii, spacing, typography, useTokens } from '../../ui';
 import { was_refused } from '../delivery';
 import { PlainText } from '../long-text';

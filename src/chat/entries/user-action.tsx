@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { is_pending } from '../../../core/agents/entries';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, Icon, typography, useTokens } from '../../ui';
 import { Card, type CardTone, card_styles } from './card';
 

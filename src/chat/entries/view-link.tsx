@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatEntryClick, ConversationEntry } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { card_styles } from './card';
 

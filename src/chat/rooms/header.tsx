@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatUser } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, IconButton, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { was_refused } from '../delivery';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, elevation, Overlay, radii, spacing, TextField, typography, useTokens } from '../../ui';
 
 interface InputDialogProps {

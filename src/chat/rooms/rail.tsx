@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { ChatRoomManager, ChatRoomSession } from '../../../core';
-import { in_background } from '../../../core/session/background';
-import { useTranslate } from '../../shell/translate';
+import { in_background } from '../../../core/session/requests/background';
+import { useTranslate } from '../../hooks/translate';
 import { Button, chip_room, Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { ask_to_delete } from '../ask-to-delete';

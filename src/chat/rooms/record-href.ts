@@ -1,6 +1,6 @@
 import { useContext } from 'react';
 import { type ChatRoomSession, SessionContext } from '../../../core';
-import { screen_at } from '../../../core/session/screen-names';
+import { screen_at } from '../../../core/session/navigation/screen-names';
 
 type Room = Pick<ChatRoomSession, 'uuid' | 'record_link'>;
 

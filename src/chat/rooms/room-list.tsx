@@ -3,8 +3,8 @@ import { useContext, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { type ChatRoomManager, type ChatRoomSession, NavigationContext, SessionContext } from '../../../core';
 import { is_room } from '../../../core/agents/reading';
-import { in_background } from '../../../core/session/background';
-import { useTranslate } from '../../shell/translate';
+import { in_background } from '../../../core/session/requests/background';
+import { useTranslate } from '../../hooks/translate';
 import {
   Button,
   EmptyState,

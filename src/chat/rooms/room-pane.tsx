@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext, useEffect, useRef } from 'react';
 import { type ChatRoomManager, type ChatUser, NotificationStoreContext } from '../../../core';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import { PeopleContext } from '../entries/colleague';
 import { ChatSurface } from '../surface';
 

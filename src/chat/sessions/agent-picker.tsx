@@ -1,6 +1,6 @@
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { AgentDefinition } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { BottomSheet } from '../bottom-sheet';

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { AgentDefinition, Connection } from '../../../core';
 import { ask_agents } from '../../../core/agents/reading';
-import { Failure } from '../../../core/session/failures';
+import { Failure } from '../../../core/session/requests/failures';
 
 /** The agents that the user may talk to. */
 export function useAgents(connection: Connection) {

@@ -13,12 +13,12 @@ import { ask_session } from '../../../core/agents/reading';
 import { boundLabel, formatRelative } from '../../../core/agents/session-texts';
 import { has_unsent_prompt } from '../../../core/agents/unsent/store';
 import type { ShownSession } from '../../../core/agents/use-session-manager';
-import { one_at_a_time } from '../../../core/session/background';
-import { Failure } from '../../../core/session/failures';
+import { one_at_a_time } from '../../../core/session/requests/background';
+import { Failure } from '../../../core/session/requests/failures';
+import { useReconnect } from '../../hooks/reconnect';
+import { useTranslate } from '../../hooks/translate';
 import { list_interval, poll_in_foreground } from '../../host/app-state';
 import { on_back } from '../../host/back';
-import { useReconnect } from '../../shell/reconnect';
-import { useTranslate } from '../../shell/translate';
 import {
   Button,
   chip_room,

@@ -1,6 +1,6 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { type AgentSessionRecord, isSessionRunStale } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { type Colors, spacing, typography, useTokens } from '../../ui';
 
 function look(colors: Colors, status: string): [label: string, dot: string, ink: string] | undefined {

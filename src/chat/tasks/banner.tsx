@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, Icon, spacing, typography, useTokens } from '../../ui';
 import type { SurfaceController } from '../types';
 import { TaskStatusPill } from './parts';

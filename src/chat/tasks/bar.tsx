@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { BackgroundTaskRecord, ChatController } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Bar, SmallButton, TaskStatusPill } from './parts';
 import { can_cancel, shortTaskId, taskStatusMeta, tasksSummary } from './status';

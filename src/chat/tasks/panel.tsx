@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import { isActiveTask } from '../../../core';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { LoadingState, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { useSessionTranscript } from '../activity/use-delegation';
 import { BottomSheet } from '../bottom-sheet';

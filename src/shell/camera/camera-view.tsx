@@ -3,12 +3,12 @@ import { StyleSheet, Text, View } from 'react-native';
 import { Gesture, GestureDetector, GestureHandlerRootView } from 'react-native-gesture-handler';
 import { useDerivedValue, useSharedValue } from 'react-native-reanimated';
 import { useSafeAreaInsets } from 'react-native-safe-area-context';
+import { useTranslate } from '../../hooks/translate';
 import { on_back } from '../../host/back';
 import { LiveCamera, type LiveCameraRef } from '../../host/live-camera';
 import { IconButton, palette, ToastLayer, typography, useOpenWindow, veils } from '../../ui';
 import { CONTENT_SPACING } from '../../views/widgets/camera-layout';
 import { Preview } from '../../views/widgets/photo-preview';
-import { useTranslate } from '../translate';
 import { CaptureButton, type Photo } from './capture-button';
 import { camera_zoom, MAX_ZOOM_FACTOR, pinched, zoom_scale } from './zoom';
 

@@ -1,10 +1,10 @@
 import { type RefObject, useRef } from 'react';
 import { type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
+import { useTranslate } from '../../hooks/translate';
 import type { LiveCameraRef } from '../../host/live-camera';
 import { palette, show_toast } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { CAPTURE_BUTTON_SIZE } from '../../views/widgets/camera-layout';
-import { useTranslate } from '../translate';
 
 export interface Photo {
   /** Path of the local file. */

@@ -3,8 +3,8 @@ import { observer } from 'mobx-react-lite';
 import { type ComponentType, type Context, useContext, useEffect } from 'react';
 import { SessionContext } from '../../../core';
 import type { Field } from '../../../core/fields/field/field';
+import type { AttachmentCaptureHandler, NoteCaptureHandler } from '../../../core/providers/ui-handlers';
 import type { Record } from '../../../core/records/record/record';
-import type { AttachmentCaptureHandler, NoteCaptureHandler } from '../../../core/session/ui-handlers';
 
 export interface CaptureProps {
   field: Field;

@@ -1,7 +1,7 @@
 import { StyleSheet, Text } from 'react-native';
+import { useTranslate } from '../../hooks/translate';
 import { radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { useTranslate } from '../translate';
 
 export interface CommentLabel {
   id: number | string;

@@ -2,8 +2,9 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 import { NoteCaptureContext } from '../../../core';
-import { Failure } from '../../../core/session/failures';
-import { ask, is_id, list_of, object_with } from '../../../core/session/reading';
+import { Failure } from '../../../core/session/requests/failures';
+import { ask, is_id, list_of, object_with } from '../../../core/session/requests/reading';
+import { useTranslate } from '../../hooks/translate';
 import {
   Button,
   EdgeSheet,
@@ -16,7 +17,6 @@ import {
   useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
-import { useTranslate } from '../translate';
 import { bridge, type CaptureProps } from './bridge';
 import { type CommentLabel, LabelChips } from './label-chips';
 

@@ -1,6 +1,6 @@
 import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
+import { useTranslate } from '../../hooks/translate';
 import { Button, elevation, Icon, Overlay, radii, spacing, typography, useTokens } from '../../ui';
-import { useTranslate } from '../translate';
 
 /** "lost" means that no answer came, so the server may have the file. */
 export type SendingFailure = 'refused' | 'lost' | 'offline';

@@ -3,10 +3,10 @@ import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
-import { screen_name } from '../../../core/session/screen-names';
+import { screen_name } from '../../../core/session/navigation/screen-names';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { useTranslate } from '../translate';
 import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
 
 const deepest_indent = 32;

@@ -4,12 +4,12 @@ import { Fragment, type ReactNode, useContext, useEffect, useRef, useState } fro
 import { Image, StyleSheet, Text, View } from 'react-native';
 import { SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
+import { useTranslate } from '../../hooks/translate';
 import { on_back } from '../../host/back';
 import { focus_within, remember_focus } from '../../host/keys';
 import { palette, SafeArea, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
-import { useTranslate } from '../translate';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
 import { is_category, isHeading, type MenuCategory, type MenuNode } from './menu-nodes';
 

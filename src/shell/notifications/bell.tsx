@@ -2,9 +2,9 @@ import { observer } from 'mobx-react-lite';
 import { useContext } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext } from '../../../core';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, palette, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { useTranslate } from '../translate';
 
 /** The number of unread entries, at the corner of an icon. */
 function Badge({ count }: { count: number }) {

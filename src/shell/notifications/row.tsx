@@ -1,7 +1,7 @@
 import { useContext } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { NavigationContext, type NotificationStore, type ServerNotification } from '../../../core';
-import { resolveNotificationPath } from '../../../core/session/notification-target';
+import { resolveNotificationPath } from '../../../core/notifications/notification-target';
 import { useKnownRoutes } from '../../chat/rooms/record-href';
 import { fills_row, palette, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';

@@ -2,10 +2,10 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { NotificationStoreContext, type ServerNotification } from '../../../core';
+import { useReconnect } from '../../hooks/reconnect';
+import { useTranslate } from '../../hooks/translate';
 import { Button, Icon, palette, RefreshControl, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { useReconnect } from '../reconnect';
-import { useTranslate } from '../translate';
 import { NotificationRow } from './row';
 
 /** The user's notifications: the unread ones, and the read ones on demand. The store holds at most 20 of each. */

@@ -8,10 +8,11 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useContext, useState } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext, type ViewDefinition } from '../../../core';
-import { type FixedScreen, screen_names } from '../../../core/session/screen-names';
+import { type FixedScreen, screen_names } from '../../../core/session/navigation/screen-names';
 import { AgentSessionsBell, ChatRoomsBell } from '../../chat/bells';
 import { RoomsInboxScreen } from '../../chat/rooms/inbox';
 import { AgentSessionsScreen } from '../../chat/sessions/screen';
+import { useTranslate } from '../../hooks/translate';
 import {
   IconButton,
   palette,
@@ -25,7 +26,6 @@ import { SideBarMenu } from '../drawer/side-bar-menu';
 import { NotificationBell } from '../notifications/bell';
 import { NotificationsScreen } from '../notifications/screen';
 import { SyncStatusView } from '../sync/sync-status-view';
-import { useTranslate } from '../translate';
 import { CreateView } from '../view-host/create-view';
 import type { Routes } from './navigation-provider';
 

@@ -1,7 +1,7 @@
 import type { NavigationContainerRefWithCurrent } from '@react-navigation/native';
 import { type ReactNode, useContext, useMemo } from 'react';
 import { NavigationContext, SessionContext } from '../../../core';
-import { screen_at } from '../../../core/session/screen-names';
+import { screen_at } from '../../../core/session/navigation/screen-names';
 import { parsePath } from './paths';
 
 /** Each screen of the drawer receives the query parameters of its address. */

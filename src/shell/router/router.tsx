@@ -8,6 +8,8 @@ import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area
 import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
 import { sign_out } from '../../../core/session/unsaved-work';
 import { nativeChatFileHandler } from '../../chat/file-handler';
+import { useReconnect } from '../../hooks/reconnect';
+import { useTranslate } from '../../hooks/translate';
 import {
   Button,
   clear_toasts,
@@ -19,11 +21,9 @@ import {
 } from '../../ui';
 import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
-import { useReconnect } from '../reconnect';
 import { EmailAuth } from '../sign-in/email-auth';
 import { LoginView } from '../sign-in/login-view';
 import { built_in_theme } from '../theme-tokens';
-import { useTranslate } from '../translate';
 import { useBackKey } from './back-key';
 import { DrawerRoutes } from './drawer-routes';
 import { link_opener } from './link-opener';

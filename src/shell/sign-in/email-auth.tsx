@@ -2,11 +2,11 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { PreLogin, SessionContext, ThemeContext } from '../../../core';
+import { useTranslate } from '../../hooks/translate';
 import { Button, fills_row, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
 import { FieldWrapper } from '../../views/widgets/field-wrapper';
 import { SelectionList } from '../../views/widgets/selection-list';
 import { built_in_theme } from '../theme-tokens';
-import { useTranslate } from '../translate';
 import { ImageHeader } from './image-header';
 import { SignInPage } from './page';
 

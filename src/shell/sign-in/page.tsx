@@ -2,10 +2,10 @@ import { type ReactNode, useContext } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { ask_before_other_server } from '../../../core/session/unsaved-work';
+import { useTranslate } from '../../hooks/translate';
 import { AboveKeyboard, useKeyboardOpen } from '../../host/above-keyboard';
 import { Button, elevation, palette, radii, SafeArea, spacing, useIsPhoneLandscape } from '../../ui';
 import { MobileServerContext } from '../server/context';
-import { useTranslate } from '../translate';
 
 /** The layout of the sign-in pages: one narrow column, and below it the button to change the server. */
 export function SignInPage({ children }: { children: ReactNode }) {

@@ -4,12 +4,12 @@ import { observer } from 'mobx-react-lite';
 import { type ReactNode, useCallback, useContext, useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext, SyncStatus } from '../../../core';
-import { in_background } from '../../../core/session/background';
 import { shut_out } from '../../../core/session/offline/database';
-import { unsent_files } from '../../../core/session/unsent-files';
+import { unsent_files } from '../../../core/session/offline/unsent-files';
+import { in_background } from '../../../core/session/requests/background';
+import { useTranslate } from '../../hooks/translate';
 import { LoadingIndicator, palette, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { useTranslate } from '../translate';
 
 /** Lists records and files that the server doesn't have yet. A record opens on a tap. */
 const WaitingWork = observer(({ status }: { status: SyncStatus }) => {

@@ -5,13 +5,13 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { same_id, Unreachable } from '../../../core/session/answers';
-import { in_background } from '../../../core/session/background';
+import { same_id, Unreachable } from '../../../core/session/requests/answers';
+import { in_background } from '../../../core/session/requests/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
+import { useTranslate } from '../../hooks/translate';
 import { EmptyState, LoadingState } from '../../ui';
 import { give_up_edits } from '../../views/form/edits';
 import type { Routes } from '../router/navigation-provider';
-import { useTranslate } from '../translate';
 import { FailedView } from './failed-view';
 import { search_state } from './search-state';
 import { View_, ViewWrapper } from './view';

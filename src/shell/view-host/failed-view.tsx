@@ -1,7 +1,7 @@
-import { Unreachable } from '../../../core/session/answers';
+import { Unreachable } from '../../../core/session/requests/answers';
+import { useConnected } from '../../hooks/reconnect';
+import { useTranslate } from '../../hooks/translate';
 import { ErrorState, error_text } from '../../ui';
-import { useConnected } from '../reconnect';
-import { useTranslate } from '../translate';
 
 /** Shown in place of a view whose definition could not be loaded. */
 export function FailedView({ error, retry }: { error?: unknown; retry(): void }) {

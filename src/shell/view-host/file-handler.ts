@@ -1,8 +1,8 @@
 import type { DownloadedFile } from '../../../core/session/types';
+import type { Translate } from '../../hooks/translate';
 import { extension_of, extension_of_type, mime_of } from '../../host/file-names';
 import { save_and_open } from '../../host/files';
 import { show_toast } from '../../ui';
-import type { Translate } from '../translate';
 
 function read_as_data_url(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {

@@ -1,10 +1,10 @@
 import { shown_record } from '../../../core/records/record/replacing';
+import type { Translate } from '../../hooks/translate';
 import { getMimeType, mime_of } from '../../host/file-names';
 import { requestCameraPermission } from '../../host/permissions';
 import { tell_refused_access } from '../../host/refused-access';
 import { read_picked_file } from '../../views/widgets/picked-file';
 import type { CameraTarget } from '../../views/widgets/types';
-import type { Translate } from '../translate';
 
 /** Asks for permission to use the camera. After a refusal it tells the user where to change that. */
 export async function may_use_camera(translate: Translate): Promise<boolean> {

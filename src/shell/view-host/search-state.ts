@@ -1,5 +1,5 @@
 import type { SearchState } from '../../../core/screens/types';
-import { search_of_address } from '../../../core/session/search-state';
+import { search_of_address } from '../../../core/session/open-screens/search-state';
 
 /**
  * Turns a route's parameters into a search. Parameters from an address are all texts. Those of the app itself already

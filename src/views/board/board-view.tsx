@@ -1,10 +1,10 @@
 import { observer } from 'mobx-react-lite';
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import type { BoardScreen } from '../../../core/views/board/board';
+import { useTranslate } from '../../hooks/translate';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
-import { useTranslate } from '../../shell/translate';
 import {
   EmptyState,
   IconButton,

@@ -2,10 +2,10 @@ import { observer } from 'mobx-react-lite';
 import type { ComponentType } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import { type ActionWidget, type BoardWidget, ViewWidget } from '../../../core/views/board/widgets';
+import { useTranslate } from '../../hooks/translate';
 import { KeptAboveKeyboard } from '../../host/above-keyboard';
-import { useTranslate } from '../../shell/translate';
 import {
   elevation,
   Icon,

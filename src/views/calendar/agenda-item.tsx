@@ -5,7 +5,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { starts_day } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Icon, IconButton, radii, spacing, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 

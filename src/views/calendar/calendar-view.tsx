@@ -5,10 +5,10 @@ import { useEffect, useMemo, useState } from 'react';
 import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { moment } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
+import { useTranslate } from '../../hooks/translate';
 import { DatePicker } from '../../host/date-picker';
-import { useTranslate } from '../../shell/translate';
 import {
   Calendar,
   FloatingButton,

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import { known_language, moment } from '../../../core/expr/temporal';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
 import { SpreadSheet } from '../list/spread-sheet';
 import { show_month } from './events';

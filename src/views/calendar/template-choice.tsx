@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { SelectionList } from '../widgets/selection-list';
 
 /** Asks which form to use for a new event, if the view offers several. */

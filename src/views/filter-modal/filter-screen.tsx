@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, Sheet, spacing, useTokens } from '../../ui';
 import { Filter } from './filter';
 import { GroupByWidget, SortWidget } from './pickers';

@@ -6,7 +6,7 @@ import { getOperator } from '../../../core/fields/filter-operators';
 import type { SelectionOption } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
 import type { Filter as FilterModel } from '../../../core/screens/filter';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton, spacing, to_edge, useWholeRows } from '../../ui';
 import { Field } from '../widgets/field';
 import { Select } from '../widgets/select';

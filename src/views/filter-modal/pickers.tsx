@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { Field } from '../../../core/fields/field/field';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import type { SmartSortOption } from '../../../core/screens/types';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Select } from '../widgets/select';
 import { PickerBox } from './picker-box';
 

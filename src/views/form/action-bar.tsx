@@ -7,9 +7,9 @@ import { known_to_server } from '../../../core/records/record-ids';
 import { may_delete } from '../../../core/screens/may-change';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { record_actions, run_record_action } from '../../../core/screens/screen/view-group';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 import { RecordChatButton } from '../../chat/rooms/record-chat';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import {
   Button,
   elevation,

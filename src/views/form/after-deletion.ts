@@ -5,7 +5,7 @@ import type { Record } from '../../../core/records/record/record';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { is_same_record } from '../../../core/records/same-record';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 
 /**
  * Goes back to the list after the form's record was deleted. Otherwise the form would stay open and empty, ready to

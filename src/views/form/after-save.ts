@@ -4,7 +4,7 @@ import { useRef } from 'react';
 import type { Action } from '../../../core/records/action/action';
 import { saves_ended } from '../../../core/records/record/runs';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
+import { in_background } from '../../../core/session/requests/background';
 
 export interface AfterSave {
   run(action: Action): void;

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
-import { useTranslate } from '../../shell/translate';
+import { in_background } from '../../../core/session/requests/background';
+import { useTranslate } from '../../hooks/translate';
 import { ErrorState } from '../../ui';
 
 /** Shown in place of a form whose record could not be loaded. An empty form would create a new record. */

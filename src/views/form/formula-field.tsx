@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import type { ReactNode } from 'react';
 import { Text } from 'react-native';
 import { known_to_server } from '../../../core/records/record-ids';
-import { is_object } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/requests/answers';
 import { typography, useTokens } from '../../ui';
 import type { WidgetProps } from '../widgets/types';
 

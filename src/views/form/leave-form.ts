@@ -2,8 +2,8 @@ import type { ParamListBase, TabNavigationState } from '@react-navigation/native
 import { useIsFocused, useNavigation } from '@react-navigation/native';
 import { useEffect, useRef } from 'react';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
-import { screen_names } from '../../../core/session/screen-names';
+import { screen_names } from '../../../core/session/navigation/screen-names';
+import { in_background } from '../../../core/session/requests/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { on_back } from '../../host/back';
 import type { AfterSave } from './after-save';

@@ -1,6 +1,6 @@
 import type { TextStyle } from 'react-native';
 import type { GivenStyle } from '../../../core/fields/types';
-import { is_object } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/requests/answers';
 
 const numbers = new Set(['fontSize', 'lineHeight', 'borderWidth', 'borderBottomWidth', 'flex']);
 const colours = new Set(['backgroundColor', 'color', 'borderColor']);

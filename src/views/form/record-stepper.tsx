@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { FlipDirection } from '../../../core/screens/types';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton } from '../../ui';
 import type { AfterSave } from './after-save';
 

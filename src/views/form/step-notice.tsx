@@ -3,7 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import { failed_step, forget_failed_step } from '../../../core/records/workflow/failed-steps';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { fills_row, Icon, IconButton, spacing, typography, useNoToastsOver, useTokens } from '../../ui';
 
 /**

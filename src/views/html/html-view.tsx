@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { View } from 'react-native';
 import type { HTMLScreen } from '../../../core/views/html';
+import { useTranslate } from '../../hooks/translate';
 import { HtmlFrame } from '../../host/html-frame';
-import { useTranslate } from '../../shell/translate';
 import { LoadingState } from '../../ui';
 import { FailedState } from '../list/placeholders';
 

@@ -1,8 +1,8 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
-import { useTranslate } from '../../shell/translate';
+import { in_background } from '../../../core/session/requests/background';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
 
 /** Below a page of records: its position in the list, and buttons to the pages before and after. */

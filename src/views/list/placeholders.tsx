@@ -1,9 +1,9 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { in_background } from '../../../core/session/background';
-import { useConnected } from '../../shell/reconnect';
-import { useTranslate } from '../../shell/translate';
+import { in_background } from '../../../core/session/requests/background';
+import { useConnected } from '../../hooks/reconnect';
+import { useTranslate } from '../../hooks/translate';
 import {
   Button,
   EmptyState as EmptyPanel,

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { StyleSheet, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton, radii, spacing, useTokens } from '../../ui';
 import { FieldResources } from './field-resources';
 import { Tooltip } from './tooltip';

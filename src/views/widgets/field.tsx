@@ -3,7 +3,7 @@ import { Text } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
 import { shown_record } from '../../../core/records/record/replacing';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { palette, typography, useTokens } from '../../ui';
 import { FieldWrapper } from './field-wrapper';
 import { ShownValue } from './shown-value';

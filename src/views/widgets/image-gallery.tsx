@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
+import { type Translate, useTranslate } from '../../hooks/translate';
 import { requestReadWritePermission } from '../../host/permissions';
 import { latest_photos, type PhotoItem } from '../../host/photo-library';
 import { tell_refused_access } from '../../host/refused-access';
-import { type Translate, useTranslate } from '../../shell/translate';
 import {
   EmptyState,
   IconButton,

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { One2ManyField } from '../../../core/fields/one2many/one2many';
 import { known_to_server } from '../../../core/records/record-ids';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';

@@ -1,7 +1,7 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { Button, spacing, typography, useTokens } from '../../ui';
 import type { OptionsStatus } from './use-options';
 

@@ -1,5 +1,5 @@
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
-import { useTranslate } from '../../shell/translate';
+import { useTranslate } from '../../hooks/translate';
 import { IconButton, palette, SafeArea, ToastLayer, useOpenWindow, veils, Window } from '../../ui';
 import { CONTENT_SPACING } from './camera-layout';
 

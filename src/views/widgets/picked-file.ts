@@ -1,7 +1,7 @@
+import type { Translate } from '../../hooks/translate';
 import { getFileName } from '../../host/file-names';
 import { read_file } from '../../host/files';
 import type { PhotoItem } from '../../host/photo-library';
-import type { Translate } from '../../shell/translate';
 
 /** The ways to add a file on a phone. */
 const ways = [

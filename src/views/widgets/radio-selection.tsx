@@ -4,7 +4,7 @@ import { type StyleProp, StyleSheet, Text, type TextStyle, View, type ViewStyle 
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
-import { is_object } from '../../../core/session/answers';
+import { is_object } from '../../../core/session/requests/answers';
 import { arrow_keys } from '../../host/keys';
 import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
 import { Pressable } from '../../ui/pressable';

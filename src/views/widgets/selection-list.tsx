@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
 import { with_few_accents } from '../../../core/expr/common/accents';
+import { useTranslate } from '../../hooks/translate';
 import { arrow_keys, focus_within } from '../../host/keys';
-import { useTranslate } from '../../shell/translate';
 import {
   Button,
   fills_row,

@@ -1,6 +1,6 @@
 import { useState } from 'react';
+import { useTranslate } from '../../hooks/translate';
 import { HtmlFrame } from '../../host/html-frame';
-import { useTranslate } from '../../shell/translate';
 import { IconButton } from '../../ui';
 import { BottomCard } from './bottom-card';
 

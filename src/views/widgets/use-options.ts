@@ -1,6 +1,6 @@
 import type { Many2OneField } from '../../../core/fields/many2one';
 import type { Record } from '../../../core/records/record/record';
-import { useRead } from '../../shell/reconnect';
+import { useRead } from '../../hooks/reconnect';
 
 export type OptionsStatus = 'loading' | 'ready' | 'failed';
 

@@ -1,9 +1,9 @@
 import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues } from '../../../records/types';
 import type { ViewDefinition, ViewId } from '../../../screens/types';
-import { same_id } from '../../answers';
 import type { Connection } from '../../connection/connection';
-import { is_text } from '../../reading';
+import { same_id } from '../../requests/answers';
+import { is_text } from '../../requests/reading';
 import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
 import { as_row } from './rows';

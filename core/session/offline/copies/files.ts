@@ -1,6 +1,6 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { ViewId } from '../../../screens/types';
-import { is_object } from '../../answers';
+import { is_object } from '../../requests/answers';
 import type { Database } from '../database';
 import { rows_of } from '../saves/lines';
 import type { LightTransaction } from '../saves/outbox';

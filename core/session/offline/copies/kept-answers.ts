@@ -1,6 +1,6 @@
 import { environment } from '../../../expr/environment';
-import { is_object } from '../../answers';
 import type { Connection } from '../../connection/connection';
+import { is_object } from '../../requests/answers';
 import type { OfflineArgs } from '../../services';
 import { type Documents, read_document } from '../documents';
 

@@ -3,11 +3,11 @@ import { filled_domain, parse_literal } from '../../../expr/domain/text';
 import type { Domain } from '../../../expr/types';
 import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../../records/types';
 import type { ViewId } from '../../../screens/types';
-import { same_id } from '../../answers';
 import type { Connection } from '../../connection/connection';
-import { Failure } from '../../failures';
-import { portions_of } from '../../portions';
-import { ask, list_of } from '../../reading';
+import { same_id } from '../../requests/answers';
+import { Failure } from '../../requests/failures';
+import { portions_of } from '../../requests/portions';
+import { ask, list_of } from '../../requests/reading';
 import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
 import {

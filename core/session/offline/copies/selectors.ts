@@ -1,7 +1,7 @@
 import { with_few_accents } from '../../../expr/common/accents';
 import { castValue } from '../../../expr/common/domains';
 import type { RecordValues } from '../../../records/types';
-import { is_object } from '../../answers';
+import { is_object } from '../../requests/answers';
 
 /** Conditions on members by their path, all of which hold: `{state: {$eq: 'open'}}`. */
 export interface Selector {

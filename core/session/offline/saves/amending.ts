@@ -1,5 +1,5 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { is_object } from '../../answers';
+import { is_object } from '../../requests/answers';
 import type { OfflineArgs } from '../../services';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';

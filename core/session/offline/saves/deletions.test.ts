@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Failure } from '../../failures';
+import { Failure } from '../../requests/failures';
 import type { Database } from '../database';
 import { delete_withdrawn } from './deletions';
 

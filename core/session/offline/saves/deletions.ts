@@ -1,7 +1,7 @@
-import { is_object } from '../../answers';
-import { in_background } from '../../background';
-import { Failure } from '../../failures';
-import { is_done } from '../../reading';
+import { is_object } from '../../requests/answers';
+import { in_background } from '../../requests/background';
+import { Failure } from '../../requests/failures';
+import { is_done } from '../../requests/reading';
 import type { OfflineRequest } from '../../services';
 import { is_session_over } from '../../session-owner';
 import { NotOffline } from '../copies/selectors';

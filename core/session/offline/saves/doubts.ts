@@ -1,8 +1,8 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { bare_id } from '../../answers';
-import { Failure } from '../../failures';
-import { ask_about_twin } from '../../questions';
-import { ask, is_text, list_of } from '../../reading';
+import { ask_about_twin } from '../../notices/questions';
+import { bare_id } from '../../requests/answers';
+import { Failure } from '../../requests/failures';
+import { ask, is_text, list_of } from '../../requests/reading';
 import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
 import { is_row, type PendingTransaction } from '../documents';

@@ -1,5 +1,5 @@
 import type { RecordId, StoredRow } from '../../../records/types';
-import { is_object } from '../../answers';
+import { is_object } from '../../requests/answers';
 import type { OfflineArgs } from '../../services';
 import type { Model } from '../copies/models';
 import type { Database } from '../database';

@@ -7,7 +7,7 @@ import type { Record } from '../../../records/record/record';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { Screen } from '../../../screens/screen/screen';
 import type { ViewDefinition } from '../../../screens/types';
-import { ScreenGroup } from '../../screen-group';
+import { ScreenGroup } from '../../open-screens/screen-group';
 import { snack_texts } from '../../testing';
 import { lose_answer, Phone, with_short_pauses } from '../testing';
 

@@ -3,7 +3,7 @@ import { filled_domain } from '../../../expr/domain/text';
 import type { Clause } from '../../../expr/types';
 import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { is_object } from '../../answers';
+import { is_object } from '../../requests/answers';
 import { parts_of } from '../copies/fields';
 import type { Found } from '../copies/models';
 import { NotOffline } from '../copies/selectors';

@@ -1,12 +1,12 @@
 import { observable, runInAction, when } from 'mobx';
 import type { RecordId } from '../../../records/types';
-import { in_background } from '../../background';
 import type { SentRecords } from '../../connection/requests';
-import { is_in_sight, screens_of } from '../../in-sight';
-import { ask_person } from '../../questions';
+import { translated } from '../../language/translated';
+import { ask_person } from '../../notices/questions';
+import type { DialogNotification } from '../../notices/snacks';
+import { is_in_sight, screens_of } from '../../open-screens/in-sight';
+import { in_background } from '../../requests/background';
 import { is_session_over } from '../../session-owner';
-import type { DialogNotification } from '../../snacks';
-import { translated } from '../../translated';
 import type { Database } from '../database';
 import { send_anew } from './amending';
 import { without_deleted } from './lines';

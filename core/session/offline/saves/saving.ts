@@ -1,7 +1,7 @@
 import { made_once } from '../../../expr/common/made-once';
+import { new_uuid } from '../../../expr/common/uuid';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { OfflineRequest } from '../../services';
-import { new_uuid } from '../../uuid';
 import type { Model } from '../copies/models';
 import { as_row } from '../copies/rows';
 import { NotOffline } from '../copies/selectors';

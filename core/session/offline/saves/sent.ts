@@ -1,5 +1,5 @@
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { bare_id, same_id } from '../../answers';
+import { bare_id, same_id } from '../../requests/answers';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting, type Note, type PendingWork } from './pending';

@@ -2,10 +2,10 @@ import { runInAction } from 'mobx';
 import type { Record } from '../../../records/record/record';
 import type { RecordId, RecordValues } from '../../../records/types';
 import type { Screen } from '../../../screens/screen/screen';
-import { bare_id } from '../../answers';
-import { in_background } from '../../background';
-import { screens_within } from '../../in-sight';
-import type { ScreenGroup } from '../../screen-group';
+import { screens_within } from '../../open-screens/in-sight';
+import type { ScreenGroup } from '../../open-screens/screen-group';
+import { bare_id } from '../../requests/answers';
+import { in_background } from '../../requests/background';
 import { is_lasting, type PendingWork, with_ids } from './pending';
 
 /**

@@ -1,7 +1,7 @@
 import { uptime } from '../../../expr/clock';
-import { is_object, Unreachable } from '../../answers';
 import { with_timeout } from '../../connection/timeout';
 import { transfer } from '../../connection/transfer';
+import { is_object, Unreachable } from '../../requests/answers';
 import type { Document, Documents, DocumentsClass, Written } from '../documents';
 
 /** Milliseconds between two equal requests for changes. */

@@ -1,4 +1,4 @@
-import { in_background } from '../../background';
+import { in_background } from '../../requests/background';
 import type { Database } from '../database';
 import type { Document, Documents, Replication, ReplicationOptions, Written } from '../documents';
 

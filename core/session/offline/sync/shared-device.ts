@@ -1,6 +1,6 @@
 import { read_json } from '../../../expr/common/json';
-import { is_object } from '../../answers';
 import type { Connection } from '../../connection/connection';
+import { is_object } from '../../requests/answers';
 
 /** How much work waits on this device, by user. The next user is told that there is some, but not what. */
 const entry = 'brimora_waiting_work';

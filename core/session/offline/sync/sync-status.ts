@@ -1,6 +1,6 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import { in_background } from '../../background';
 import type { Connection } from '../../connection/connection';
+import { in_background } from '../../requests/background';
 import type { Database } from '../database';
 import type { WaitingRecord } from '../saves/waiting-work';
 
