@@ -148,12 +148,8 @@ export const spanish: { [name: string]: string } = {
     'No tiene conexión: "{name}" no se puede usar ahora en una búsqueda.',
   'You are offline: "{name}" can only be changed with a network. Your changes are still here.':
     'No tiene conexión: "{name}" solo se puede cambiar con conexión. Sus cambios siguen aquí.',
-  'The server may already have this new line. You can change it as soon as the server has answered.':
-    'Es posible que el servidor ya tenga esta línea nueva. Podrá cambiarla en cuanto el servidor responda.',
-  '"{name}" names a new line that the server doesn\'t have yet. Choose something else or nothing for now, and the line once everything is sent.':
-    '"{name}" se refiere a una línea nueva que el servidor aún no tiene. Elija otra cosa o nada por ahora, y la línea cuando todo se haya enviado.',
-  'This names a record that the server can only create after this one. Save this first without it.':
-    'Esto se refiere a un registro que el servidor solo puede crear después de este. Guarde esto primero sin él.',
+  'The server may already have this new line. You can delete it as soon as the server has answered.':
+    'Es posible que el servidor ya tenga esta línea nueva. Podrá eliminarla en cuanto el servidor responda.',
   'This record has reached the server. Open it again from its list to change it.':
     'Este registro ya está en el servidor. Ábralo de nuevo desde su lista para cambiarlo.',
   'This could not be stored on the device. Your changes are still here.':

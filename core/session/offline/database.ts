@@ -33,9 +33,11 @@ import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './r
 import { drop_unsent } from './saves/deletions';
 import { settle_doubts } from './saves/doubts';
 import { finish_done } from './saves/finishing';
-import { join_stuck } from './saves/one-by-one';
+import { follow_plan, hold } from './saves/follow-plan';
+import { members_with_ids } from './saves/lasting-ids';
 import { denied, Outbox } from './saves/outbox';
-import { members_with_ids, PendingWork } from './saves/pending';
+import { PendingWork } from './saves/pending';
+import { make_plan, type Plan } from './saves/plan';
 import { Refusals } from './saves/refusals';
 import { register } from './saves/saving';
 import { complete_open_forms, take_over_sent } from './saves/take-over';
@@ -43,6 +45,7 @@ import { title_of, type WaitingRecord, waiting_records } from './saves/waiting-w
 import { open_remote } from './sync/remote';
 import { Replications } from './sync/replication';
 import { note_waiting, others_wait } from './sync/shared-device';
+import { Uploads } from './sync/uploads';
 
 type Part = false | 'syncing' | 'synced';
 
@@ -86,8 +89,11 @@ export class Database {
   readonly pending = new PendingWork(this.outbox, () => this.records);
   readonly answers = new KeptAnswers(() => this.structure);
   readonly refusals = new Refusals(this);
+  readonly uploads = new Uploads(this);
+  /** What becomes of the saves that wait. */
+  @observableRef accessor plan: Plan = make_plan([]);
   /** New records for which the user was already asked in this session whether the server has them. */
-  private readonly asked = new Set<string>();
+  readonly asked = new Set<string>();
   /** The server accepts the session, but has refused for a while to synchronise with this device. */
   @observable accessor is_shut_out = false;
   /** When the server began to refuse. */
@@ -177,7 +183,7 @@ export class Database {
     await this.pending.read();
     await drop_unsent(this);
     await this.setLastSync();
-    await this.refusals.read();
+    await this.exclusively(() => follow_plan(this));
     await this.updatePendingTransactionQty();
     this.others_wait = await others_wait(this.connection, this.user);
     if (this.others_wait) {
@@ -241,6 +247,7 @@ export class Database {
       await this.open_records(Database);
       await this.pending.read();
       this.pool.initialize(this.connection.offline_models);
+      await follow_plan(this);
     });
     this.following_company = following.catch(() => {});
     await following;
@@ -251,9 +258,7 @@ export class Database {
 
   create_remote_db(Database: DocumentsClass): Documents {
     const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
-    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name, documents =>
-      this.outbox.leave(documents),
-    );
+    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name);
     return this.remote_db;
   }
 
@@ -338,8 +343,17 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
     await this.exclusively(async () => {
-      await this.outbox.note_open(id, { denied: true });
-      await join_stuck(this);
+      const transaction = await this.outbox.read(id);
+      if (transaction) await hold(this, transaction, { is_too_large: true });
+      await follow_plan(this);
+    });
+  }
+  /** Another server, or another line, may take what was too large. */
+  async try_large_again(): Promise<void> {
+    await this.exclusively(async () => {
+      for (const each of await this.outbox.all())
+        if (this.outbox.state_of(each) === 'too large') await hold(this, (await this.outbox.read(each._id))!);
+      await follow_plan(this);
     });
   }
   /** Called when the server accepts what was saved on this device. */
@@ -517,7 +531,7 @@ export class Database {
   async countNewTransactions(): Promise<number> {
     // A save is stored before it is counted, so it must not fail if the server's function does.
     const rows = await this.views.query('pending_transactions/new').catch(() => []);
-    return rows.length || (await this.outbox.all()).filter(({ status }) => status === 'new').length;
+    return rows.length || (await this.outbox.documents()).filter(({ status }) => status === 'new').length;
   }
   /** The copies that wait for none but these transactions. */
   async getRelatedRecords(transactions: string[]) {
@@ -530,9 +544,12 @@ export class Database {
   }
   getDoneTransactions(): Promise<void> {
     const run = this.finishing.then(async () => {
-      await settle_doubts(this, this.asked);
+      // The next saves needn't wait until the results of the former ones are read.
+      await this.exclusively(() => follow_plan(this));
+      await settle_doubts(this);
       await this.refusals.tell();
       await finish_done(this);
+      await this.refusals.tell();
     });
     this.finishing = run.then(
       () => this.clearing.stop(),

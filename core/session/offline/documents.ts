@@ -7,9 +7,12 @@ import type { OfflineArgs } from '../services';
 /** The part of the host's document database that the store uses. */
 export interface Documents {
   info(): Promise<{ db_name: string; update_seq: number | string }>;
-  get<D = Document>(id: string): Promise<D>;
+  get<D = Document>(id: string, options?: { revs: true }): Promise<D>;
   put(document: Document): Promise<Written>;
-  bulkDocs(documents: readonly Document[]): Promise<Written[]>;
+  /** With `new_edits` false, the documents keep their revisions, and only refused ones are in the answer. */
+  bulkDocs(documents: readonly Document[], options?: { new_edits: false }): Promise<Written[]>;
+  /** Which of the given revisions the database doesn't have. */
+  revsDiff(revisions: { [id: string]: string[] }): Promise<{ [id: string]: { missing: string[] } }>;
   allDocs<D = Document>(options: {
     include_docs?: boolean;
     startkey?: string;
@@ -54,9 +57,6 @@ export interface RecordCopy extends StoredRow {
   _id: string;
   _rev?: string;
   model_: string;
-  /** The writes that the server has not received yet: all of them, and the one that creates the record. */
-  related_transactions?: string[];
-  origin_transaction?: string;
 }
 
 /** A write that was made offline and waits for the server. */
@@ -78,11 +78,10 @@ export interface Transaction {
    * rows of its lists are in doubt. The transaction isn't sent until that is settled.
    */
   doubt?: Clause[];
-  /**
-   * Set as long as the transaction must not leave the device: earlier ones of its record, or ones that create these lines,
-   * which it names, are not done.
-   */
+  /** Set as long as the transaction has not left the device. The lines of other transactions that it names or changes. */
   awaits?: number[];
+  /** Set together with `awaits` if the server doesn't take it. */
+  is_too_large?: boolean;
   /** The server's words when it refused the transaction. */
   error?: unknown;
   /** The records that it has changed, once the server has carried it out. */
@@ -109,13 +108,8 @@ export interface ReplicationOptions {
   /** How many documents are handled at once, and how many such batches are read ahead. */
   batch_size?: number;
   batches_limit?: number;
-  /** Replicates only these documents. */
-  doc_ids?: string[];
-  /**
-   * False: doesn't continue where an earlier replication ended, but compares all documents. "source": only the database
-   * that is read notes how far the replication is.
-   */
-  checkpoint?: false | 'source';
+  /** "source": only the database that is read notes how far the replication is. */
+  checkpoint?: 'source';
 }
 
 export interface Replication extends PromiseLike<unknown> {

@@ -148,8 +148,8 @@ test('a save that is too large for the server holds up no others, and the user i
   await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
   await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(3), patience);
   expect(snack_texts(phone.connection)).toEqual([denied]);
-  const waiting = await phone.store.waiting_records();
-  expect(waiting.map(({ error }) => error)).toEqual([denied, denied, denied]);
+  const errors = async () => (await phone.store.waiting_records()).map(({ error }) => error);
+  await vi.waitFor(async () => expect(await errors()).toEqual([denied, denied, denied]), patience);
   expect(await remove(wrong.id)).toEqual({ result: null });
   await save({ id: made.id, remark: 'smaller' });
   await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);
@@ -280,8 +280,9 @@ test('tells the user what the server refused, and the next save corrects it', as
   ]);
   const [question] = phone.connection.notifications.dialog_queue;
   await question!.callbackWrapper(question!.actions.find(({ name }) => name === 'Keep')!.callback);
-  const both = /M-00002: reference is required\n.*fourth.*Quantity: 9/s;
-  await vi.waitFor(() => expect(told()).toMatch(both), patience);
+  // "Discard" would not give up the later quantity.
+  const first = /M-00002: reference is required\nReference: -\nRemark: fourth$/;
+  await vi.waitFor(() => expect(told()).toMatch(first), patience);
 
   await save({ id: made.id, reference: 'MADE', remark: 'last' });
   await vi.waitFor(() => expect(named('MADE')).toMatchObject([{ quantity: 3, remark: 'last' }]), patience);

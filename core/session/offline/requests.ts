@@ -7,11 +7,12 @@ import { with_files } from './copies/files';
 import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
+import { discard } from './saves/discarding';
+import { follow_plan } from './saves/follow-plan';
+import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { type Part, split } from './saves/lines';
-import { join_stuck } from './saves/one-by-one';
-import { is_lasting, lasting_ids_in } from './saves/pending';
-import { correct_elsewhere, with_links } from './saves/saving';
-import { typed_values, without_twins } from './saves/sent';
+import { typed_values, without_twins } from './saves/matching';
+import { replace_refused, with_links } from './saves/saving';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
 const longest_wait = 15_000;
@@ -54,27 +55,36 @@ export async function answers_itself(
   if (type === 'GET') return path === '/app/v1/data/get' && is_unmade(store, Number(searched_id(args)));
   if (path === '/app/v1/data/delete') {
     const waiting = args.ids?.filter(id => is_unmade(store, id)).flatMap(transactions) ?? [];
-    for (const each of waiting)
-      if (store.refusals.has(each) || (await store.outbox.open_note(each))) return true;
-    return false;
+    const all = await store.outbox.all();
+    return all.some(each => waiting.includes(each._id) && store.outbox.is_here(each));
   }
   if (path !== '/app/v1/data/save') return false;
   return (
     !!doubt ||
     [...lasting_ids_in(args.values)].some(id => is_unmade(store, id)) ||
-    Object.values(args.values ?? {}).some(({ id }) => is_lasting(id) || transactions(id).length > 0)
+    Object.values(args.values ?? {}).some(
+      ({ id }) => is_lasting(id) || transactions(id).length > 0 || is_referred_to(store, model, id),
+    )
   );
+}
+
+/** Whether saves get on that must reach the server before this record, such as those of stops before their trip. */
+function is_referred_to({ pending, plan, get_record_id }: Database, model: string, id: RecordId): boolean {
+  return pending.referring_to(get_record_id(model, id)).some(each => plan.moving.has(each));
 }
 
 /** Waits until earlier saves of these records have reached the server. False if they don't. */
 export async function has_sent(store: Database, { model, ids, is_whole }: SentRecords): Promise<boolean> {
   if (!(model in store.pool.models)) return true;
   const { pending, refusals } = store;
-  const transactions = ids.flatMap(id => pending.transactions_of(store.get_record_id(model, id)));
-  const is_done = (id: string) => !pending.has(id) || refusals.has(id);
-  const is_sent = (id: string) => is_done(id) && !(is_whole && refusals.has(id));
-  const has_all = () => transactions.every(is_sent) && !ids.some(id => is_unmade(store, id));
-  const count_left = () => transactions.filter(id => !is_done(id)).length;
+  const copies = ids.map(id => store.get_record_id(model, id));
+  const transactions = copies.flatMap(copy => pending.transactions_of(copy));
+  const before = [...transactions, ...copies.flatMap(copy => pending.referring_to(copy))];
+  const is_moving = (id: string) => pending.has(id) && store.plan.moving.has(id);
+  const is_sent = (id: string) => !pending.has(id) || (refusals.has(id) && !is_whole);
+  const has_all = () =>
+    transactions.every(is_sent) && !before.some(is_moving) && !ids.some(id => is_unmade(store, id));
+  const count_left = () => before.filter(is_moving).length;
   const is_over = () => has_all() || store.connection.offline_mode || !count_left();
   // The saves of a record go one by one, which can take longer than all of them at once.
   for (let left = Number.POSITIVE_INFINITY; !is_over() && count_left() < left; ) {
@@ -176,9 +186,9 @@ export async function mirror(
         });
         const rows = parts.slice(1).filter(row => row.values.id > 0);
         await store.pool.save(await with_links(store, rows), answered_at);
-        await correct_elsewhere(store, { type, path, args }, rows);
+        await replace_refused(store, rows);
       }
-      await join_stuck(store);
+      await follow_plan(store);
     });
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
@@ -186,7 +196,11 @@ export async function mirror(
     if (!model || !args?.ids || (is_object(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
     await store.exclusively(() => model.delete(ids));
-    await store.refusals.give_up(ids.flatMap(id => store.pending.transactions_of(id)));
+    await discard(
+      store,
+      ids.flatMap(id => store.pending.transactions_of(id)),
+      true,
+    );
   }
 }
 

@@ -576,7 +576,7 @@ test('the question about a refused save shows what was typed on the other device
   other.network(false);
   await save(other, { id: 2, reference: '', product: 3, quantity: 777 });
   other.network(true);
-  const refused = () => phone.store.refusals.read().then(all => all.find(({ error }) => error));
+  const refused = () => phone.store.outbox.all().then(all => all.find(({ error }) => error));
   const { _id } = await vi.waitFor(async () => (await refused()) ?? Promise.reject(new Error()), patience);
   await phone.store.refusals.ask_about(_id);
   expect(messages()).toEqual([expect.stringMatching(/Product: Decaf coffee 250 g\nQuantity: 777/)]);

@@ -2,8 +2,8 @@ import type { RecordValues, StoredRow } from '../../../records/types';
 import type { ViewId } from '../../../screens/types';
 import { is_object } from '../../requests/answers';
 import type { Database } from '../database';
-import { rows_of } from '../saves/lines';
 import type { LightTransaction } from '../saves/outbox';
+import { rows_of } from '../saves/values';
 
 /*
  * A photo that was taken offline is stored once: in the transaction that sends it. The copy of its record only has its

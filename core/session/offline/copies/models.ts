@@ -20,9 +20,9 @@ import {
   read_document,
   type Written,
 } from '../documents';
+import { is_lasting } from '../saves/lasting-ids';
 import { type Part, with_lists } from '../saves/lines';
-import { is_lasting } from '../saves/pending';
-import { typed_values, without_twins } from '../saves/sent';
+import { typed_values, without_twins } from '../saves/matching';
 import { with_files, without_content } from './files';
 import { listed, with_text } from './rows';
 import {
@@ -112,7 +112,7 @@ export class Pool {
     return answers;
   }
 
-  /** Writes the records of a save into their copies. Those of an offline save name their transactions. */
+  /** Writes the records of a save into their copies. */
   async save(records: readonly Part[], known_at?: number): Promise<RecordCopy[]> {
     const documents: RecordCopy[] = [];
     for (const { model: name, values, transaction } of records) {
@@ -120,10 +120,6 @@ export class Pool {
       const id = model.get_record_id(values.id);
       const former = (await model.stored([id])).get(id);
       const copy = model.compose(transaction ? values : model.with_typed(values, former), former);
-      if (transaction) {
-        if (!former) copy.origin_transaction = transaction;
-        copy.related_transactions = [...new Set([...(former?.related_transactions ?? []), transaction])];
-      }
       documents.push(copy);
     }
     const refused = (await this.write(documents, false, known_at)).find(({ error }) => error);

@@ -73,7 +73,7 @@ export class DesignViews {
   private async run(name: string): Promise<ViewRow[]> {
     const [design, view] = name.split('/') as [string, string];
     // Transactions may contain photos, for which the engine has no room.
-    const light = design === 'pending_transactions' ? await this.outbox.all() : undefined;
+    const light = design === 'pending_transactions' ? await this.outbox.documents() : undefined;
     const [{ views, _rev }, found] = await Promise.all([
       read_document<Design>(this.db, `_design/${design}`),
       light?.map(({ _id, _rev }) => ({ id: _id, rev: _rev! })) ?? this.revisions_of(design),

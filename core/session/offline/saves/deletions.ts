@@ -1,4 +1,3 @@
-import { is_object } from '../../requests/answers';
 import { in_background } from '../../requests/background';
 import { Failure } from '../../requests/failures';
 import { is_done } from '../../requests/reading';
@@ -7,10 +6,11 @@ import { is_session_over } from '../../session-owner';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { Document } from '../documents';
-import { read_unsent, send_anew } from './amending';
 import type { DoneTransaction } from './finishing';
+import { follow_plan, keep_only } from './follow-plan';
+import { is_lasting } from './lasting-ids';
 import { deletion_of, type LightTransaction } from './outbox';
-import { is_lasting } from './pending';
+import { fields_by_id, named_in, without_records } from './values';
 
 /**
  * For a record made on this device that the server has, but whose id there is unknown. Saving it again would make a
@@ -18,6 +18,8 @@ import { is_lasting } from './pending';
  */
 export const stored_since = 'This record has reached the server. Open it again from its list to change it.';
 
+const may_exist =
+  'The server may already have this new line. You can delete it as soon as the server has answered.';
 const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
 
 /**
@@ -33,6 +35,7 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
     const known = ids.filter(id => !is_lasting(id));
     if (known.length && store.connection.offline_mode) return undefined;
     await withdraw(store, model, ids.filter(is_lasting));
+    await follow_plan(store);
     return known;
   });
   if (!others) return undefined;
@@ -58,7 +61,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const builds_on = ({ _id, dependencies = {} }: LightTransaction) =>
     !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
   if (all.some(builds_on)) throw new NotOffline(is_needed);
-  const done = all.filter(({ _id, status }) => own.has(_id) && status === 'done');
+  const done = all.filter(each => own.has(each._id) && store.outbox.state_of(each) === 'done');
   if (done.some(({ update_records }) => !update_records?.ids?.length)) throw new NotOffline(stored_since);
 
   const notes = new Map((await store.copies([...own])).map(note => [note._id, note as Document]));
@@ -70,26 +73,27 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
     await store.pool.get(name).delete(copies.filter(copy => copy.startsWith(`${name}:`)));
 }
 
-/** Takes a new row out of the save that would create it. Once that has left the device, the server may have the row. */
+/** Takes a new row out of the save that would create it, and out of later ones. */
 async function withdraw_line(store: Database, model: string, id: number) {
+  const { outbox, pending } = store;
   const copy = store.get_record_id(model, id);
-  const origin = store.pending.origin_of(id)!;
-  if ((await store.outbox.all()).some(({ awaits }) => awaits?.includes(id))) throw new NotOffline(is_needed);
-  const whole = await read_unsent(store, origin);
-  // The server may have refused the save because of this row, so the rest is sent again.
-  await send_anew(store, { ...whole, args: without_row(whole.args, id) });
-  await store.pending.forget_line(origin, copy, id);
+  const record_in = ({ args }: LightTransaction) => Object.values(args.values ?? {})[0]!;
+  const own = (await outbox.all()).filter(({ _id }) => pending.has(_id));
+  if (own.some(each => named_in(record_in(each)).has(id))) throw new NotOffline(is_needed);
+  const changing = own.filter(each => fields_by_id(record_in(each)).has(id));
+  // Once the save has left the device, the server may have the row.
+  if (!changing.every(each => outbox.is_here(each))) throw new NotOffline(may_exist);
+  for (const { _id } of changing) {
+    const whole = (await outbox.read(_id))!;
+    // The server may have refused the save because of this row, so the rest is sent again.
+    await keep_only(
+      store,
+      whole,
+      without_records(record_in(whole), new Set([id]), () => false),
+    );
+  }
   await store.pool.get(model).delete([copy]);
 }
-
-const without_row = <Value>(value: Value, id: number): Value => {
-  if (Array.isArray(value))
-    return value.filter(row => row?.id !== id).map(row => without_row(row, id)) as Value;
-  if (!is_object(value)) return value;
-  return Object.fromEntries(
-    Object.entries(value).map(([name, each]) => [name, without_row(each, id)]),
-  ) as Value;
-};
 
 /**
  * Deletes withdrawn work that the server has not carried out. Work that it has carried out names the record there, and
@@ -99,7 +103,7 @@ export async function drop_unsent(store: Database) {
   const { pending } = store;
   if (!pending.own.some(id => pending.is_withdrawn(id))) return;
   const all = await store.outbox.all();
-  const unsent = all.filter(({ _id, status }) => pending.is_withdrawn(_id) && status !== 'done');
+  const unsent = all.filter(each => pending.is_withdrawn(each._id) && store.outbox.state_of(each) !== 'done');
   await store.structure.bulkDocs(unsent.map(deletion_of));
 }
 

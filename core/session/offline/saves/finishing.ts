@@ -1,14 +1,13 @@
 import type { RecordId, StoredRow } from '../../../records/types';
 import { is_object } from '../../requests/answers';
 import type { OfflineArgs } from '../../services';
-import type { Model } from '../copies/models';
 import type { Database } from '../database';
 import type { Document, PendingTransaction, RecordCopy } from '../documents';
 import { delete_withdrawn } from './deletions';
-import { next_saves } from './one-by-one';
+import { follow_plan } from './follow-plan';
+import { is_lasting, members_with_ids } from './lasting-ids';
+import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 import { deletion_of } from './outbox';
-import { is_lasting, members_with_ids } from './pending';
-import { id_given, typed_values, with_args, with_ids_of_lines } from './sent';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export interface DoneTransaction extends Document {
@@ -23,7 +22,7 @@ type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
  * `exclusively`, or it also finds a save that is being stored.
  */
 async function find_cleared({ pending, outbox }: Database): Promise<DoneTransaction[]> {
-  const known = new Set((await outbox.all()).map(({ _id }) => _id));
+  const known = new Set((await outbox.documents()).map(({ _id }) => _id));
   return pending.own.filter(id => !known.has(id) && !pending.is_withdrawn(id)).map(_id => ({ _id }));
 }
 
@@ -43,59 +42,64 @@ export async function finish_done(store: Database): Promise<void> {
   done.push(...(await store.exclusively(() => find_cleared(store))));
   // Without the menu, no model seems to have copies, and all of these would be deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
-  const ids = all.map(({ _id }) => _id);
-  const send_next = (is_known: boolean) =>
-    store.exclusively(async () => store.structure.bulkDocs(await next_saves(store, ids, is_known)));
-  // On a slow line, reading the records takes a while.
-  await send_next(true);
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
   const models = [...new Set(sent.map(({ args }) => args.model))];
-  const sent_of = (model?: string) => sent.filter(({ args }) => args.model === model);
-  const ends = await Promise.allSettled(models.map(model => finish(store, sent_of(model))));
-  // Whatever became of the others, the next saves of their records must go on, also those for other companies.
-  await send_next(false);
+  const ends = await Promise.allSettled(
+    models.map(model =>
+      finish(
+        store,
+        sent.filter(({ args }) => args.model === model),
+      ),
+    ),
+  );
   for (const end of ends) if (end.status === 'rejected') throw end.reason;
 }
 
 /**
- * The server has the record that `origin` creates, so its copy and the notes of the `later` transactions take over the
- * server's id.
+ * The server has created these records and lines. From now on, the device knows them by its ids. They may have been saved
+ * or deleted under these since the server was asked.
  */
-export async function go_on_there(
+export async function take_over_ids(
   store: Database,
-  model: Model,
-  origin: string,
-  [made, id]: readonly [number, number],
-  later: readonly string[],
+  transaction: string,
+  pairs: readonly [number, number][],
+  asked_at = store.pool.writes,
 ): Promise<void> {
   const { pending } = store;
-  const ids = new Map([[made, id]]);
-  const [former, copy] = [made, id].map(each => model.get_record_id(each)) as [string, string];
-  const renamed = pending.rename(former, copy);
-  const notes = await store.copies([...renamed.keys()]);
-  await store.records.bulkDocs([
-    pending.created_document(origin, [[made, id]]),
-    ...notes.map(note => ({ ...note, ...renamed.get(note._id) })),
-  ]);
-  const stored = await model.stored([former, copy]);
-  const typed = stored.get(former);
-  const transactions = pending.transactions_of(copy);
-  // The rows of its lists, and other records that name it.
-  const others = await store.copies(pending.copies_of([origin, ...later]).filter(each => each !== copy));
-  const copies = others.map(each => members_with_ids(each, ids) as RecordCopy);
-  if (typed) copies.push({ ...typed, _deleted: true });
-  if (typed && transactions.length) {
-    const { origin_transaction: _, _rev, ...values } = typed;
-    copies.push({
-      ...model.compose({ ...values, id }, stored.get(copy)),
-      related_transactions: transactions,
-    });
+  if (!pairs.length) return;
+  const ids = new Map(pairs);
+  const renamed = new Map<string, string>();
+  for (const copy of pending.copies_of([transaction])) {
+    const [model = '', id] = copy.split(':');
+    if (ids.has(Number(id))) renamed.set(copy, store.get_record_id(model, ids.get(Number(id))));
   }
-  await store.pool.write(copies);
+  const former = await store.copies([...renamed.keys()]);
+  const notes = await pending.take_over(transaction, ids, renamed);
+  // Copies of other records may refer to these.
+  const others = await store.copies(pending.copies_of(pending.own).filter(copy => !pending.taken.has(copy)));
+  const copies = others.map(copy => members_with_ids(copy, ids) as RecordCopy);
+  for (const copy of former) {
+    copies.push({ ...copy, _deleted: true });
+    const model = store.pool.models[copy.model_];
+    const key = renamed.get(copy._id)!;
+    const [stored] = await store.copies([key]);
+    if (!model || (!stored && model.is_newer(key, asked_at))) continue;
+    const { _rev, ...made } = {
+      ...(members_with_ids(copy, ids) as RecordCopy),
+      _id: key,
+      id: ids.get(copy.id)!,
+    };
+    const later = pending.transactions_of(key).filter(each => each !== transaction);
+    copies.push(
+      model.compose(stored ? { id: made.id, ...typed_values(pending, made, later) } : made, stored),
+    );
+  }
+  // In one write: if the app ends here, nothing would tell later what belongs together.
+  await store.pool.write([...notes, ...copies]);
 }
 
-async function finish(store: Database, given: readonly SentTransaction[]): Promise<void> {
+export async function finish(store: Database, given: readonly SentTransaction[]): Promise<void> {
   const { pending, records } = store;
   if (!given.length) return;
   const asked_at = store.pool.writes;
@@ -107,7 +111,21 @@ async function finish(store: Database, given: readonly SentTransaction[]): Promi
     if (store.records !== records) return;
     // One of these records was deleted offline meanwhile. The next attempt deletes it on the server first.
     if (given.some(({ _id }) => pending.is_withdrawn(_id))) return;
-    const done = await go_on_with_created(store, given, fresh);
+    // Rows that were saved or deleted while they were being read. The device knows better.
+    const newer = new Set<string>();
+    for (const [name, rows] of fresh) {
+      const model = store.pool.get(name);
+      for (const { id } of rows)
+        if (model.is_newer(model.get_record_id(id), asked_at)) newer.add(model.get_record_id(id));
+    }
+    for (const { _id } of known) newer.delete(_id);
+    const done: SentTransaction[] = [];
+    for (const each of given) {
+      const record = id_given(each, untaken(store, fresh).get(each.args.model ?? '') ?? []);
+      await take_over_ids(store, each._id, await with_ids_of_lines(store, each._id, record, fresh), asked_at);
+      if (await is_needed(store, each)) pending.unnamed.add(each._id);
+      else done.push(each);
+    }
     const ids = done.map(({ _id }) => _id);
     // Saves may have changed a copy meanwhile.
     const copies = await store.copies(pending.copies_of(ids));
@@ -119,17 +137,12 @@ async function finish(store: Database, given: readonly SentTransaction[]): Promi
       for (const row of rows) {
         const id = model.get_record_id(row.id);
         const copy = stored.get(id);
-        const is_done = waiting.delete(id);
-        // The record was saved or deleted while it was being read, so the device knows better.
-        if (!is_done && model.is_newer(id, asked_at)) continue;
+        waiting.delete(id);
+        if (newer.has(id)) continue;
         const left = pending.transactions_of(id).filter(each => !ids.includes(each));
         // The user sees and corrects what was typed.
         const typed = copy ? typed_values(pending, copy, left) : {};
-        documents.push({
-          ...model.compose({ ...row, ...typed }, copy),
-          origin_transaction: undefined,
-          related_transactions: left.length ? left : undefined,
-        });
+        documents.push(model.compose({ ...row, ...typed }, copy));
       }
       await model.write(documents);
     }
@@ -137,37 +150,20 @@ async function finish(store: Database, given: readonly SentTransaction[]): Promi
     const is_free = ({ _id }: RecordCopy) => pending.transactions_of(_id).every(each => ids.includes(each));
     const gone = copies.filter(copy => waiting.has(copy._id) && is_free(copy));
     await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
-    await delete_done(store, done, fresh, copies);
+    await store.structure.bulkDocs(done.filter(({ _rev }) => _rev).map(deletion_of));
+    await pending.clear(ids);
+    await follow_plan(store);
   });
+  await store.updatePendingTransactionQty();
   store.on_sent(known);
 }
 
-/**
- * The later saves of new records go on with the server's ids. Returns the transactions to clear away: if the id can't be
- * found, the server needs the first save until it has carried out the next one, which names it in its `dependencies`.
- */
-async function go_on_with_created(
-  store: Database,
-  done: readonly SentTransaction[],
-  fresh: ReadonlyMap<string, StoredRow[]>,
-): Promise<SentTransaction[]> {
-  const { outbox, pending } = store;
-  const given = new Map(done.flatMap(each => id_given(each, fresh.get(each.args.model ?? '') ?? [])));
-  const held = new Set((await outbox.all()).flatMap(({ _id, awaits }) => (awaits ? _id : [])));
-  const ready: SentTransaction[] = [];
-  for (const each of done) {
-    const model = store.pool.models[each.args.model ?? ''];
-    const [made] = Object.values(each.args.values ?? {}).flatMap(({ id }) => (is_lasting(id) ? id : []));
-    const copy = store.get_record_id(each.args.model ?? '', made);
-    const later = pending.transactions_of(copy).filter(id => !done.some(({ _id }) => _id === id));
-    const id = given.get(made!);
-    if (later.length) {
-      if (!model || !id || !later.every(each => held.has(each))) continue;
-      await go_on_there(store, model, each._id, [made!, id], later);
-    }
-    ready.push(each);
-  }
-  return ready;
+/** If the id of a new record can't be found, the server needs its save until it has carried out those that name it. */
+async function is_needed({ outbox, pending }: Database, { args }: SentTransaction): Promise<boolean> {
+  const [record] = Object.values(args.values ?? {});
+  if (!record || !is_lasting(record.id) || pending.created.has(record.id)) return false;
+  const all = await outbox.all();
+  return all.some(each => outbox.state_of(each) !== 'done' && record.id in (each.dependencies ?? {}));
 }
 
 /** The records that the transactions changed, by model, as the server has them now. */
@@ -201,24 +197,4 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
     fresh.set(name, [...(fresh.get(name) ?? []), ...rows]);
   }
   return fresh;
-}
-
-async function delete_done(
-  store: Database,
-  done: readonly SentTransaction[],
-  fresh: ReadonlyMap<string, StoredRow[]>,
-  copies: readonly RecordCopy[],
-) {
-  const created: Document[] = [];
-  for (const transaction of done) {
-    const { _id, args } = transaction;
-    const given = id_given(transaction, fresh.get(args.model ?? '') ?? []);
-    const ids = with_ids_of_lines(given, store.pending.note_of(_id) ?? {}, copies, fresh);
-    if (ids.length) created.push(store.pending.created_document(_id, ids));
-  }
-  const known = new Map((await store.copies(created.map(({ _id }) => _id))).map(each => [each._id, each]));
-  await store.records.bulkDocs(created.map(each => ({ ...known.get(each._id), ...each })));
-  await store.structure.bulkDocs(done.filter(({ _rev }) => _rev).map(deletion_of));
-  await store.pending.clear(done.map(({ _id }) => _id));
-  await store.updatePendingTransactionQty();
 }

@@ -162,7 +162,7 @@ test('a new sale takes its lines along, and goes on with the ids of the server',
   expect(on_server(form.sale().id)).toEqual(['3,2,Later', '3,8,New']);
 });
 
-test('a line that the server may have can be changed after its answer, all others at once', async () => {
+test('a line that the server may have already can be changed', async () => {
   await go_out();
   const form = await open_sale(1);
   form.add('New');
@@ -175,15 +175,12 @@ test('a line that the server may have can be changed after its answer, all other
   await form.save();
   form.line('New').set_value('quantity', 7);
   await form.save();
-  expect(snack_texts(phone.connection).at(-1)).toMatch('The server may already have this new line');
+  expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
   upload.release();
   phone.network(true);
   await all_sent();
-  expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,2,New', '8,2,']);
-  await vi.waitFor(() => expect(form.line('New').id).toBeGreaterThan(0));
-  expect(form.line('New').get_value('quantity')).toBe(7);
-  await form.save();
-  expect(on_server(1)).toContain('3,7,New');
+  expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,7,New', '8,2,']);
+  await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
 });
 
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
@@ -435,10 +432,15 @@ test('a line that was refused in both its sale and its own list can be corrected
   await save_values('sale.line', { id: 1, quantity: 0 });
   await save_values('sale', { id: 1, delivery: '2020-01-01 10:00:00' });
   phone.network(true);
-  const both_refused = () => vi.waitFor(() => expect(phone.store.refusals.count).toBe(2), patience);
-  await both_refused();
+  const are_refused = (count: number) =>
+    vi.waitFor(
+      () => expect([phone.store.refusals.count, phone.store.plan.moving.size]).toEqual([count, 0]),
+      patience,
+    );
+  await are_refused(2);
+  // The same value again, so only the sale still waits with it.
   await save_values('sale', { id: 1, lines: [{ id: 1, quantity: 0 }] });
-  await both_refused();
+  await are_refused(1);
   await save_values('sale.line', { id: 1, quantity: 7 });
   await save_values('sale', { id: 1, delivery: '2026-12-01 10:00:00' });
   await all_sent();
@@ -668,18 +670,6 @@ test.each([
   const [named, ...others] = db.all(model).filter(row => row[name] === stored.id);
   expect([named, others]).toMatchObject([{ [other]: 'Later' }, []]);
   expect(Object.values(named!)).toContain('Call');
-});
-
-test('says which field of a new line names another one', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  form.add('Other');
-  await form.save();
-  const lines = [{ id: form.line('Other').id, product: form.line('New').id }];
-  const args = { model: 'sale', values: { 1: { id: 1, lines } } };
-  expect(await phone.connection.dispatch('POST', '/data/save', args)).toBe(false);
-  expect(snack_texts(phone.connection).at(-1)).toMatch('"Product" names a new line');
 });
 
 test('tells a refusal although a later save of the record waits for its new line', async () => {

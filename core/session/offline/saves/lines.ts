@@ -9,7 +9,9 @@ import type { Found } from '../copies/models';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import { is_row } from '../documents';
-import { lasting_ids_in, type Note, with_lasting_ids } from './pending';
+import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
+import type { Note } from './pending';
+import { named_in, rows_of } from './values';
 
 /*
  * The rows in the lists of a record, such as the lines of an order. On the device, as on the server, they are records of
@@ -50,18 +52,17 @@ const links_to = (record: RecordValues, model: string, { domain }: Partial<Field
 
 const needs_network =
   'You are offline: "{name}" can only be changed with a network. Your changes are still here.';
-export const may_exist =
-  'The server may already have this new line. You can change it as soon as the server has answered.';
 
 /**
- * Splits a save into what each transaction sends, and what the copies get. A row belongs to the transaction that creates
- * it, and everything else to `transaction`.
+ * Splits a save into what each transaction sends, and what the copies get. The changes of a new row go into the
+ * transaction that creates it if that is among the `held` ones, and everything else into `transaction`.
  */
 export async function split(
   store: Database,
   model: string,
   record: StoredRow,
   transaction = '',
+  held: ReadonlySet<string> = new Set(),
 ): Promise<{ sent: Map<string, StoredRow>; parts: Part[] }> {
   const arrays = Object.entries(record).filter(([, value]) => Array.isArray(value));
   const known_lists = arrays.length ? await lists_of(store, model) : undefined;
@@ -87,9 +88,11 @@ export async function split(
       const known = Object.keys(links).filter(link => Object.hasOwn(row, link));
       // A new record has another id in its form, which its rows may contain.
       const linked = { ...row, ...Object.fromEntries(known.map(link => [link, links[link]])) };
-      // A refused save is joined with this one, which can correct its new rows.
-      const creator = origin && !store.refusals.has(origin) ? origin : transaction;
-      const below = await split(store, model_of(list), linked, creator);
+      const changed_by = store.pending.transactions_of(store.get_record_id(model_of(list), row.id));
+      // A row that names another new record waits for that one. The save that creates the row doesn't.
+      const names_others = [...named_in(row)].some(id => id !== record.id);
+      const creator = held.has(origin!) && changed_by.length === 1 && !names_others ? origin : transaction;
+      const below = await split(store, model_of(list), linked, creator, held);
       for (const [each, part] of below.sent)
         if (!is_unchanged(part)) rows.set(each, [...(rows.get(each) ?? []), part]);
       const [copy, ...others] = below.parts;
@@ -104,42 +107,47 @@ export async function split(
 /** What the device notes of a save. The records that it creates itself are no dependencies. */
 export async function noted(store: Database, parts: readonly Part[], sent: unknown, transaction?: string) {
   const dependencies: { [record_id: string]: string } = {};
-  const awaits: number[] = [];
   const made: number[] = [];
-  const rows = new Set(parts.flatMap(({ values, links }) => (links ? values.id : [])));
+  const awaits: number[] = [];
   for (const id of lasting_ids_in(sent)) {
     const origin = store.pending.origin_of(id);
     if (!origin) made.push(id);
-    else if (origin === transaction || rows.has(id)) continue;
-    else {
-      dependencies[id] = origin;
+    else if (origin !== transaction) {
       if (store.pending.is_line(id)) awaits.push(id);
+      else dependencies[id] = origin;
     }
   }
   const copies: string[] = [];
   const names = new Set<string>();
   let lines: Note['lines'];
+  const links_to: string[] = [];
   const highest: { [model: string]: number } = {};
   for (const { model, values, links } of parts) {
     const copy = store.get_record_id(model, values.id);
     copies.push(copy);
     if (links) lines = { ...lines, [copy]: { names: Object.keys(values), links } };
-    else for (const name of Object.keys(values)) names.add(name);
+    else {
+      for (const name of Object.keys(values)) names.add(name);
+      links_to.push(...(await links_of(store, model, values)));
+    }
     if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
   }
-  return {
-    dependencies,
-    awaits,
-    note: { copies, made, names: [...names], lines, highest },
-  };
+  return { dependencies, awaits, note: { copies, made, names: [...names], lines, links: links_to, highest } };
 }
 
-/** The rows that a record sends in its lists, by field. */
-export const rows_of = (record: RecordValues): [string, RecordValues[]][] =>
-  Object.entries(record).flatMap(([name, value]) => {
-    const rows = Array.isArray(value) ? value.filter(is_object) : [];
-    return rows.length ? [[name, rows]] : [];
-  });
+/** The copies of the records to which a record refers, before this change and after it. */
+async function links_of(store: Database, model: string, values: StoredRow): Promise<string[]> {
+  const known = store.pool.models[model];
+  if (!known) return [];
+  const [copy] = await store.copies([store.get_record_id(model, values.id)]);
+  const links = new Set<string>();
+  for (const [name, id] of [...Object.entries(copy ?? {}), ...Object.entries(values)]) {
+    if (typeof id !== 'number' || !(`${name}.` in { ...copy, ...values })) continue;
+    const { target_model } = await store.fields_handler.getFieldByName(name, known.master_view);
+    if (target_model) links.add(store.get_record_id(target_model, id));
+  }
+  return [...links];
+}
 
 /** Adds the ids of the rows that the device has for the lists of a record. */
 export async function with_lists(store: Database, model: string, row: StoredRow): Promise<StoredRow> {

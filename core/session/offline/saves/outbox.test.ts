@@ -16,14 +16,14 @@ test('follows what others write to the database, and reads photos only to write 
   const revisions = [];
   for (let at = 0; at < 25; at++) revisions.push((await put(at)).rev);
   const outbox = new Outbox({ structure: db } as Database);
-  const read = async () => (await outbox.all()).map(({ args }) => args.values![1]!.at);
+  const read = async () => (await outbox.documents()).map(({ args }) => args.values![1]!.at);
   expect((await read()).sort()).toEqual(Array.from({ length: 25 }, (_, at) => at).sort());
 
   await other_tab.bulkDocs(Array.from({ length: 30 }, (_, at) => ({ _id: `fields:${at}` })));
   await put(25, { error: photo.data });
   await put(0, { _rev: revisions[0], _deleted: true });
   expect(await read()).toHaveLength(25);
-  const last = (await outbox.all()).find(({ _id }) => _id.endsWith(':25'))!;
+  const last = (await outbox.documents()).find(({ _id }) => _id.endsWith(':25'))!;
   expect(last).toMatchObject({ error: photo.data, args: { values: { 1: { photo: { name: 'leak.jpg' } } } } });
   expect(JSON.stringify(last.args)).not.toContain('xx');
   expect((await outbox.read(last._id))?.args.values?.[1]).toMatchObject({ photo });

@@ -9,7 +9,9 @@ import {
   read_document,
   type Transaction,
 } from '../documents';
-import { with_args } from './sent';
+import { with_args } from './matching';
+import type { State } from './plan';
+import { LongText } from './values';
 
 /** Characters. Longer texts, such as photos, don't stay in memory. */
 const longest_text = 10_000;
@@ -18,8 +20,8 @@ const longest_text = 10_000;
 const at_once = 10;
 
 /**
- * A transaction without the long texts in its `args`. Their names stay, with undefined as their value. It must not be
- * stored, or the server would never get these texts: read it whole, and change that.
+ * A transaction without the long texts in its `args`. It must not be stored, or the server would never get these texts:
+ * read it whole, and change that.
  */
 export interface LightTransaction extends Transaction {
   /** Never set. It makes the type unfit for a write, also after other members were added or changed. */
@@ -27,7 +29,7 @@ export interface LightTransaction extends Transaction {
 }
 
 function without_long_texts(value: unknown): unknown {
-  if (typeof value === 'string') return value.length > longest_text ? undefined : value;
+  if (typeof value === 'string') return value.length > longest_text ? new LongText(value.length) : value;
   if (Array.isArray(value)) return value.map(without_long_texts);
   if (!is_data(value)) return value;
   return Object.fromEntries(
@@ -39,34 +41,12 @@ const light = <T extends { args?: OfflineArgs }>(transaction: T): T => ({
   args: without_long_texts(transaction.args),
 });
 
-export const is_refused = ({ status, error }: LightTransaction): boolean =>
-  status !== 'done' && !!error && typeof error === 'string';
-
 /** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
 export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
-
-/** The ids of these transactions, and of all that depend on them. */
-export function with_dependents(all: readonly LightTransaction[], ids: readonly string[]): Set<string> {
-  const found = new Set(ids);
-  for (let size = -1; size < found.size; ) {
-    size = found.size;
-    for (const { _id, dependencies } of all)
-      if (Object.values(dependencies ?? {}).some(origin => found.has(origin))) found.add(_id);
-  }
-  return found;
-}
 
 /** Also shown on the synchronisation screen. */
 export const denied =
   "The server doesn't take a change, perhaps because its photos are too large. It stays on this device.";
-
-/** A note about a save that the server can't have yet. All companies and browser tabs share it. */
-interface OpenNote extends Document {
-  /** The server has refused the request that carried it, perhaps because it is too large. */
-  denied?: true;
-}
-/** Local documents never leave the device. */
-const note_id = (id: string) => `_local/open-${id}`;
 
 /** The saves that were made offline, until the device has cleared them away. */
 export class Outbox {
@@ -74,59 +54,52 @@ export class Outbox {
   /** The last change of the database that `known` contains. Undefined until the first reading. */
   private since?: number | string;
   private reading: Promise<unknown> = Promise.resolve();
+  /** The transactions that the server has carried out, by its own view of them. */
+  private done: ReadonlySet<string> = new Set();
 
   constructor(private readonly store: Database) {}
 
   /** All transactions, as the database has them now. */
   async all(): Promise<LightTransaction[]> {
-    const reading = this.reading.then(() => this.read_changes());
-    this.reading = reading.catch(() => {});
-    await reading;
+    const documents = await this.documents();
+    // Only the server changes the status, so it has not carried out the others.
+    if (documents.some(({ status }) => status !== 'new')) {
+      const rows = await this.store.views.query('pending_transactions/done_ids');
+      this.done = new Set(rows.map(({ id }) => id));
+    }
     const { store } = this;
     const complete = async ({ args, ...each }: LightTransaction): Promise<LightTransaction> => {
       if (!args) return light(await with_args(store, each));
       // The server may have created the record while its next saves wait for their turn.
       return { ...each, args: each.awaits ? store.with_server_ids(args)! : args };
     };
-    return Promise.all([...this.known.values()].map(complete));
+    return Promise.all(documents.map(complete));
+  }
+
+  /** The transactions as they are stored. */
+  async documents(): Promise<LightTransaction[]> {
+    const reading = this.reading.then(() => this.read_changes());
+    this.reading = reading.catch(() => {});
+    await reading;
+    return [...this.known.values()];
+  }
+
+  state_of({ _id, awaits, is_too_large, doubt, error }: LightTransaction): State {
+    if (this.done.has(_id)) return 'done';
+    if (doubt) return this.store.asked.has(_id) ? 'in doubt' : 'sent';
+    if (awaits) return is_too_large ? 'too large' : 'held';
+    return typeof error === 'string' && error ? 'refused' : 'sent';
+  }
+
+  /** Whether only this device has the save, so that it can still be changed. */
+  is_here(transaction: LightTransaction): boolean {
+    return ['held', 'refused', 'too large'].includes(this.state_of(transaction));
   }
 
   /** Reads one transaction whole, to change it and write it back. Undefined if it is gone. */
   async read(id: string): Promise<PendingTransaction | undefined> {
     const document = await read_document<PendingTransaction>(this.store.structure, id);
     return document._id ? with_args(this.store, document as PendingTransaction) : undefined;
-  }
-
-  async read_all(ids: readonly string[]): Promise<PendingTransaction[]> {
-    return (await Promise.all(ids.map(id => this.read(id)))).flatMap(each => each ?? []);
-  }
-
-  /**
-   * A save is open until the very request that carries it: the server can't have it yet. From then on, only the server
-   * tells what became of it, and opens it again by refusing it. A save without a note has left.
-   */
-  async open_note(id: string): Promise<OpenNote | undefined> {
-    const note = await read_document<OpenNote>(this.store.structure, note_id(id));
-    return note._id ? (note as OpenNote) : undefined;
-  }
-  async note_open(id: string, more?: { denied: true }): Promise<void> {
-    const { _rev } = (await this.open_note(id)) ?? {};
-    await this.store.structure.put({ _id: note_id(id), ...(_rev && { _rev }), ...more });
-  }
-  /**
-   * To be called right before the request with these documents. Returns those that may leave: saves that were changed
-   * since they were read for it follow with the next one.
-   */
-  leave(documents: readonly Document[]): Promise<Document[]> {
-    return this.store.exclusively(async () => {
-      const known = new Map((await this.all()).map(({ _id, _rev }) => [_id, _rev]));
-      const leaving = documents.filter(({ _id, _rev, _deleted }) => _deleted || known.get(_id) === _rev);
-      for (const { _id } of leaving) {
-        const note = await this.open_note(_id);
-        if (note) await this.store.structure.put({ ...note, _deleted: true });
-      }
-      return leaving;
-    });
   }
 
   /** The download, and the app in another tab of a browser, write to the same database. */

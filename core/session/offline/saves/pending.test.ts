@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { is_lasting, with_lasting_ids } from './pending';
+import { is_lasting, with_lasting_ids } from './lasting-ids';
 
 test('records and the rows of their lists get lasting ids, objects inside a value keep theirs', () => {
   const choices = [{ id: 'red' }, { id: 'blue' }];

@@ -1,69 +1,15 @@
 import { computed, observable } from 'mobx';
-import { is_data } from '../../../expr/common/data';
 import type { StoredRow } from '../../../records/types';
-import type { RequestArgs } from '../../types';
-import { type Document, type Documents, documents_of, is_row, read_document } from '../documents';
+import { type Document, type Documents, documents_of, read_document } from '../documents';
+import { with_ids } from './lasting-ids';
 import type { Outbox } from './outbox';
-
-/** Lasting ids lie far below the small negative ids of new records, which every screen uses again. */
-const lasting_from = -1e12;
-let last_id = Number.MIN_SAFE_INTEGER;
-
-/** True for the id of a record made offline, as long as the server has not given it another one. */
-export const is_lasting = (id: unknown): id is number => typeof id === 'number' && id < lasting_from;
-
-/** An id for a record made offline that no other record on any device has. Later ids are greater, as on the server. */
-function lasting_id(): number {
-  last_id = Math.max(last_id + 1, -9e15 + Date.now() * 1000 + Math.floor(Math.random() * 1000));
-  return last_id;
-}
-
-/** A copy of the value in which all numbers and keys found in `ids` are replaced. */
-export function with_ids(value: unknown, ids: ReadonlyMap<number, number>): unknown {
-  if (typeof value === 'number') return ids.get(value) ?? value;
-  if (Array.isArray(value)) return value.map(item => with_ids(item, ids));
-  return is_data(value) ? members_with_ids(value, ids) : value;
-}
-
-export function members_with_ids(members: RequestArgs, ids: ReadonlyMap<number, number>): RequestArgs {
-  return Object.fromEntries(
-    Object.entries(members).map(([name, member]) => {
-      const key = is_lasting(Number(name)) ? (ids.get(Number(name)) ?? name) : name;
-      return [key, with_ids(member, ids)];
-    }),
-  );
-}
-
-export function lasting_ids_in(value: unknown, found = new Set<number>()): Set<number> {
-  if (is_lasting(value)) found.add(value);
-  else if (value && typeof value === 'object')
-    for (const member of Object.values(value)) lasting_ids_in(member, found);
-  return found;
-}
-
-/** Gives lasting ids to the new records of a save, and to new rows in their lists. */
-export function with_lasting_ids(values: { [key: string]: StoredRow }) {
-  const sent_as = new Map<string, string>();
-  const named = (record: StoredRow): StoredRow => {
-    const is_known = record.id > 0 || is_lasting(record.id);
-    const id = is_known ? record.id : lasting_id();
-    const members = Object.entries(record).map(([name, value]) => [
-      name,
-      Array.isArray(value) ? value.map(item => (is_row(item) ? named(item) : item)) : value,
-    ]);
-    return { ...Object.fromEntries(members), id };
-  };
-  const records = Object.entries(values).map(([key, record]) => {
-    const kept = named(record);
-    sent_as.set(String(kept.id), key);
-    return [kept.id, kept];
-  });
-  return { values: Object.fromEntries(records) as { [id: string]: StoredRow }, sent_as };
-}
+import { fields_by_id } from './values';
 
 /** Pairs of a lasting id and the id that the server has given to the record. */
 interface Created extends Document {
   ids: [number, number][];
+  /** The copies of these records, under the server's ids. Missing in documents of older versions. */
+  copies?: string[];
 }
 
 /** The fields of a row that a transaction writes, and those that link the row to its record. */
@@ -82,13 +28,37 @@ export interface Note {
   created_at?: string;
   /** The rows that the transaction changes in the record's lists, by their copies. Undefined if it never had any. */
   lines?: { [copy: string]: Line };
+  /** The copies of the records to which its record refers, such as the trip of a stop. */
+  links?: string[];
   /** The highest id that the server had given before, for each model of which the transaction creates records. */
   highest?: { [model: string]: number };
+  /** If it was joined with later saves after a refusal: the fields that were refused first. */
+  refused_first?: StoredRow;
   /** Withdrawn, because its record was deleted. The server may have carried it out before. */
   withdrawn?: true;
 }
 
-type Sent = Omit<Note, 'withdrawn'>;
+type Sent = Omit<Note, 'withdrawn' | 'refused_first'>;
+
+const all_of = (...lists: (readonly string[] | undefined)[]) => [
+  ...new Set(lists.flatMap(list => list ?? [])),
+];
+
+function joined_notes(former: Note | undefined, later: Sent): Note {
+  const lines = { ...former?.lines };
+  for (const [copy, { names, links }] of Object.entries(later.lines ?? {}))
+    lines[copy] = { names: all_of(lines[copy]?.names, names), links };
+  return {
+    copies: all_of(former?.copies, later.copies, Object.keys(lines)),
+    made: [...new Set([...(former?.made ?? []), ...later.made])],
+    names: all_of(former?.names, later.names),
+    created_at: later.created_at,
+    lines: (former?.lines || later.lines) && lines,
+    links: all_of(former?.links, later.links),
+    highest: { ...later.highest, ...former?.highest },
+    ...(former?.refused_first && { refused_first: former.refused_first }),
+  };
+}
 
 const notes = 'pending_transactions';
 const created = 'created_records';
@@ -98,6 +68,10 @@ export class PendingWork {
   private readonly notes = observable.map<string, Note>(undefined, { deep: false });
   /** Maps lasting ids to the server's ids. */
   readonly created = new Map<number, number>();
+  /** The copies of the records that the server has created from saves of this device. */
+  readonly taken = new Set<string>();
+  /** Saves that are done, but whose new records were not found on the server. It still knows which ones are meant. */
+  readonly unnamed = new Set<string>();
 
   /** The time of the latest transaction, in milliseconds. */
   private last_time = 0;
@@ -110,12 +84,15 @@ export class PendingWork {
   async read() {
     this.notes.clear();
     this.created.clear();
-    for (const { created_at } of await this.outbox.all())
+    this.taken.clear();
+    for (const { created_at } of await this.outbox.documents())
       this.last_time = Math.max(this.last_time, Date.parse(created_at) || 0);
     for (const { _id, _rev, ...note } of await documents_of<Note & Document>(this.records(), notes))
       this.notes.set(_id, note);
-    for (const { ids } of await documents_of<Created>(this.records(), created))
+    for (const { ids, copies = [] } of await documents_of<Created>(this.records(), created)) {
       for (const [made, id] of ids) this.created.set(made, id);
+      for (const copy of copies) this.taken.add(copy);
+    }
   }
 
   /** The server works in the order of these times. They only tell whole seconds, so no two may be equal. */
@@ -125,19 +102,8 @@ export class PendingWork {
   }
 
   /** Must be called before the transaction is stored, or it is taken for another device's and never cleared away. */
-  async note(transaction: string, { copies, made, names, created_at, lines, highest }: Sent): Promise<void> {
-    const former = this.notes.get(transaction);
-    const joined = (lines || former?.lines) && { ...former?.lines };
-    for (const [copy, { names, links }] of Object.entries(lines ?? {}))
-      joined![copy] = { names: [...new Set([...(joined![copy]?.names ?? []), ...names])], links };
-    await this.write(transaction, {
-      copies: [...new Set([...(former?.copies ?? []), ...copies, ...Object.keys(joined ?? {})])],
-      made: [...new Set([...(former?.made ?? []), ...made])],
-      names: [...new Set([...(former?.names ?? []), ...(names ?? [])])],
-      created_at,
-      lines: joined,
-      highest: { ...highest, ...former?.highest },
-    });
+  async note(transaction: string, added: Sent): Promise<void> {
+    await this.write(transaction, joined_notes(this.notes.get(transaction), added));
   }
   private async write(transaction: string, note: Note): Promise<void> {
     const stored = await read_document(this.records(), transaction);
@@ -145,16 +111,30 @@ export class PendingWork {
     this.notes.set(transaction, note);
   }
   /** One transaction sends what `others` would have sent. Their notes stay, empty, until they are cleared away. */
-  async join(transaction: string, others: readonly string[]): Promise<void> {
-    for (const id of others) await this.note(transaction, this.notes.get(id)!);
+  async join(transaction: string, others: readonly string[], refused_first?: StoredRow): Promise<void> {
+    const all = [transaction, ...others].map(id => this.notes.get(id)!);
+    await this.write(transaction, { ...all.reduce(joined_notes), refused_first });
     for (const id of others) await this.write(id, { copies: [], made: [] });
   }
-  /** A new row was deleted before the transaction that creates it has left the device. */
-  async forget_line(transaction: string, copy: string, id: number): Promise<void> {
+  /** The transaction now sends no more than these values of its record. */
+  async reduce(transaction: string, record: StoredRow): Promise<void> {
     const note = this.notes.get(transaction)!;
-    const { [copy]: _, ...lines } = note.lines ?? {};
-    const copies = note.copies.filter(each => each !== copy);
-    await this.write(transaction, { ...note, copies, lines, made: note.made.filter(each => each !== id) });
+    const sent = fields_by_id(record);
+    const id_of = (copy: string) => Number(copy.split(':')[1]);
+    const lines = Object.entries(note.lines ?? {}).filter(([copy]) => sent.has(id_of(copy)));
+    await this.write(transaction, {
+      ...note,
+      copies: note.copies.filter(copy => sent.has(id_of(copy))),
+      made: note.made.filter(id => sent.has(id)),
+      names: note.names?.filter(name => name in record),
+      lines: Object.fromEntries(
+        lines.map(([copy, { names, links }]) => {
+          const is_sent = (name: string) => links.includes(name) || sent.get(id_of(copy))!.has(name);
+          return [copy, { names: names.filter(is_sent), links }];
+        }),
+      ),
+      refused_first: undefined,
+    });
   }
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);
@@ -178,16 +158,45 @@ export class PendingWork {
   @computed get waiting(): ReadonlySet<string> {
     return new Set([...this.notes.values()].flatMap(({ copies }) => copies));
   }
-  /** A record made offline turns out to be on the server. Its transactions now belong to the server's record. */
-  rename(former: string, copy: string): ReadonlyMap<string, Note> {
-    const renamed = new Map(
-      this.transactions_of(former).map(id => {
-        const note = this.notes.get(id)!;
-        return [id, { ...note, copies: note.copies.map(each => (each === former ? copy : each)) }];
-      }),
+  /**
+   * The server has created these records, so all notes now name them by its ids. Returns the documents to be stored, which
+   * belong together.
+   */
+  async take_over(
+    transaction: string,
+    ids: ReadonlyMap<number, number>,
+    copies: ReadonlyMap<string, string>,
+  ): Promise<Document[]> {
+    const named = (copy: string) => copies.get(copy) ?? copy;
+    const changed = [...this.notes].filter(([, note]) =>
+      [...note.copies, ...(note.links ?? [])].some(copy => copies.has(copy)),
     );
-    for (const [id, note] of renamed) this.notes.set(id, note);
-    return renamed;
+    for (const [id, note] of changed)
+      this.notes.set(id, {
+        ...note,
+        copies: note.copies.map(named),
+        made: note.made.filter(made => !ids.has(made)),
+        lines:
+          note.lines &&
+          Object.fromEntries(Object.entries(note.lines).map(([copy, line]) => [named(copy), line])),
+        links: note.links?.map(named),
+        refused_first: note.refused_first && (with_ids(note.refused_first, ids) as StoredRow),
+      });
+    for (const [made, id] of ids) this.created.set(made, id);
+    for (const copy of copies.values()) this.taken.add(copy);
+    const stored = changed.map(async ([id]) => ({
+      ...(await read_document(this.records(), id)),
+      _id: id,
+      ...this.notes.get(id)!,
+    }));
+    const _id = `${created}:${transaction.split(':')[1]}`;
+    const {
+      ids: former = [],
+      copies: known = [],
+      ...rest
+    } = await read_document<Created>(this.records(), _id);
+    const all = { ids: [...former, ...ids], copies: [...known, ...copies.values()] };
+    return [{ ...rest, _id, ...all }, ...(await Promise.all(stored))];
   }
   /** The last step of clearing up. As long as a note exists, the next start continues the work. */
   async clear(transactions: readonly string[]): Promise<void> {
@@ -198,6 +207,7 @@ export class PendingWork {
   }
   forget(transaction: string) {
     this.notes.delete(transaction);
+    this.unnamed.delete(transaction);
   }
 
   /** The transaction that creates a record. */
@@ -224,15 +234,11 @@ export class PendingWork {
   transactions_of(copy: string): string[] {
     return [...this.notes].filter(([, { copies }]) => copies.includes(copy)).map(([id]) => id);
   }
-  /** The transactions that save a record by itself, not as a row in a list of another one. */
-  saves_of(copy: string): string[] {
-    return this.transactions_of(copy).filter(id => !this.notes.get(id)!.lines?.[copy]);
+  /** The transactions of other records that refer to this one. */
+  referring_to(copy: string): string[] {
+    return [...this.notes].filter(([, { links = [] }]) => links.includes(copy)).map(([id]) => id);
   }
   copies_of(transactions: readonly string[]): string[] {
     return [...new Set(transactions.flatMap(id => this.notes.get(id)?.copies ?? []))];
-  }
-  created_document(transaction: string, ids: [number, number][]): Created {
-    for (const [made, id] of ids) this.created.set(made, id);
-    return { _id: `${created}:${transaction.split(':')[1]}`, ids };
   }
 }

@@ -1,4 +1,4 @@
-import { observable, runInAction, when } from 'mobx';
+import { observable, when } from 'mobx';
 import type { RecordId } from '../../../records/types';
 import type { SentRecords } from '../../connection/requests';
 import { translated } from '../../language/translated';
@@ -6,15 +6,12 @@ import { ask_person } from '../../notices/questions';
 import type { DialogNotification } from '../../notices/snacks';
 import { is_in_sight, screens_of } from '../../open-screens/in-sight';
 import { in_background } from '../../requests/background';
-import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
-import { send_anew } from './amending';
+import { discard, loss_of, take_off } from './discarding';
+import { follow_plan, hold, record_of } from './follow-plan';
 import { without_deleted } from './lines';
-import { join_stuck, record_of } from './one-by-one';
-import { deletion_of, is_refused, type LightTransaction, with_dependents } from './outbox';
-import { is_lasting } from './pending';
-import { type Discarded, take_back_discarded, update_states } from './take-over';
-import { describe, name_of, open_record, waiting_records } from './waiting-work';
+import { update_states } from './take-over';
+import { describe, open_record, waiting_records } from './waiting-work';
 
 /** Milliseconds. */
 const longest_opening = 10_000;
@@ -26,7 +23,8 @@ const refused_offline = 'The server refused what you saved offline.';
  * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
-  private readonly told = new Map<string, string>();
+  /** The refusals of which the user knows: the revision of each transaction. */
+  private readonly told = new Map<string, string | undefined>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
   /** The last question, and the refused transaction. One about another transaction waits until it is answered. */
@@ -66,37 +64,24 @@ export class Refusals {
     return this.of_record(model, id).some(each => this.store.pending.note_of(each)?.names?.includes(name));
   }
 
-  /** To be called when the transaction is being sent again. */
-  note_corrected(transaction: string) {
-    runInAction(() => this.refused.delete(transaction));
+  /** Notes the saves about which only the user can decide, with the server's words. */
+  note(refused: readonly (readonly [string, string])[]) {
+    this.refused.replace(refused);
   }
 
-  /** To be called at the start, too: without a network, nothing else tells which transactions were refused. */
-  async read(): Promise<LightTransaction[]> {
-    const all = await this.store.outbox.all();
-    const refused = all.filter(is_refused).map(({ _id, error }) => [_id, String(error)] as const);
-    runInAction(() => this.refused.replace(refused));
-    return all;
-  }
-
+  /** Asks about refused saves, one after the other. */
   async tell(): Promise<void> {
     const { store } = this;
-    // A refusal that arrives after this reading may miss its later saves. It is told after the next exchange.
-    const all = await this.read();
-    await store.exclusively(() => join_stuck(store));
-    const refused = all.filter(({ _id }) => this.has(_id));
     // A form that was read-only because of what it shows can be corrected now.
     update_states(screens_of(store.connection.main_screen_group));
-    for (const { _id, created_at, error } of refused) {
+    for (const { _id, _rev } of await store.outbox.all()) {
       // The user corrects refused changes of other devices and other companies there.
-      if (!store.pending.has(_id)) continue;
-      const refusal = `${created_at} ${error}`;
-      if (this.told.get(_id) === refusal) continue;
-      // The server may refuse the rest with the same words, so this refusal doesn't count as told.
+      if (!this.has(_id) || !store.pending.has(_id)) continue;
+      if (this.told.get(_id) === _rev) continue;
       if (await this.drop_deleted_rows(_id)) continue;
       const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
       if (is_asking_other || this.correcting) continue;
-      this.told.set(_id, refusal);
+      this.told.set(_id, _rev);
       await this.ask_about(_id);
     }
   }
@@ -110,21 +95,15 @@ export class Refusals {
     const left =
       record && (await without_deleted(store, args?.model ?? '', record, gone).catch(() => undefined));
     if (!left || !gone.length) return false;
-    const copies = await store.copies(gone);
-    const is_sent = await store.exclusively(async () => {
+    await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       // The user has corrected it meanwhile.
-      if (!refused || refused._rev !== _rev) return false;
+      if (!refused || refused._rev !== _rev) return;
       const values = { ...args!.values, [key!]: left };
-      await send_anew(store, { ...refused, args: { ...args, values } });
-      await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
-      return true;
+      await hold(store, { ...refused, args: { ...args, values } });
+      await take_off(store, gone);
+      await follow_plan(store);
     });
-    if (!is_sent) return true;
-    const { locale, notifications } = store.connection;
-    const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
-    const message = translated(locale, 'Deleted meanwhile, and taken off the list: {names}', { names });
-    notifications.addSnack({ message, level: 'warning' });
     return true;
   }
 
@@ -139,14 +118,14 @@ export class Refusals {
       this.question = undefined;
       in_background(store.getDoneTransactions());
     };
-    const discard = async () => {
+    const give_up = async () => {
       this.question = undefined;
       const is_told = (await this.message_about(id)) === message;
-      await (is_told ? this.give_up([id]) : this.ask_about(id));
+      await (is_told ? discard(store, [id]) : this.ask_about(id));
     };
     const others = [
       ['Keep', 'transparent_border', keep],
-      ['Discard', 'warning_border', discard],
+      ['Discard', 'warning_border', give_up],
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
     // It may have been refused once more, together with what was saved since.
@@ -158,7 +137,7 @@ export class Refusals {
   private async message_about(id: string): Promise<string | undefined> {
     const { store } = this;
     const transaction = await store.outbox.read(id);
-    if (!transaction || !is_refused(transaction)) return undefined;
+    if (!transaction || store.outbox.state_of(transaction) !== 'refused') return undefined;
     const intro = translated(store.connection.locale, refused_offline);
     return `${intro}\n\n${await describe(store, transaction)}${await this.lost_with(id)}`;
   }
@@ -166,12 +145,10 @@ export class Refusals {
   /** Names the other records whose changes are discarded with a transaction, because they build on it. */
   private async lost_with(id: string): Promise<string> {
     const { store } = this;
-    const all = await store.outbox.all();
-    const gone = with_dependents(all, [id]);
-    const keys = new Set(all.flatMap(each => (gone.has(each._id) ? record_of(store, each) : [])));
-    for (const each of all) if (each._id === id) keys.delete(record_of(store, each));
+    const { saves } = await loss_of(store, id);
+    const [own, ...others] = saves.map(each => record_of(store, each));
     const names = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
-      keys.has(key) ? `${kind}: ${name}` : [],
+      key !== own && others.includes(key) ? `${kind}: ${name}` : [],
     );
     const text = '"Discard" also discards what builds on it: {names}';
     return names.length
@@ -200,61 +177,5 @@ export class Refusals {
     };
     this.correcting = until_left();
     in_background(this.correcting);
-  }
-
-  /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
-  private async take_back(discarded: Discarded): Promise<void> {
-    const { store } = this;
-    const { connection } = store;
-    const { model, id } = discarded;
-    try {
-      if (!is_lasting(id) && model in store.pool.models) {
-        if (connection.offline_mode) throw new Error('Only the server knows the record as it was');
-        await store.pool.get(model).refresh([id]);
-      }
-      await take_back_discarded(screens_of(connection.main_screen_group), discarded);
-    } catch {
-      connection.recovery.read_later({
-        wanted: () => !is_session_over(store),
-        read: () => this.take_back(discarded),
-      });
-    }
-  }
-
-  /** Discards refused transactions, all that depend on them, and records that were never created. */
-  async give_up(given: readonly string[]): Promise<void> {
-    const { store } = this;
-    const changed = await store.exclusively(async () => {
-      const all = await store.outbox.all();
-      // A transaction that was corrected meanwhile is being sent again, and stays.
-      const refused = all.filter(is_refused).flatMap(({ _id }) => (given.includes(_id) ? _id : []));
-      const gone = with_dependents(all, refused);
-      const ids = [...gone];
-      const sent = await store.outbox.read_all(ids);
-      await store.structure.bulkDocs(sent.map(deletion_of));
-      const copies = await store.copies(store.pending.copies_of(ids));
-      const never_made = new Set(ids.flatMap(each => store.pending.note_of(each)?.made ?? []));
-      const left = copies.map(copy =>
-        never_made.has(copy.id)
-          ? { ...copy, _deleted: true as const }
-          : { ...copy, related_transactions: copy.related_transactions?.filter(id => !gone.has(id)) },
-      );
-      await store.pool.write(left);
-      await store.pending.clear(ids);
-      // A created record may still have its lasting id here. It is updated when the server's record is read.
-      const shown = copies.filter(({ id }) => !is_lasting(id) || never_made.has(id));
-      return shown.map(({ model_, id }): Discarded => {
-        const of_record = sent.filter(({ args }) => args?.model === model_);
-        return {
-          model: model_,
-          id,
-          values: Object.assign({}, ...of_record.map(({ args }) => args.values?.[id])),
-        };
-      });
-    });
-    await store.updatePendingTransactionQty();
-    for (const discarded of changed) await this.take_back(discarded);
-    // Transactions that are done may have waited for the discarded ones.
-    await store.getDoneTransactions();
   }
 }

@@ -1,24 +1,25 @@
 import { made_once } from '../../../expr/common/made-once';
 import { new_uuid } from '../../../expr/common/uuid';
 import type { RecordValues, StoredRow } from '../../../records/types';
-import type { OfflineRequest } from '../../services';
+import type { OfflineArgs, OfflineRequest } from '../../services';
 import type { Model } from '../copies/models';
 import { as_row } from '../copies/rows';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
-import { amend } from './amending';
 import { stored_since } from './deletions';
-import { may_exist, noted, type Part, rows_of, split, with_lists } from './lines';
-import { join_stuck } from './one-by-one';
+import { follow_plan, hold, keep_only, record_of } from './follow-plan';
+import { is_lasting, with_lasting_ids } from './lasting-ids';
+import { noted, type Part, split, with_lists } from './lines';
 import { deletion_of } from './outbox';
-import { is_lasting, with_lasting_ids } from './pending';
+import { joined_saves, type SavedRecords, without_fields } from './values';
 import { name_of } from './waiting-work';
 
 export const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
+/** Stores a save on this device until the server can get it. */
 export async function register(
   store: Database,
   { type, path, args, headers = {}, doubt }: OfflineRequest,
@@ -30,9 +31,6 @@ export async function register(
   created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
-  const follows = parts.some(
-    ({ model, values }) => store.pending.transactions_of(`${model}:${values.id}`).length,
-  );
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
@@ -47,15 +45,13 @@ export async function register(
     // The same JSON as in the body of a request.
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
-    ...((awaits.length || follows) && { awaits }),
+    awaits,
     ...(doubt && { doubt }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
     store.pending.forget(_id);
     throw error;
   });
-  // The server may already have a save that is in doubt.
-  if (!doubt) await store.outbox.note_open(_id);
   await store.updatePendingTransactionQty();
   return answer;
 }
@@ -66,57 +62,28 @@ export function save_offline(
   request: OfflineRequest,
 ): Promise<{ [id: string]: RecordValues }> {
   const { records } = store;
-  const save = () =>
-    store.exclusively(async () => {
-      if (store.records !== records) throw new Error('People work for another company by now');
-      // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
-      const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
-      await join_stuck(store);
-      return answer;
-    });
-  return save().catch(async error => {
-    if (error.source !== may_exist) throw error;
-    // With a network, the server is about to say what became of the new line. Then it can be changed.
-    const { model = '', values = {} } = request.args ?? {};
-    await store.has_sent({ model, ids: Object.values(values).map(({ id }) => id) });
-    return save();
+  return store.exclusively(async () => {
+    if (store.records !== records) throw new Error('People work for another company by now');
+    // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
+    const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
+    await follow_plan(store);
+    return answer;
   });
 }
 
-/** The save that creates the line which a field names. Undefined for all other fields. */
-const creator_of_line = ({ pending }: Database, [name, value]: [string, unknown]) =>
-  name !== 'id' && is_lasting(value) && pending.is_line(value) ? pending.origin_of(value) : undefined;
-
-/** Fields that name a new line of the record itself go into a save of their own, which awaits the line's id. */
 async function save_now(store: Database, request: OfflineRequest) {
-  const { args } = request;
-  const [[key, record] = [], ...others] = Object.entries(args?.values ?? {});
-  const own = store.pending.saves_of(store.get_record_id(args?.model ?? '', record?.id));
-  const names_own_line = (member: [string, unknown]) => own.includes(creator_of_line(store, member) ?? '');
-  const members = Object.entries(record ?? {});
-  if (others.length || !members.some(names_own_line)) return save_at_once(store, request);
-  const save_those = (is_wanted: (member: [string, unknown]) => boolean) => {
-    const values = { [key!]: { ...Object.fromEntries(members.filter(is_wanted)), id: record!.id } };
-    return save_at_once(store, { ...request, args: { ...args, values } });
-  };
-  await save_those(member => !names_own_line(member));
-  return save_those(names_own_line);
-}
-
-async function save_at_once(store: Database, request: OfflineRequest, is_repeated = false) {
   // Checked before anything is written, because a save that fails must not be sent later.
   const model = store.pool.get(request.args?.model);
-  for (const { id } of Object.values(request.args?.values ?? {})) {
+  for (const { id } of Object.values(request.args?.values ?? {}))
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
-    // Only its record can send a new line.
-    if (is_lasting(id) && store.pending.is_line(id)) throw new NotOffline(may_exist);
-  }
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
+  const all = await store.outbox.all();
+  const held = new Set(all.flatMap(each => (store.outbox.state_of(each) === 'held' ? each._id : [])));
   const fresh = new_transaction();
-  const sent = new Map<string, { [id: string]: StoredRow }>();
+  const sent = new Map<string, SavedRecords>();
   const parts: Part[] = [];
   for (const [id, record] of Object.entries(values)) {
-    const apart = await split(store, model.name, record, fresh);
+    const apart = await split(store, model.name, record, fresh, held);
     for (const [transaction, part] of apart.sent)
       sent.set(transaction, { ...sent.get(transaction), [id]: part });
     parts.push(...apart.parts);
@@ -126,8 +93,7 @@ async function save_at_once(store: Database, request: OfflineRequest, is_repeate
     Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
   // A refused save is sent again together with this one. The server may accept it now.
-  const is_refused = ({ id }: StoredRow) =>
-    store.pending.saves_of(`${model.name}:${id}`).some(each => store.refusals.has(each));
+  const is_refused = ({ id }: StoredRow) => !!store.refusals.words_about(model.name, id);
   if (Object.values(values).some(is_refused)) changed.add(fresh);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
@@ -147,8 +113,7 @@ async function save_at_once(store: Database, request: OfflineRequest, is_repeate
     await take_back(store, fresh, replaced);
     throw error;
   }
-  // A line may be refused in both places. Each correction is only saved once more.
-  if (!is_repeated) await correct_elsewhere(store, request, parts);
+  await replace_refused(store, parts);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
@@ -158,28 +123,50 @@ async function save_at_once(store: Database, request: OfflineRequest, is_repeate
   );
 }
 
-/**
- * A line can be refused within its record and corrected in a list of its own, or the other way round. Saves the correction
- * in both places, so that it is joined with what was refused.
- */
-export async function correct_elsewhere(store: Database, request: OfflineRequest, parts: readonly Part[]) {
-  const { outbox, pending, refusals } = store;
-  for (const { model, values, links } of parts) {
-    const copy = store.get_record_id(model, values.id);
-    const is_elsewhere = (id: string) => !!pending.note_of(id)!.lines?.[copy] === !links;
-    const [refused] = pending.transactions_of(copy).filter(id => refusals.has(id) && is_elsewhere(id));
-    if (!refused) continue;
-    const { args } = (await outbox.all()).find(({ _id }) => _id === refused)!;
-    const [owner] = Object.values(args.values!);
-    const [list] = rows_of(owner!).find(([, rows]) => rows.some(({ id }) => id === values.id)) ?? [];
-    const own = Object.fromEntries(Object.entries(values).filter(([name]) => !links?.includes(name)));
-    const record = (links ? own : { id: owner!.id, [list!]: [own] }) as StoredRow;
-    const again = { ...request.args, model: args.model, values: { [record.id]: record } };
-    await save_at_once(store, { ...request, args: again }, true);
-  }
+/** Adds changes of its new lines to a save that has not left the device. Returns it as it was. */
+async function amend(
+  store: Database,
+  id: string,
+  changes: SavedRecords,
+  parts: readonly Part[],
+): Promise<PendingTransaction> {
+  const former = (await store.outbox.read(id))!;
+  // The server has created some of the named records since.
+  const { values: sent = {}, ...args }: OfflineArgs = store.with_server_ids(former.args)!;
+  const values = joined_saves([sent, changes]);
+  const { dependencies, awaits, note } = await noted(store, parts, values, id);
+  await store.pending.note(id, { ...note, created_at: former.created_at });
+  // The same JSON as in the body of a request.
+  await hold(store, {
+    ...former,
+    args: JSON.parse(JSON.stringify({ ...args, values })),
+    dependencies,
+    awaits,
+  });
+  return former;
 }
 
-async function unchanged_copies(store: Database, model: Model, values: { [id: string]: StoredRow }) {
+/**
+ * A line can be refused within its record and corrected in a list of its own, or the other way round. The refused save is
+ * sent again without what was saved since.
+ */
+export async function replace_refused(store: Database, parts: readonly Part[]): Promise<void> {
+  const { outbox, pending, refusals } = store;
+  const copy_of = ({ model, values }: Part) => store.get_record_id(model, values.id);
+  // Saves of the same record are joined.
+  const records = parts.filter(({ links }) => !links).map(copy_of);
+  for (const part of parts)
+    for (const id of pending.transactions_of(copy_of(part)).filter(each => refusals.has(each))) {
+      const refused = (await outbox.read(id))!;
+      const [record] = Object.values(refused.args.values ?? {});
+      const key = record_of(store, refused);
+      if (!record || records.includes(key)) continue;
+      const names = Object.keys(part.values).filter(name => name !== 'id' && !part.links?.includes(name));
+      await keep_only(store, refused, without_fields(record, names, key !== copy_of(part) && part.values.id));
+    }
+}
+
+async function unchanged_copies(store: Database, model: Model, values: SavedRecords) {
   const copies = await store.copies(Object.keys(values).map(id => store.get_record_id(model.name, id)));
   const rows = await model.shown_in(undefined, copies.map(as_row) as StoredRow[]);
   return { ...values, ...Object.fromEntries(rows.map(row => [row.id, row])) };
@@ -197,15 +184,12 @@ async function take_back(store: Database, id: string, replaced: readonly Pending
   await store.updatePendingTransactionQty();
 }
 
-const names_new_line =
-  '"{name}" names a new line that the server doesn\'t have yet. Choose something else or nothing for now, and the line once everything is sent.';
-
 /** Adds the data of linked records. A save sends only their ids, but lists show their names. */
 export async function with_links(store: Database, parts: readonly Part[]): Promise<Part[]> {
   const result: Part[] = [];
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
-  for (const { model, values, links: own, transaction } of parts) {
+  for (const { model, values, transaction } of parts) {
     const { master_view } = store.pool.get(model);
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
@@ -213,13 +197,6 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       const read = () => store.fields_handler.getFieldByName(name, master_view);
       const field = await made_once(fields, `${model}.${name}`, read);
       if (!field.target_model) continue;
-      // The save that creates a line sends it without an id, so no other of its rows can name it.
-      const is_sibling = (id: unknown) => {
-        const creator = creator_of_line(store, [name, id]);
-        return !!creator && (creator === transaction || store.refusals.has(creator));
-      };
-      if (own && !own.includes(name) && transaction && [value].flat().some(is_sibling))
-        throw new NotOffline(names_new_line, String(field.description || name));
       const rows = await store.linked_records(field.target_model, [value].flat());
       if (!Array.isArray(value)) links[`${name}.`] = rows[0] ?? null;
       else if (rows.length === value.length) links[`${name}.`] = rows;

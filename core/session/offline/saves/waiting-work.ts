@@ -11,9 +11,10 @@ import { in_background } from '../../requests/background';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
-import { model_of, rows_of } from './lines';
-import { denied, is_refused } from './outbox';
-import { is_lasting } from './pending';
+import { is_lasting } from './lasting-ids';
+import { model_of } from './lines';
+import { denied } from './outbox';
+import { rows_of, within } from './values';
 
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
@@ -54,8 +55,11 @@ export async function describe(store: Database, transaction: PendingTransaction)
   const { error, args } = transaction;
   const { connection } = store;
   const model = args.model ?? '';
-  const [sent] = Object.values(args.values ?? {});
-  if (!sent || !(model in store.pool.models)) return String(error);
+  const [saved] = Object.values(args.values ?? {});
+  if (!saved || !(model in store.pool.models)) return String(error);
+  // Later values of other fields aren't discarded with it.
+  const first = store.pending.note_of(transaction._id)?.refused_first;
+  const sent = first ? within(saved, first) : saved;
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
   // Later saves may have changed a value. The copy doesn't have what was typed on another device.
   const is_own = store.pending.has(transaction._id);
@@ -106,7 +110,7 @@ export function open_record({ connection, fields_handler }: Database, model: str
 /** The records with waiting changes, the latest first. */
 export async function waiting_records(store: Database): Promise<WaitingRecord[]> {
   const waiting = (await store.outbox.all())
-    .filter(({ status }) => status !== 'done')
+    .filter(each => store.outbox.state_of(each) !== 'done')
     .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
   const found = new Map<string, WaitingRecord>();
   for (const transaction of waiting) {
@@ -115,9 +119,9 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const was_refused = is_refused(transaction);
-    const is_denied = !was_refused && (await store.outbox.open_note(_id))?.denied;
-    const notice = is_denied ? translated(store.connection.locale, denied) : undefined;
+    const state = store.outbox.state_of(transaction);
+    const was_refused = state === 'refused';
+    const notice = state === 'too large' ? translated(store.connection.locale, denied) : undefined;
     const words = was_refused ? String(error) : notice;
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));

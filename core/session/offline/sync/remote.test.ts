@@ -12,13 +12,7 @@ beforeEach(() => {
     }
     info() {}
   }
-  open_remote(
-    Remote as unknown as DocumentsClass,
-    'http://server.example/sync/one',
-    {},
-    'one',
-    async docs => docs,
-  );
+  open_remote(Remote as unknown as DocumentsClass, 'http://server.example/sync/one', {}, 'one');
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -1,6 +1,6 @@
 import { in_background } from '../../requests/background';
 import type { Database } from '../database';
-import type { Document, Documents, Replication, ReplicationOptions, Written } from '../documents';
+import type { Document, Documents, Replication } from '../documents';
 
 /** Transactions may contain photos, and a phone has no room for those of a whole day. */
 const in_batches = { batch_size: 10, batches_limit: 1 };
@@ -57,36 +57,23 @@ export class Replications {
   }
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
-    const { store, running } = this;
+    const { store } = this;
     const remote = store.remote_db as Documents;
     const options = { ...in_batches, live, retry, back_off_function, query_params: { user: store.user } };
-    /** The revisions that the server didn't take. The next exchange tries them again. */
-    const denied = new Set<string | undefined>();
-    const filter = (document: Document) => may_leave(document) && !denied.has(document._rev);
-    const push = (more?: Partial<ReplicationOptions>) => {
-      // A checkpoint on the server would take two more requests after each save, and the next save waits for them.
-      const here = { checkpoint: 'source' } as const;
-      const replication = store.structure.replicate.to(remote, { ...options, ...here, filter, ...more });
-      replication.on('error', () => {});
-      replication.on('requestError', error => store.note_refusal(error));
-      replication.on('denied', error => {
-        const { id = '', rev } = error as Written;
-        denied.add(rev);
-        in_background(store.note_denied(id));
+    const begin_push = () => {
+      // A checkpoint on the server would take two more requests.
+      const push = store.structure.replicate.to(remote, {
+        ...options,
+        checkpoint: 'source',
+        filter: is_deletion,
       });
-      return this.follow(replication);
+      push.on('error', () => {});
+      push.on('requestError', error => store.note_refusal(error));
+      return this.follow(push);
     };
-    const push_all = async () => {
-      const all = (await store.outbox.all()).filter(each => each.status !== 'done' && may_leave(each));
-      const doc_ids = all.map(({ _id }) => _id);
-      if (running !== this.running) return false;
-      // The server may have lost transactions that it had already, so compare all that wait.
-      const waiting = { live: false, checkpoint: false, doc_ids } as const;
-      return (await push(waiting)) && push();
-    };
-    const pull_options: ReplicationOptions = { ...options, filter: 'pending_transactions_filter/by_user' };
     const begin_pull = () => {
-      const pull = store.structure.replicate.from(remote, pull_options);
+      const filter = 'pending_transactions_filter/by_user';
+      const pull = store.structure.replicate.from(remote, { ...options, filter });
       pull.on('error', () => {});
       pull.on('change', () => {
         store.setStatus({ transactions: 'syncing' });
@@ -101,21 +88,21 @@ export class Replications {
       in_background(store.updatePendingTransactionQty());
       in_background(store.note_full_sync());
     };
-    const pushed = push_all();
     if (live) {
-      await Promise.all([pushed, begin_pull()]);
+      await Promise.all([store.uploads.open(), begin_push(), begin_pull()]);
       return;
     }
-    if ((await pushed) && (await begin_pull())) settled();
+    await store.uploads.open();
+    if ((await begin_push()) && (await begin_pull())) settled();
   }
 
   stop() {
+    this.store.uploads.close();
     const { running } = this;
     this.running = new Set();
     for (const replication of running) replication.cancel();
   }
 }
 
-/** Selects what leaves the device: the user's transactions and their deletions. */
-const may_leave = ({ _id, doubt, awaits }: { _id: string; doubt?: unknown; awaits?: unknown }) =>
-  _id.startsWith('pending_transactions:') && !doubt && !awaits;
+/** Saves that are over. The uploads send all others. */
+const is_deletion = ({ _id, _deleted }: Document) => !!_deleted && _id.startsWith('pending_transactions:');

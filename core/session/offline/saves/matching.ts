@@ -2,7 +2,8 @@ import type { RecordValues, StoredRow } from '../../../records/types';
 import { bare_id, same_id } from '../../requests/answers';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
-import { is_lasting, type Note, type PendingWork } from './pending';
+import { is_lasting } from './lasting-ids';
+import type { Note, PendingWork } from './pending';
 
 /** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {
@@ -99,7 +100,7 @@ function ids_of_lines(
   created: ReadonlyMap<number, number>,
   change = 1,
 ): [number, number][] {
-  const taken = new Set(created.values());
+  const taken = new Set(copies.map(({ id }) => created.get(id)));
   const free = rows.filter(({ id }) => !taken.has(id)).sort((one, other) => one.id - other.id);
   const pairs: [number, number][] = [];
   let left = copies
@@ -129,20 +130,35 @@ function ids_of_lines(
   return pairs;
 }
 
+/** Rows of the server, by model. */
+export type Rows = ReadonlyMap<string, readonly StoredRow[]>;
+
+/** The rows that don't belong to another save of this device. */
+export const untaken = ({ pending, get_record_id }: Database, rows: Rows): Rows =>
+  new Map(
+    [...rows].map(([model, all]) => [
+      model,
+      all.filter(({ id }) => !pending.taken.has(get_record_id(model, id))),
+    ]),
+  );
+
 /** Adds the ids of all new lines of a transaction to those in `ids`. `fresh` are rows of the server, by model. */
-export function with_ids_of_lines(
+export async function with_ids_of_lines(
+  store: Database,
+  transaction: string,
   ids: readonly [number, number][],
-  note: Pick<Note, 'lines' | 'highest'>,
-  copies: readonly RecordCopy[],
-  fresh: ReadonlyMap<string, readonly StoredRow[]>,
+  fresh: Rows,
   change?: number,
-): [number, number][] {
+): Promise<[number, number][]> {
+  const note: Pick<Note, 'lines' | 'highest'> = store.pending.note_of(transaction) ?? {};
+  const copies = await store.copies(Object.keys(note.lines ?? {}));
+  const free = untaken(store, fresh);
   const found = [...ids];
   // Rows are found by the record that they belong to, which may be a new row itself.
   for (let known = -1; known < found.length; ) {
     known = found.length;
     for (const [name, highest] of Object.entries(note.highest ?? {})) {
-      const rows = (fresh.get(name) ?? []).filter(({ id }) => id > highest);
+      const rows = (free.get(name) ?? []).filter(({ id }) => id > highest);
       const own = copies.filter(({ model_ }) => model_ === name);
       found.push(...ids_of_lines(note, own, rows, new Map(found), change));
     }
@@ -156,14 +172,15 @@ export async function without_twins<Row extends StoredRow>(
   model: string,
   rows: readonly Row[],
 ): Promise<readonly Row[]> {
-  const { pending, refusals } = store;
+  const { outbox, pending } = store;
   const made = pending.new_copies(model);
   if (!made.size) return rows;
-  const may_exist = (key: string) => made.has(key) && !refusals.has(made.get(key)!);
+  const here = (await outbox.all()).filter(each => outbox.is_here(each)).map(({ _id }) => _id);
+  const may_exist = (key: string) => made.has(key) && !here.includes(made.get(key)!);
   const keys = rows.map(({ id }) => store.get_record_id(model, id)).filter(may_exist);
   const notes = new Map(keys.map(key => [key, pending.note_of(made.get(key)!)!]));
   const highest = Math.min(...[...notes.values()].map(note => note.highest?.[model] ?? 0));
-  const newer = rows.filter(({ id }) => id > highest);
+  const newer = rows.filter(({ id }) => id > highest && !pending.taken.has(store.get_record_id(model, id)));
   if (!newer.length) return rows;
   const copies = await store.copies(keys);
   const lines: NonNullable<Note['lines']> = {};

@@ -1,11 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { users } from '../../../../devserver/data/users';
 import { type DevServer, start_server } from '../../../../devserver/server';
 import '../../..';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { PendingTransaction } from '../documents';
 import { Phone, with_short_pauses } from '../testing';
-import { is_refused } from './outbox';
 
 let server: DevServer;
 let phone: Phone;
@@ -68,7 +67,7 @@ test('a visit is not closed without its refused lines, and one question covers b
   phone.network(true);
   await is_asked();
   expect(tried).toEqual(['!lines', '!lines,Closed,urgent']);
-  expect(questions()[0]).toMatch(/At least 1\nLines: Decaf coffee 250 g\nComment: Closed\nPriority: Urgent$/);
+  expect(questions()[0]).toMatch(/At least 1\nLines: Decaf coffee 250 g$/);
   expect(sale()).not.toMatchObject({ comment: 'Closed' });
 
   const search = [['note', '=', 'New']];
@@ -115,8 +114,8 @@ test('work of an older version, which sent all saves at once, arrives once', asy
   const lines = [{ id: -5, product: 3, quantity: 2, price: 5, note: 'New' }];
   for (const comment of ['one', 'two']) await save('sale', { id: 1, comment, lines });
   const { store } = phone;
-  const all = await store.outbox.read_all(store.pending.own);
-  await store.structure.bulkDocs(all.map(({ awaits: _, ...each }) => each as PendingTransaction));
+  const all = await Promise.all(store.pending.own.map(id => store.outbox.read(id)));
+  await store.structure.bulkDocs(all.map(each => ({ ...each, awaits: undefined }) as PendingTransaction));
   await phone.close_app();
   await phone.open_app();
   phone.network(true);
@@ -143,22 +142,6 @@ test.each([
   expect(server.world.db.get('sale.line', id)!.quantity).toBe(73);
 });
 
-test('nobody is asked about a refusal that arrives a moment too late to be joined with its correction', async () => {
-  await go_out();
-  for (const reference of ['', 'FIXED']) await save('movement', { id: 2, reference });
-  const { refusals, outbox } = phone.store;
-  const read = refusals.read.bind(refusals);
-  refusals.read = async () => {
-    await vi.waitFor(async () => expect((await outbox.all()).some(is_refused)).toBe(true), patience);
-    refusals.read = read;
-    return read();
-  };
-  phone.network(true);
-  await all_sent();
-  expect(server.world.db.get('movement', 2)!.reference).toBe('FIXED');
-  expect(questions()).toEqual([]);
-});
-
 test('a workflow step waits as long as the earlier saves of its record arrive one after another', async () => {
   await go_out();
   for (const remark of ['one', 'two', 'three']) await save('movement', { id: 2, remark });
@@ -172,4 +155,74 @@ test('a workflow step waits as long as the earlier saves of its record arrive on
   await vi.waitFor(() => expect(phone.store.pending.own.length).toBeLessThan(3), patience);
   end_waiting();
   expect(await is_sent).toBe(true);
+});
+
+test.each([false, true])(
+  'a record reaches the server after the earlier saves of those that refer to it (online: %s)',
+  async online => {
+    await go_out();
+    const { product } = server.world.db.get('movement', 2)!;
+    for (const remark of ['arrived', 'delivered']) await save('movement', { id: 2, remark });
+    phone.network(online);
+    await save('product', { id: product, name: 'Closed' });
+    phone.network(true);
+    await all_sent();
+    expect(tried).toEqual(['arrived', 'delivered', 'Closed']);
+  },
+);
+
+test('a photo on a weak line holds up no other saves', async () => {
+  await go_out();
+  await save('movement', { id: 1, remark: 'x'.repeat(600_000) });
+  for (const remark of ['one', 'two']) await save('movement', { id: 2, remark });
+  const send = fetch;
+  let arrive = () => {};
+  const arriving = new Promise<void>(resolve => {
+    arrive = resolve;
+  });
+  const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, init) => {
+    if (String(init?.body ?? '').length > 600_000) await arriving;
+    return send(address, init);
+  });
+  onTestFinished(() => sent.mockRestore());
+  phone.network(true);
+  await vi.waitFor(() => expect(server.world.db.get('movement', 2)!.remark).toBe('two'), patience);
+  expect(phone.store.pending.waiting.has('movement:1')).toBe(true);
+  arrive();
+  await all_sent();
+});
+
+async function press(name: string) {
+  const [dialog] = phone.connection.notifications.dialog_queue;
+  await dialog!.callbackWrapper(dialog!.actions.find(each => each.name === name)!.callback);
+}
+
+test('a refused value is discarded without the notes that were saved after it', async () => {
+  await go_out();
+  await save('movement', { id: 2, reference: '', quantity: 7 });
+  await save('movement', { id: 2, remark: 'Left at the door' });
+  phone.network(true);
+  await is_asked();
+  expect(questions()[0]).toMatch(/Reference: -\nQuantity: 7$/);
+  await press('Discard');
+  await all_sent();
+  expect(server.world.db.get('movement', 2)).toMatchObject({
+    reference: 'M-00002',
+    remark: 'Left at the door',
+  });
+});
+
+test('what names a refused record waits for it, and other values go on', async () => {
+  await go_out();
+  const { id: product } = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: -1 });
+  await save('movement', { id: 2, product });
+  await save('movement', { id: 2, remark: 'Later' });
+  phone.network(true);
+  await is_asked();
+  await press('Keep');
+  await vi.waitFor(() => expect(server.world.db.get('movement', 2)!.remark).toBe('Later'), patience);
+  await save('product', { id: product, price: 3 });
+  await all_sent();
+  const { id } = server.world.db.all('product').find(({ name }) => name === 'Hat')!;
+  expect(server.world.db.get('movement', 2)).toMatchObject({ product: id, remark: 'Later' });
 });

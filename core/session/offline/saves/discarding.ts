@@ -1,0 +1,117 @@
+import type { RecordId, StoredRow } from '../../../records/types';
+import { translated } from '../../language/translated';
+import { screens_of } from '../../open-screens/in-sight';
+import { is_session_over } from '../../session-owner';
+import type { Database } from '../database';
+import { follow_plan, keep_only, record_of } from './follow-plan';
+import { is_lasting } from './lasting-ids';
+import type { LightTransaction } from './outbox';
+import { type Discarded, take_back_discarded } from './take-over';
+import { fields_by_id, outline_of, type SavedRecords, without, without_records } from './values';
+import { name_of } from './waiting-work';
+
+const record_in = ({ values = {} }: { values?: SavedRecords }): StoredRow | undefined =>
+  Object.values(values)[0];
+
+/** What goes with a refused save. */
+interface Loss {
+  /** The saves that lose values. */
+  saves: LightTransaction[];
+  /** What is left of such a save. */
+  left_of(save: string, record: StoredRow): StoredRow | undefined;
+}
+
+/**
+ * What is lost when a refused save is discarded. Values of other fields that were saved later go on by themselves. Of other
+ * saves, only what can't do without a discarded record or line goes, too.
+ */
+export async function loss_of(store: Database, id: string, is_whole = false): Promise<Loss> {
+  const { outbox, pending } = store;
+  const all = await outbox.all();
+  const refused = all.find(({ _id }) => _id === id);
+  const record = refused && outbox.state_of(refused) === 'refused' && record_in(refused.args);
+  const note = pending.note_of(id);
+  // On another device or in another company, nobody knows what was saved first.
+  const discarded = (!is_whole && note?.refused_first) || (record && outline_of(record));
+  if (!record || !discarded) return { saves: [], left_of: (_, given) => given };
+  const gone = new Set(note?.made.filter(made => fields_by_id(discarded).has(made)));
+  const is_new = (made: number) => is_lasting(made) && !pending.created.has(made);
+  const left_of: Loss['left_of'] = (save, given) => {
+    const rest = save === id ? without(given, discarded) : given;
+    return rest && without_records(rest, gone, is_new);
+  };
+  const saves = new Set([refused]);
+  for (let size = -1; size < gone.size; ) {
+    size = gone.size;
+    for (const each of all) {
+      const given = record_in(each.args);
+      if (!given || !pending.has(each._id)) continue;
+      const left = left_of(each._id, given);
+      if (JSON.stringify(left && outline_of(left)) === JSON.stringify(outline_of(given))) continue;
+      saves.add(each);
+      const kept = left ? fields_by_id(left) : new Map();
+      for (const made of pending.note_of(each._id)!.made) if (!kept.has(made)) gone.add(made);
+    }
+  }
+  return { saves: [...saves], left_of };
+}
+
+/** Discards refused saves. With `is_whole`, nothing of them is sent, because their record is gone. */
+export async function discard(store: Database, ids: readonly string[], is_whole = false): Promise<void> {
+  const { pending } = store;
+  const changed = await store.exclusively(async () => {
+    const discarded: Discarded[] = [];
+    for (const id of ids) {
+      const { saves, left_of } = await loss_of(store, id, is_whole);
+      for (const { _id } of saves) {
+        const whole = (await store.outbox.read(_id))!;
+        const record = record_in(whole.args)!;
+        const note = pending.note_of(_id);
+        const copies = await store.copies(note?.copies ?? []);
+        await keep_only(store, whole, left_of(_id, record));
+        const never_made = (copy: { id: RecordId }) =>
+          note!.made.includes(copy.id) && !pending.origin_of(copy.id) && !pending.created.has(copy.id);
+        await store.pool.write(copies.filter(never_made).map(copy => ({ ...copy, _deleted: true })));
+        // A created record may still have its lasting id here. It is updated when the server's record is read.
+        const shown = copies.filter(copy => !is_lasting(copy.id) || never_made(copy));
+        const own = record_of(store, whole);
+        for (const { _id: copy, model_, id } of shown)
+          discarded.push({ model: model_, id, values: copy === own ? record : {} });
+      }
+    }
+    await follow_plan(store);
+    return discarded;
+  });
+  await store.updatePendingTransactionQty();
+  for (const each of changed) await take_back(store, each);
+  // Saves that are done may have waited for the discarded ones.
+  await store.getDoneTransactions();
+}
+
+/** Removes copies of rows that the server has no longer, and tells the user. */
+export async function take_off(store: Database, gone: readonly string[]): Promise<void> {
+  const copies = await store.copies(gone);
+  await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
+  const { locale, notifications } = store.connection;
+  const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
+  const message = translated(locale, 'Deleted meanwhile, and taken off the list: {names}', { names });
+  notifications.addSnack({ message, level: 'warning' });
+}
+
+/** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */
+async function take_back(store: Database, discarded: Discarded): Promise<void> {
+  const { connection } = store;
+  const { model, id } = discarded;
+  try {
+    if (!is_lasting(id) && model in store.pool.models) {
+      if (connection.offline_mode) throw new Error('Only the server knows the record as it was');
+      await store.pool.get(model).refresh([id]);
+    }
+    await take_back_discarded(screens_of(connection.main_screen_group), discarded);
+  } catch {
+    connection.recovery.read_later({
+      wanted: () => !is_session_over(store),
+      read: () => take_back(store, discarded),
+    });
+  }
+}

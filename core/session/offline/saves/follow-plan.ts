@@ -1,0 +1,163 @@
+import { runInAction } from 'mobx';
+import type { StoredRow } from '../../../records/types';
+import type { Database } from '../database';
+import type { PendingTransaction } from '../documents';
+import { noted } from './lines';
+import { deletion_of, type LightTransaction } from './outbox';
+import { make_plan, type Plan, type Save, type State } from './plan';
+import { joined_saves, length_of, named_in, outline_of, rows_of } from './values';
+
+/** The record that a save changes, as the id of its copy. */
+export function record_of(store: Database, { args }: LightTransaction): string {
+  const [record] = Object.values(args.values ?? {});
+  return store.get_record_id(args.model ?? '', record?.id);
+}
+
+/** Puts the server's ids in the place of those that records and lines had on this device. */
+export function with_known_ids(store: Database, transaction: PendingTransaction): PendingTransaction {
+  const { created } = store.pending;
+  const left = Object.entries(transaction.dependencies ?? {}).filter(([id]) => !created.has(Number(id)));
+  const args = store.with_server_ids(transaction.args)!;
+  return { ...transaction, args, dependencies: Object.fromEntries(left) };
+}
+
+/** What the plan has to know of the saves that are not over. */
+function described(store: Database, all: readonly LightTransaction[]): Save[] {
+  const { outbox, pending } = store;
+  const left = all.filter(({ _id }) => !pending.is_withdrawn(_id));
+  const own = left.filter(({ _id }) => pending.has(_id));
+  /** The copies of new records and lines, by their ids. */
+  const made = new Map<number, string>();
+  for (const { _id } of own) {
+    const { made: ids, copies } = pending.note_of(_id)!;
+    for (const id of pending.unnamed.has(_id) ? [] : ids)
+      made.set(id, copies.find(copy => copy.endsWith(`:${id}`))!);
+  }
+  const saves = own.map((transaction): Save => {
+    const { _id, args, created_at } = transaction;
+    const note = pending.note_of(_id)!;
+    const [record = { id: 0 }] = Object.values(args.values ?? {});
+    const lengths = lengths_of(record);
+    const sizes = (copy: string, names: readonly string[], links: readonly string[] = []) => {
+      const known = lengths.get(Number(copy.split(':')[1]));
+      const written = names.filter(name => name !== 'id' && !links.includes(name));
+      return Object.fromEntries(written.map(name => [name, known?.[name] ?? 0]));
+    };
+    const key = record_of(store, transaction);
+    const lines = Object.entries(note.lines ?? {});
+    return {
+      id: _id,
+      state: outbox.state_of(transaction),
+      at: Date.parse(created_at),
+      record: key,
+      changes: new Map([
+        [key, sizes(key, note.names ?? [])],
+        ...lines.map(([copy, { names, links }]) => [copy, sizes(copy, names, links)] as const),
+      ]),
+      makes: note.made.flatMap(id => made.get(id) ?? []),
+      names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
+      links: note.links ?? [],
+    };
+  });
+  return [...saves, ...elsewhere(store, left)];
+}
+
+/** Saves for other companies in which the user works. They go on, but only in their company they can be joined. */
+function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
+  const { outbox, pending } = store;
+  const others = all.filter(({ _id }) => !pending.has(_id));
+  const in_state = (...states: State[]) => others.filter(each => states.includes(outbox.state_of(each)));
+  // Only that company knows which ids the server has given to lines.
+  const stuck = [
+    ...in_state('refused', 'too large', 'in doubt'),
+    ...others.filter(each => each.awaits?.length),
+  ];
+  const records = stuck.map(each => record_of(store, each));
+  const underway = in_state('held', 'sent').map(({ _id }) => _id);
+  return others.flatMap(each => {
+    const record = `elsewhere ${record_of(store, each)}`;
+    if (records.includes(record_of(store, each))) return [];
+    const names = Object.values(each.dependencies ?? {}).filter(id => underway.includes(id));
+    const [id, at, state] = [each._id, Date.parse(each.created_at), outbox.state_of(each)];
+    return { id, at, state, record, changes: new Map([[record, {}]]), makes: [id], names, links: [] };
+  });
+}
+
+/** The lengths of all fields of a record and its rows, by their ids. */
+function lengths_of(record: { id: number }, found = new Map<number, { [name: string]: number }>()) {
+  const lists = rows_of(record);
+  const own = Object.entries(record).filter(([name]) => !lists.some(([list]) => list === name));
+  found.set(record.id, Object.fromEntries(own.map(([name, value]) => [name, length_of(value)])));
+  for (const [, rows] of lists) for (const row of rows) lengths_of(row, found);
+  return found;
+}
+
+/**
+ * Joins saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
+ * called within `exclusively`, after each save and each answer of the server.
+ */
+export async function follow_plan(store: Database): Promise<void> {
+  const { outbox } = store;
+  let all = await outbox.all();
+  let plan = make_plan(described(store, all));
+  while (plan.join) {
+    await join(store, plan.join);
+    all = await outbox.all();
+    plan = make_plan(described(store, all));
+  }
+  const { refusals } = store;
+  const words = new Map(all.map(({ _id, error }) => [_id, String(error)]));
+  const elsewhere = all.filter(each => !store.pending.has(each._id) && outbox.state_of(each) === 'refused');
+  runInAction(() => {
+    store.plan = plan;
+    refusals.note([...plan.ask, ...elsewhere.map(({ _id }) => _id)].map(id => [id, words.get(id)!]));
+  });
+  store.uploads.go_on();
+}
+
+async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {
+  const { outbox, pending } = store;
+  const whole: PendingTransaction[] = [];
+  for (const id of saves) whole.push(with_known_ids(store, (await outbox.read(id))!));
+  const [first, ...others] = whole as [PendingTransaction, ...PendingTransaction[]];
+  const values = joined_saves(whole.map(({ args }) => args.values ?? {}));
+  const [record] = Object.values(first.args.values ?? {});
+  const { refused_first } = pending.note_of(first._id)!;
+  await pending.join(
+    first._id,
+    others.map(({ _id }) => _id),
+    refused_first ?? (outbox.state_of(first) === 'refused' ? outline_of(record!) : undefined),
+  );
+  const { dependencies, awaits } = await noted(store, [], values, first._id);
+  const created_at = new Date(at).toUTCString();
+  await hold(
+    store,
+    { ...first, created_at, args: { ...first.args, values }, dependencies, awaits },
+    { others },
+  );
+  await pending.clear(others.map(({ _id }) => _id));
+}
+
+/** Stores a save that the server doesn't have, to be sent as it is now, perhaps in the place of `others`. */
+export async function hold(
+  store: Database,
+  { error: _, ...transaction }: PendingTransaction,
+  { others = [], is_too_large }: { others?: readonly { _id: string }[]; is_too_large?: true } = {},
+): Promise<void> {
+  const held = { ...transaction, status: 'new', awaits: transaction.awaits ?? [], is_too_large };
+  // In one write: if the app ends here, values would be lost otherwise, or lines stored twice.
+  const written = await store.structure.bulkDocs([held, ...others.map(deletion_of)]);
+  const refused = written.find(({ error }) => error);
+  if (refused) throw new Error(`The device could not keep a save: ${refused.name}`);
+}
+
+/** Sends a save again with what is left of its record, if anything is. */
+export async function keep_only(store: Database, save: PendingTransaction, left: StoredRow | undefined) {
+  if (left) {
+    await store.pending.reduce(save._id, left);
+    await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
+  } else {
+    await store.structure.bulkDocs([deletion_of(save)]);
+    await store.pending.clear([save._id]);
+  }
+}

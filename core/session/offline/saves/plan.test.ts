@@ -1,0 +1,425 @@
+import { expect, test } from 'vitest';
+import { Dice } from '../../../../devserver/data/seeding';
+import { make_plan, type Plan, type Save, type State } from './plan';
+
+const save = (at: number, state: State, record: string, lengths: object, more?: Partial<Save>): Save => {
+  const changes = new Map([[record, { ...lengths }]]);
+  return { id: `${at}`, state, at, record, changes, makes: [], names: [], links: [], ...more };
+};
+const of_trip = { links: ['trip'] };
+const photo = 4_000_000;
+
+test.each<[string, Save[], Partial<Plan>]>([
+  [
+    'small saves pass a photo that is too large',
+    [save(1, 'too large', 'stop', { photo }), save(2, 'held', 'stop', { note: 9 })],
+    { send: ['2'] },
+  ],
+  [
+    'a smaller photo replaces one that is too large',
+    [save(1, 'too large', 'stop', { photo: 2 * photo }), save(2, 'held', 'stop', { photo })],
+    { join: { saves: ['1', '2'], at: 1 } },
+  ],
+  [
+    'other records pass a save about which the user has to decide',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'trip', { note: 9 }),
+      save(3, 'held', 'other trip', { note: 9 }),
+    ],
+    { send: ['2', '3'], ask: ['1'] },
+  ],
+  [
+    'the next saves leave while the device reads the result of the last one',
+    [
+      save(1, 'done', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'stop', { note: 9 }),
+      save(3, 'held', 'trip', { note: 9 }),
+    ],
+    { send: ['2', '3'], moving: new Set(['1', '2', '3']) },
+  ],
+  [
+    'a save that names a refused record is passed by later ones of other values',
+    [
+      save(1, 'refused', 'product', { name: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'] }),
+      save(3, 'held', 'stop', { note: 9 }),
+    ],
+    { send: ['3'], ask: ['1'] },
+  ],
+  [
+    'photos that are too large for one save stay apart, and wait for the correction',
+    [save(1, 'refused', 'stop', { photo }), save(2, 'held', 'stop', { other_photo: photo })],
+    { ask: ['1'] },
+  ],
+  [
+    'a photo that gets lost on a weak line is not joined with a refused save',
+    [save(1, 'refused', 'stop', { note: 9 }), save(2, 'too large', 'stop', { photo })],
+    { ask: ['1'] },
+  ],
+  [
+    'a refused save waits for the answer to later ones, which may help',
+    [save(1, 'refused', 'stop', { note: 9 }), save(2, 'sent', 'stop', { note: 9 })],
+    { moving: new Set(['2']) },
+  ],
+  [
+    'a stop that was moved to a new trip waits for that, and its former trip for the stop',
+    [
+      save(1, 'held', 'stop', { trip: 9 }, { names: ['new trip'], links: ['trip', 'new trip'] }),
+      save(2, 'held', 'trip', { closed: 1 }),
+      save(3, 'held', 'new trip', { note: 9 }, { makes: ['new trip'] }),
+    ],
+    { send: ['3'], moving: new Set(['1', '2', '3']) },
+  ],
+  [
+    'a value that was missing is added after the stops that were saved before it',
+    [
+      save(1, 'refused', 'trip', { note: 9 }),
+      save(2, 'held', 'stop', { note: 9 }, of_trip),
+      save(3, 'held', 'trip', { driver: 9 }),
+    ],
+    { join: { saves: ['1', '3'], at: 3 } },
+  ],
+  [
+    'a stop keeps its place before its trip when it is corrected',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'trip', { closed: 1 }),
+      save(3, 'held', 'stop', { note: 9 }, of_trip),
+    ],
+    { join: { saves: ['1', '3'], at: 1 } },
+  ],
+])('%s', (_case, saves, expected) => {
+  const moving = new Set(expected.send);
+  expect(make_plan(saves)).toEqual({ send: [], ask: [], moving, ...expected });
+});
+
+/*
+ * The rest is a small world to try the plan in. Trips have stops, and both have lines. A user saves them at random, and
+ * the network comes and goes. The server refuses empty values, and all changes of what is closed. When everything has
+ * settled, it must have what was typed last.
+ */
+
+interface Value {
+  length: number;
+  is_empty?: boolean;
+  /** The record or line that it names. */
+  link?: string;
+}
+/** By copy and field, such as "stop 2.note". The field "id" stands for the creation of the copy. */
+type Values = Map<string, Value>;
+const copy_of = (key: string) => key.split('.')[0]!;
+const length_of = (values: Values) => [...values.values()].reduce((sum, { length }) => sum + length, 0);
+const text_of = (values: Values) =>
+  [...values]
+    .map(([key, { is_empty, link, length }]) => {
+      const more = [is_empty && 'empty', link, length > 99 && `${length / 1e6} MB`].filter(Boolean);
+      return more.length ? `${key} (${more})` : key;
+    })
+    .join(', ');
+
+interface Waiting {
+  id: string;
+  state: State;
+  at: number;
+  record: string;
+  values: Values;
+  /** The fields that were refused first. "Discard" gives up only these. */
+  refused?: Set<string>;
+}
+
+class World {
+  readonly log: string[] = [];
+  private time = 0;
+  private is_online = false;
+  /** The longest request that gets through. */
+  private largest = 2_000_000;
+
+  /** What was typed last, without what was discarded. */
+  private readonly book: Values = new Map();
+  private copies = ['trip 1', 'stop 1', 'line 1'];
+  private count = 1;
+  /** The trip of each stop, and the stop or trip of each line. */
+  private readonly owners = new Map(Object.entries({ 'stop 1': 'trip 1', 'line 1': 'stop 1' }));
+
+  private saves: Waiting[] = [];
+  /** The copies whose ids on the server are known to the device. */
+  private readonly known = new Set(this.copies);
+  private readonly corrected = new Set<string>();
+
+  private readonly server: Values = new Map();
+  private requests: { id: string; values: Values }[] = [];
+  private readonly answers = new Map<string, State>();
+
+  /** The user saves a trip, a stop with a line, or a line in a list of its own. */
+  private save_some(dice: Dice) {
+    const values: Values = new Map();
+    const type = (key: string, more?: Partial<Value>) => values.set(key, { length: 9, ...more });
+    const open = this.copies.filter(copy => !this.is_closed(copy, this.book));
+    const some = (kind: string, fits: (copy: string) => boolean = () => true) =>
+      dice.pick(open.filter(copy => copy.startsWith(kind) && fits(copy)));
+    const create = (kind: string, owner?: string) => {
+      const copy = `${kind} ${++this.count}`;
+      this.copies.push(copy);
+      if (owner) this.owners.set(copy, owner);
+      type(`${copy}.id`);
+      return copy;
+    };
+    // Until the server has a new line, the app changes it only where it was created.
+    const can_change = (line: string, record: string) =>
+      this.known.has(line) ||
+      this.saves.some(each => each.record === record && each.values.has(`${line}.id`));
+
+    const kind = dice.pick(['trip', 'stop', 'stop', 'line']);
+    const owner = { trip: undefined, stop: some('trip'), line: some('stop') }[kind];
+    let record = dice.chance(0.7) && some(kind, copy => kind !== 'line' || can_change(copy, copy));
+    if (!record) {
+      if (kind !== 'trip' && !owner) return;
+      record = create(kind, owner);
+      if (owner) type(`${record}.of`, { link: owner });
+    }
+    for (const name of ['note', 'amount'])
+      if (dice.chance(0.5)) type(`${record}.${name}`, { is_empty: dice.chance(0.15) });
+    if (dice.chance(0.15)) type(`${record}.photo`, { length: dice.pick([1, 4, 4, 8]) * 1_000_000 });
+    const link = dice.pick(this.copies);
+    if (dice.chance(0.1) && !values.has(`${link}.id`)) type(`${record}.other`, { link });
+    if (kind !== 'line' && dice.chance(0.3)) {
+      const line = some(
+        'line',
+        copy => this.owners.get(copy) === record && can_change(copy, record as string),
+      );
+      type(`${dice.chance(0.5) && line ? line : create('line', record)}.note`, {
+        is_empty: dice.chance(0.15),
+      });
+    }
+    if (values.size) this.save(record, values);
+    if (kind !== 'line' && dice.chance(0.15))
+      this.save(record, new Map([[`${record}.closed`, { length: 9 }]]));
+  }
+
+  private save(record: string, values: Values) {
+    const at = ++this.time;
+    for (const [key, value] of values) this.book.set(key, value);
+    this.saves.push({ id: `save ${at}`, state: 'held', at, record, values });
+    this.log.push(`save ${at} of ${record}: ${text_of(values)}`);
+  }
+
+  /** The user corrects a save. If that didn't help, the user discards it. */
+  private decide(about: Waiting) {
+    const wrong = [...about.values].filter(([, { is_empty, length }]) => is_empty || length > 2_000_000);
+    const is_corrected = wrong.length > 0 && !this.corrected.has(about.id);
+    this.corrected.add(about.id);
+    if (is_corrected) this.save(about.record, new Map(wrong.map(([key]) => [key, { length: 9 }])));
+    else this.discard(about, about.refused ?? new Set(wrong.map(([key]) => key)));
+  }
+
+  private discard(about: Waiting, refused: ReadonlySet<string>) {
+    this.log.push(`discards ${[...refused]} of ${about.id}`);
+    const gone = new Set([...refused].filter(key => key.endsWith('.id')).map(copy_of));
+    // Owners are older than what belongs to them.
+    for (const copy of this.copies) if (gone.has(this.owners.get(copy)!)) gone.add(copy);
+    this.copies = this.copies.filter(copy => !gone.has(copy));
+    for (const { id, values } of this.saves)
+      for (const [key, value] of values) {
+        const is_lost = gone.has(copy_of(key)) || gone.has(value.link!);
+        if (!is_lost && !(id === about.id && refused.has(key))) continue;
+        values.delete(key);
+        if (this.book.get(key) === value) this.book.delete(key);
+      }
+    Object.assign(about, { state: 'held', refused: undefined });
+    this.saves = this.saves.filter(({ values }) => values.size);
+  }
+
+  /** Tells the plan what waits on the device. */
+  private described(): Save[] {
+    return this.saves.map(({ values, ...each }) => {
+      const changes = new Map<string, { [name: string]: number }>([[each.record, {}]]);
+      for (const [key, { length }] of values) {
+        const [copy, name] = key.split('.') as [string, string];
+        changes.set(copy, { ...changes.get(copy), [name]: length });
+      }
+      const makes = [...changes.keys()].filter(copy => values.has(`${copy}.id`) && !this.known.has(copy));
+      const links = [...values.values()].flatMap(({ link }) => link ?? []);
+      const names = links.filter(copy => !this.known.has(copy));
+      return { ...each, changes, makes, names, links: [...links, this.owners.get(each.record) ?? []].flat() };
+    });
+  }
+
+  /** Does one step of the plan. Returns the saves about which it asks the user. */
+  private follow_plan(): Waiting[] {
+    const described = this.described();
+    const { send, join, ask } = make_plan(described);
+    const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
+    if (join) {
+      this.log.push(`joins ${join.saves} at ${join.at}`);
+      const [first, ...others] = found(join.saves) as [Waiting, ...Waiting[]];
+      const refused = [first, ...others].flatMap(each => [...(each.refused ?? [])]);
+      for (const { values } of others) for (const [key, value] of values) first.values.set(key, value);
+      Object.assign(first, {
+        at: join.at,
+        state: 'held',
+        refused: refused.length ? new Set(refused) : undefined,
+      });
+      this.saves = this.saves.filter(each => !others.includes(each));
+      return [];
+    }
+    for (const { id, record } of found(ask))
+      if (!this.needs_user(record)) throw new Error(`The user was asked in vain about ${id}`);
+    for (const each of this.is_online ? found(send) : []) this.send(each, described);
+    return found(ask);
+  }
+
+  private send(sent: Waiting, described: readonly Save[]) {
+    const { id, values } = sent;
+    const about = (each: Waiting) => described.find(other => other.id === each.id)!;
+    for (const copy of [...about(sent).names, ...about(sent).changes.keys()])
+      if (!this.known.has(copy) && (!values.has(`${copy}.id`) || about(sent).names.includes(copy)))
+        throw new Error(`${id} names ${copy}, which the server doesn't know`);
+    for (const other of this.saves) {
+      const [first, last] = [sent, other].sort((one, two) => one.at - two.at).map(about) as [Save, Save];
+      const is_related = [...first.changes.keys(), ...first.links].some(copy => last.changes.has(copy));
+      if (other.state === 'sent' && is_related) throw new Error(`${id} was sent together with ${other.id}`);
+      const is_part = [...other.values.keys()].some(
+        key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
+      );
+      const is_late = is_part && other.at < sent.at && other.state !== 'done';
+      if (values.has(`${sent.record}.closed`) && is_late && !this.needs_user(other.record, sent.at))
+        throw new Error(`${sent.record} was closed before ${other.id}`);
+    }
+    this.log.push(`sends ${id}`);
+    sent.state = 'sent';
+    this.requests.push({ id, values: new Map(values) });
+  }
+
+  /** Whether the server wouldn't take the waiting saves of a record, up to some time, even as a single one. */
+  private needs_user(record: string, until = Infinity, seen: readonly string[] = []): boolean {
+    const saves = this.saves.filter(each => each.record === record && each.at <= until);
+    const typed = saves.flatMap(({ values }) => [...values]);
+    const values: Values = new Map(typed);
+    const copies = [...values].flatMap(([key, { link }]) => [copy_of(key), link ?? []].flat());
+    const is_needed = (key: string) =>
+      values.has(key) ||
+      (key.endsWith('.id') && !this.known.has(copy_of(key)) && copies.includes(copy_of(key)));
+    return (
+      seen.includes(record) ||
+      saves.some(({ state }) => state === 'too large' || state === 'in doubt') ||
+      length_of(values) > this.largest ||
+      [...values].some(([key, { is_empty }]) => is_empty || this.is_closed(copy_of(key))) ||
+      // A save can't name a line that it creates.
+      typed.some(([, { link }]) => values.has(`${link}.id`)) ||
+      this.saves.some(
+        each =>
+          each.record !== record &&
+          [...each.values.keys()].some(is_needed) &&
+          this.needs_user(each.record, Infinity, [...seen, record]),
+      )
+    );
+  }
+
+  private is_closed(copy: string, values = this.server): boolean {
+    return values.has(`${copy}.closed`) || values.has(`${this.owners.get(copy)}.closed`);
+  }
+
+  /** The server carries out a request. */
+  private serve({ id, values }: { id: string; values: Values }) {
+    this.requests = this.requests.filter(each => each.id !== id);
+    const is_refused = [...values].some(([key, { is_empty }]) => is_empty || this.is_closed(copy_of(key)));
+    const answer = length_of(values) > this.largest ? 'too large' : is_refused ? 'refused' : 'done';
+    this.answers.set(id, answer);
+    for (const [key, value] of answer === 'done' ? values : []) {
+      if (key.endsWith('.id') && this.server.has(key)) throw new Error(`${copy_of(key)} was created twice`);
+      this.server.set(key, value);
+    }
+  }
+
+  /** The device reads an answer or, after that, the ids of what was created. */
+  private read(about: Waiting) {
+    const { id, state, values } = about;
+    if (state === 'done') {
+      for (const key of values.keys()) this.known.add(copy_of(key));
+      this.saves = this.saves.filter(each => each !== about);
+    } else if (!this.requests.some(each => each.id === id)) {
+      // The server doesn't know a request that got lost.
+      about.state = this.answers.get(id) ?? 'held';
+      this.answers.delete(id);
+      if (about.state === 'refused') about.refused ??= new Set(values.keys());
+      this.log.push(`${id} is ${about.state}`);
+    }
+  }
+
+  /** The network fails, or the app ends, before an answer arrives. */
+  private lose_answer(about: Waiting, has_arrived: boolean) {
+    this.log.push(`${about.id} gets no answer`);
+    const request = this.requests.find(({ id }) => id === about.id);
+    if (request && has_arrived) this.serve(request);
+    this.requests = this.requests.filter(each => each !== request);
+    about.state = 'in doubt';
+  }
+
+  private change_network() {
+    this.is_online = !this.is_online;
+    this.log.push(this.is_online ? 'online' : 'offline');
+    for (const each of this.saves) if (each.state === 'too large') each.state = 'held';
+  }
+
+  /** Something happens. The same number always stands for the same act, so that others can be left out. */
+  act(number: number) {
+    const dice = new Dice(number);
+    const one_of = (...states: State[]) => this.saves.filter(({ state }) => states.includes(state));
+    const with_one = <T>(list: readonly T[], act: (one: T) => void) => list.length && act(dice.pick(list));
+    const acts: [chance: number, act: () => unknown][] = [
+      [3, () => this.save_some(dice)],
+      [1, () => this.change_network()],
+      [3, () => this.follow_plan()],
+      [2, () => with_one(this.requests, each => this.serve(each))],
+      [3, () => this.is_online && with_one(one_of('sent', 'done', 'in doubt'), each => this.read(each))],
+      [1, () => with_one(one_of('sent'), each => this.lose_answer(each, dice.chance(0.5)))],
+      [1, () => with_one(this.follow_plan(), each => this.decide(each))],
+    ];
+    dice.pick(acts.flatMap(([chance, act]) => Array.from({ length: chance }, () => act)))();
+  }
+
+  /** The network stays, and the user decides about what doesn't get on. */
+  settle() {
+    this.largest = 7_000_000;
+    this.is_online = false;
+    this.change_network();
+    for (let round = 0; round < 300 && this.saves.length; round++) {
+      const { length } = this.log;
+      for (const each of this.requests) this.serve(each);
+      for (const each of this.saves) if (['sent', 'done', 'in doubt'].includes(each.state)) this.read(each);
+      const [asked = this.saves.find(({ state }) => state === 'too large')] = this.follow_plan();
+      if (asked && this.log.length === length) this.decide(asked);
+    }
+    if (this.saves.length) throw new Error(`${this.saves.map(({ id }) => id)} wait for ever`);
+    for (const [key, value] of this.book)
+      if (this.server.get(key) !== value) throw new Error(`The server doesn't have the last ${key}`);
+  }
+}
+
+/** What went wrong in a history, and what happened until then. */
+function fault_of(history: readonly number[]): string | undefined {
+  const world = new World();
+  try {
+    for (const number of history) world.act(number);
+    world.settle();
+    return undefined;
+  } catch (error) {
+    return [(error as Error).message, ...world.log].join('\n');
+  }
+}
+
+/** Leaves out all acts that a fault doesn't need. */
+function shortened(history: readonly number[]): readonly number[] {
+  const rest = history.map(number => history.filter(each => each !== number)).find(fault_of);
+  return rest ? shortened(rest) : history;
+}
+
+/** `HISTORIES=100000` tries more. */
+test('whatever happens, the server gets what was typed last, once and in order', () => {
+  for (let seed = 1; seed <= Number(process.env.HISTORIES ?? 2000); seed++) {
+    const dice = new Dice(seed);
+    const history = Array.from({ length: 40 }, () => dice.number(1, 1e9));
+    if (fault_of(history)) throw new Error(`History ${seed}: ${fault_of(shortened(history))}`);
+  }
+});

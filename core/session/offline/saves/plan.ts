@@ -1,0 +1,222 @@
+/*
+ * Decides what becomes of the saves that wait on this device, by their states alone. It reads and writes nothing: the
+ * outbox tells it what there is, and does what it says.
+ *
+ * The server carries out related saves one after the other, in the order in which the user made them. If it refuses one,
+ * the user has often corrected the mistake already, so the refused save is joined with the later ones of its record and
+ * sent once more. Only then the user is asked.
+ */
+
+/**
+ * - held: it has not left the device, so it can still be changed
+ * - sent: the server has it, or may have it
+ * - done: the server has carried it out, and the device is reading the result
+ * - refused: the server has refused it
+ * - too large: the server doesn't take it, perhaps because of a photo
+ * - in doubt: the server may have the record already, and the user has been asked whether it is the same
+ */
+export type State = 'held' | 'sent' | 'done' | 'refused' | 'too large' | 'in doubt';
+
+export interface Save {
+  id: string;
+  state: State;
+  /** When the user made it. No two saves have the same time. */
+  at: number;
+  /** The record, as the id of its copy. */
+  record: string;
+  /** The fields that it writes into its record and lines, with their lengths. By the ids of their copies. */
+  changes: ReadonlyMap<string, { readonly [name: string]: number }>;
+  /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
+  makes: readonly string[];
+  /** The records and lines that its values name, of those that the server has not created yet. */
+  names: readonly string[];
+  /** What its record refers to, such as the trip of a stop, whether the save changes that or not. */
+  links: readonly string[];
+}
+
+export interface Plan {
+  /** The saves that the server gets next. */
+  send: string[];
+  /** Saves of one record to be sent as a single one, the oldest first, and its time. Make a new plan after that. */
+  join?: { saves: string[]; at: number };
+  /** Refused saves about which only the user can decide. */
+  ask: string[];
+  /** The saves that get on without the user. */
+  moving: ReadonlySet<string>;
+}
+
+/** Characters. Servers refuse larger documents. */
+const largest_save = 7_000_000;
+
+const write_same_value = (one: Save, other: Save) =>
+  [...one.changes].some(([copy, names]) => {
+    const others = other.changes.get(copy);
+    return others && Object.keys(names).some(name => name in others);
+  });
+
+/** The names of all values that a save writes. */
+const values_of = ({ changes }: Save) =>
+  [...changes].flatMap(([copy, names]) => Object.keys(names).map(name => `${copy} ${name}`));
+
+/** How much each save adds to a joined one. Values that later saves replace don't count. */
+function lengths_of(saves: readonly Save[]) {
+  const replaced = new Set<string>();
+  const added = new Map<Save, number>();
+  for (const save of [...saves].reverse()) {
+    const names = values_of(save);
+    const lengths = [...save.changes.values()].flatMap(each => Object.values(each));
+    const left = lengths.filter((_, index) => !replaced.has(names[index]!));
+    added.set(save, sum(left));
+    for (const name of names) replaced.add(name);
+  }
+  return added;
+}
+const sum = (lengths: readonly number[]) => lengths.reduce((total, length) => total + length, 0);
+
+/** Adds all saves that fit, until no other one does. */
+function all_that_fit(
+  found: Set<Save>,
+  all: readonly Save[],
+  fits: (save: Save, found: Set<Save>) => boolean,
+) {
+  for (let size = -1; size < found.size; ) {
+    size = found.size;
+    for (const save of all) if (!found.has(save) && fits(save, found)) found.add(save);
+  }
+  return found;
+}
+
+export function make_plan(saves: readonly Save[]): Plan {
+  const all = [...saves].sort((one, other) => one.at - other.at);
+  const creators = new Map(all.flatMap(save => save.makes.map(copy => [copy, save])));
+  /** The saves that create what a save names or changes. Until these are done, it can't leave. */
+  const needed = new Map<Save, Save[]>();
+  /** Earlier saves that change the same copies, or whose records refer to these. */
+  const before = new Map<Save, Save[]>();
+  /** All saves by the copies that they change, or to which their records refer. */
+  const concerning = new Map<string, Save[]>();
+  for (const save of all) {
+    const copies = [...save.changes.keys()];
+    const creating = [...save.names, ...copies].map(copy => creators.get(copy));
+    const former = copies.flatMap(copy => concerning.get(copy) ?? []);
+    needed.set(save, creating.filter(each => each && each !== save) as Save[]);
+    before.set(save, former);
+    for (const copy of new Set([...copies, ...save.links]))
+      if (!concerning.get(copy)?.push(save)) concerning.set(copy, [save]);
+  }
+
+  const underway = all.filter(({ state }) => state === 'sent' || state === 'done');
+  const in_doubt = all.filter(({ state }) => state === 'in doubt');
+  /** The saves that can leave sooner or later. */
+  const coming = all_that_fit(
+    new Set([...underway, ...in_doubt]),
+    all,
+    (save, found) => save.state === 'held' && needed.get(save)!.every(each => found.has(each)),
+  );
+  /** Later saves pass one that never leaves, unless they write the same values. A refused one has to be corrected first. */
+  const holds_up = (former: Save, save: Save) =>
+    former.state !== 'done' &&
+    ((former.record === save.record && (coming.has(former) || former.state === 'refused')) ||
+      write_same_value(former, save));
+  const moving = all_that_fit(
+    new Set(underway),
+    all,
+    (save, found) =>
+      save.state === 'held' &&
+      needed.get(save)!.every(each => found.has(each)) &&
+      before.get(save)!.every(each => found.has(each) || !holds_up(each, save)),
+  );
+
+  const ask: string[] = [];
+  for (const first of all) {
+    if (coming.has(first)) continue;
+    const later = all.filter(({ record, at }) => record === first.record && at > first.at);
+    // Later saves that have passed this one can't be joined until the server has answered.
+    if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;
+    const is_needed = first.state === 'refused' || later.some(each => write_same_value(first, each));
+    const join = is_needed && (joined_in_order(first, later) ?? joined_with_correction(first, later));
+    if (join) return { send: [], join, ask: [], moving: new Set() };
+    if (first.state === 'refused') ask.push(first.id);
+  }
+
+  /** Tells whether a later save of the same record can be added to joined ones. */
+  function joining(first: Save, later: readonly Save[]) {
+    const lengths = lengths_of([first, ...later]);
+    return (save: Save, join: readonly Save[]) =>
+      save.record === first.record &&
+      save.state !== 'too large' &&
+      needed.get(save)!.every(each => join.includes(each) || moving.has(each)) &&
+      // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
+      !save.names.some(copy => join.includes(creators.get(copy)!)) &&
+      sum([...join, save].map(each => lengths.get(each)!)) <= largest_save;
+  }
+
+  /** Later saves of a record or its lines, and of records that refer to these. */
+  function related_after(first: Save, later: readonly Save[]): Save[] {
+    const copies = new Set([first, ...later].flatMap(({ changes }) => [...changes.keys()]));
+    const related = new Set([...copies].flatMap(copy => concerning.get(copy)!));
+    return all.filter(save => save.at > first.at && related.has(save));
+  }
+
+  /** Joins a save with later ones so that none overtakes a related one. */
+  function joined_in_order(first: Save, later: readonly Save[]): Plan['join'] {
+    const fits = joining(first, later);
+    const join = [first];
+    let { at } = first;
+    let left: Save[] = [];
+    /** Whether the server can carry out what is left before the joined saves, and no older value wins. */
+    const can_follow = (save: Save) => {
+      const dependents = all_that_fit(new Set([...join, save]), all, (each, found) =>
+        needed.get(each)!.some(one => found.has(one)),
+      );
+      const older = new Set(join.flatMap(values_of));
+      for (const value of values_of(save)) older.delete(value);
+      return !left.some(each => dependents.has(each) || values_of(each).some(value => older.has(value)));
+    };
+    for (const save of related_after(first, later))
+      if (!fits(save, join) || (left.length && !can_follow(save))) left.push(save);
+      else {
+        join.push(save);
+        if (left.length) at = save.at;
+        left = [];
+      }
+    return join.length > 1 ? { saves: join.map(({ id }) => id), at } : undefined;
+  }
+
+  /** Joins a save with a later one that may correct it. That one overtakes only saves of other values. */
+  function joined_with_correction(first: Save, later: readonly Save[]): Plan['join'] {
+    const fits = joining(first, later);
+    const related = related_after(first, later).reverse();
+    for (const correction of later.filter(each => write_same_value(first, each))) {
+      const values = new Set(values_of(correction));
+      const with_former = [correction];
+      for (const save of related) {
+        if (save.at >= correction.at || !values_of(save).some(value => values.has(value))) continue;
+        with_former.unshift(save);
+        for (const value of values_of(save)) values.add(value);
+      }
+      const join = [first];
+      for (const save of with_former) if (fits(save, join)) join.push(save);
+      if (join.length > with_former.length) return { saves: join.map(({ id }) => id), at: first.at };
+    }
+    return undefined;
+  }
+
+  // A later save can be at the server when this one returns, such as one without its photo.
+  const overtaken = new Set(all.flatMap(save => (save.state === 'sent' ? before.get(save)! : [])));
+  const free = all.filter(
+    save =>
+      save.state === 'held' &&
+      !needed.get(save)!.length &&
+      !before.get(save)!.some(each => holds_up(each, save)) &&
+      !overtaken.has(save),
+  );
+  // Stops reach the server before their trip, as long as nobody has to decide about them.
+  const has_to_wait = (save: Save) =>
+    before.get(save)!.some(each => each.record !== save.record && each.state !== 'done' && moving.has(each));
+  const next = free.filter(save => !has_to_wait(save));
+  // A stop can also wait for its trip to be created. Then the two would wait for each other.
+  const creating = [...free.filter(({ makes }) => makes.length), ...free];
+  const send = next.length || underway.length ? next : creating.slice(0, 1);
+  return { send: send.map(({ id }) => id), ask, moving: new Set([...moving].map(({ id }) => id)) };
+}
