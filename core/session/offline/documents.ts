@@ -103,13 +103,13 @@ export interface ReplicationOptions {
   retry: boolean;
   /** The name of a filter on the server, or a function that selects what leaves the device. */
   filter: string | ((document: Document) => boolean);
-  query_params: { [name: string]: unknown };
+  query_params?: { [name: string]: unknown };
   back_off_function?: (delay: number) => number;
   /** How many documents are handled at once, and how many such batches are read ahead. */
   batch_size?: number;
   batches_limit?: number;
-  /** "source": only the database that is read notes how far the replication is. */
-  checkpoint?: 'source';
+  /** Which of the two databases notes how far the replication is, if only one does. */
+  checkpoint?: 'source' | 'target';
 }
 
 export interface Replication extends PromiseLike<unknown> {

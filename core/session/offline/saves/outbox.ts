@@ -17,7 +17,7 @@ import { LongText } from './values';
 const longest_text = 10_000;
 
 /** Limits how many transactions are read at once, because each may contain a photo. */
-const at_once = 10;
+const at_once = 3;
 
 /**
  * A transaction without the long texts in its `args`. It must not be stored, or the server would never get these texts:

@@ -1,13 +1,13 @@
 import { in_background } from '../../requests/background';
 import type { Database } from '../database';
-import type { Document, Documents, Replication } from '../documents';
-
-/** Transactions may contain photos, and a phone has no room for those of a whole day. */
-const in_batches = { batch_size: 10, batches_limit: 1 };
+import type { Document, Documents, Replication, ReplicationOptions } from '../documents';
 
 const longest_pause = 30_000;
 /** Doubles the pause between two attempts, but only up to half a minute, because the user waits for this. */
 const back_off_function = (delay: number) => Math.min(longest_pause, delay ? delay * 2 : 1000);
+
+/** Transactions may contain photos, and a phone has no room for those of a whole day. */
+const options = { live: false, retry: false, back_off_function, batch_size: 10, batches_limit: 1 };
 
 /** The running replications between the device and the server's database. They all stop together. */
 export class Replications {
@@ -57,43 +57,56 @@ export class Replications {
   }
 
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
+    const upload = this.store.uploads.open();
+    const pull = async () => {
+      await this.pull_transactions();
+      if (live) await this.pull_transactions({ live, retry, checkpoint: 'target' });
+    };
+    await Promise.all([upload, pull()]);
+    if (!live) await this.push_deletions();
+  }
+
+  /**
+   * Receives what became of the saves. The first time, both databases must know how far this is, or it would miss all that
+   * a server does whose database was made anew. After that, it takes fewer requests if only the device notes it.
+   */
+  private async pull_transactions(more?: Partial<ReplicationOptions>): Promise<void> {
     const { store } = this;
-    const remote = store.remote_db as Documents;
-    const options = { ...in_batches, live, retry, back_off_function, query_params: { user: store.user } };
-    const begin_push = () => {
-      // A checkpoint on the server would take two more requests.
-      const push = store.structure.replicate.to(remote, {
-        ...options,
-        checkpoint: 'source',
-        filter: is_deletion,
-      });
-      push.on('error', () => {});
-      push.on('requestError', error => store.note_refusal(error));
-      return this.follow(push);
-    };
-    const begin_pull = () => {
-      const filter = 'pending_transactions_filter/by_user';
-      const pull = store.structure.replicate.from(remote, { ...options, filter });
-      pull.on('error', () => {});
-      pull.on('change', () => {
-        store.setStatus({ transactions: 'syncing' });
-        in_background(store.getDoneTransactions());
-      });
-      if (live) pull.on('paused', settled);
-      return this.follow(pull, 'transactions');
-    };
+    const pull = store.structure.replicate.from(store.remote_db as Documents, {
+      ...options,
+      ...more,
+      filter: 'pending_transactions_filter/by_user',
+      query_params: { user: store.user },
+    });
     const settled = (error?: unknown) => {
       if (!error) store.note_exchange();
       store.setStatus({ transactions: 'synced' });
       in_background(store.updatePendingTransactionQty());
       in_background(store.note_full_sync());
+      // The server's answer to the next save would have to wait for these.
+      if (!store.plan.moving.size) in_background(this.push_deletions());
     };
-    if (live) {
-      await Promise.all([store.uploads.open(), begin_push(), begin_pull()]);
-      return;
-    }
-    await store.uploads.open();
-    if ((await begin_push()) && (await begin_pull())) settled();
+    pull.on('error', () => {});
+    pull.on('requestError', error => store.note_refusal(error));
+    pull.on('change', () => {
+      store.setStatus({ transactions: 'syncing' });
+      in_background(store.getDoneTransactions());
+    });
+    pull.on('paused', settled);
+    if (await this.follow(pull, 'transactions')) settled();
+  }
+
+  /** Tells the server which transactions are over. */
+  private async push_deletions(): Promise<void> {
+    const { store } = this;
+    const filter = ({ _id, _deleted }: Document) => !!_deleted && _id.startsWith('pending_transactions:');
+    const push = store.structure.replicate.to(store.remote_db as Documents, {
+      ...options,
+      filter,
+      checkpoint: 'source',
+    });
+    push.on('error', () => {});
+    await this.follow(push);
   }
 
   stop() {
@@ -103,6 +116,3 @@ export class Replications {
     for (const replication of running) replication.cancel();
   }
 }
-
-/** Saves that are over. The uploads send all others. */
-const is_deletion = ({ _id, _deleted }: Document) => !!_deleted && _id.startsWith('pending_transactions:');
