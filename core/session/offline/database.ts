@@ -550,6 +550,7 @@ export class Database {
       await this.refusals.tell();
       await finish_done(this);
       await this.refusals.tell();
+      in_background(this.replications.push_deletions());
     });
     this.finishing = run.then(
       () => this.clearing.stop(),

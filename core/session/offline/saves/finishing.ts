@@ -5,7 +5,7 @@ import type { Database } from '../database';
 import type { Document, PendingTransaction, RecordCopy } from '../documents';
 import { delete_withdrawn } from './deletions';
 import { follow_plan } from './follow-plan';
-import { is_lasting, members_with_ids } from './lasting-ids';
+import { is_lasting, lasting_ids_in, members_with_ids } from './lasting-ids';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 import { deletion_of } from './outbox';
 
@@ -78,7 +78,8 @@ export async function take_over_ids(
   const notes = await pending.take_over(transaction, ids, renamed);
   // Copies of other records may refer to these.
   const others = await store.copies(pending.copies_of(pending.own).filter(copy => !pending.taken.has(copy)));
-  const copies = others.map(copy => members_with_ids(copy, ids) as RecordCopy);
+  const refers = (copy: RecordCopy) => [...lasting_ids_in(copy)].some(id => ids.has(id));
+  const copies = others.filter(refers).map(copy => members_with_ids(copy, ids) as RecordCopy);
   for (const copy of former) {
     copies.push({ ...copy, _deleted: true });
     const model = store.pool.models[copy.model_];

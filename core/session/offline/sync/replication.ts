@@ -1,4 +1,5 @@
 import { in_background } from '../../requests/background';
+import { Retry } from '../../requests/retry';
 import type { Database } from '../database';
 import type { Document, Documents, Replication, ReplicationOptions } from '../documents';
 
@@ -12,6 +13,7 @@ const options = { live: false, retry: false, back_off_function, batch_size: 10, 
 /** The running replications between the device and the server's database. They all stop together. */
 export class Replications {
   private running = new Set<Replication>();
+  private readonly clearing = new Retry();
 
   constructor(private readonly store: Database) {}
 
@@ -62,8 +64,7 @@ export class Replications {
       await this.pull_transactions();
       if (live) await this.pull_transactions({ live, retry, checkpoint: 'target' });
     };
-    await Promise.all([upload, pull()]);
-    if (!live) await this.push_deletions();
+    await Promise.all([upload, pull(), this.push_deletions()]);
   }
 
   /**
@@ -83,8 +84,6 @@ export class Replications {
       store.setStatus({ transactions: 'synced' });
       in_background(store.updatePendingTransactionQty());
       in_background(store.note_full_sync());
-      // The server's answer to the next save would have to wait for these.
-      if (!store.plan.moving.size) in_background(this.push_deletions());
     };
     pull.on('error', () => {});
     pull.on('requestError', error => store.note_refusal(error));
@@ -96,9 +95,10 @@ export class Replications {
     if (await this.follow(pull, 'transactions')) settled();
   }
 
-  /** Tells the server which transactions are over. */
-  private async push_deletions(): Promise<void> {
+  /** Tells the server which transactions are over. The answers to those that it carries out would have to wait for this. */
+  async push_deletions(): Promise<void> {
     const { store } = this;
+    if (store.plan.moving.size || store.connection.offline_mode) return;
     const filter = ({ _id, _deleted }: Document) => !!_deleted && _id.startsWith('pending_transactions:');
     const push = store.structure.replicate.to(store.remote_db as Documents, {
       ...options,
@@ -106,11 +106,15 @@ export class Replications {
       checkpoint: 'source',
     });
     push.on('error', () => {});
-    await this.follow(push);
+    await this.follow(push).then(
+      () => this.clearing.stop(),
+      () => this.clearing.later(() => in_background(this.push_deletions())),
+    );
   }
 
   stop() {
     this.store.uploads.close();
+    this.clearing.stop();
     const { running } = this;
     this.running = new Set();
     for (const replication of running) replication.cancel();
