@@ -584,8 +584,11 @@ test.each([
   form.add('New');
   await lose_answer(server, () => form.save());
   expect(phone.connection.offline_mode).toBe(true);
+  const lines = id ? [...first, '3,2,New'].sort() : ['3,2,New'];
+  expect([snack_texts(phone.connection).at(-1), form.shown()]).toEqual(['Saved', lines]);
   form.sale().set_value('comment', 'Later');
   await form.save();
+  expect([snack_texts(phone.connection).at(-1), form.shown()]).toEqual(['Saved', lines]);
   server.world.faults.clear();
   phone.network(true);
   if (!id) {
