@@ -226,3 +226,15 @@ test('what names a refused record waits for it, and other values go on', async (
   const { id } = server.world.db.all('product').find(({ name }) => name === 'Hat')!;
   expect(server.world.db.get('movement', 2)).toMatchObject({ product: id, remark: 'Later' });
 });
+
+test('a missing value can be added although another record already refers to the refused one', async () => {
+  await go_out();
+  const { id: product } = await save('product', { id: -1, name: 'Hat', price: 1 });
+  await save('movement', { id: 2, product });
+  phone.network(true);
+  await is_asked();
+  await save('product', { id: product, code: 'HAT' });
+  await all_sent();
+  const { id } = server.world.db.all('product').find(({ code }) => code === 'HAT')!;
+  expect(server.world.db.get('movement', 2)!.product).toBe(id);
+});

@@ -22,7 +22,7 @@ export function with_known_ids(store: Database, transaction: PendingTransaction)
 }
 
 /** What the plan has to know of the saves that are not over. */
-function described(store: Database, all: readonly LightTransaction[]): Save[] {
+function described(store: Database, all: readonly LightTransaction[], correction?: string): Save[] {
   const { outbox, pending } = store;
   const left = all.filter(({ _id }) => !pending.is_withdrawn(_id));
   const own = left.filter(({ _id }) => pending.has(_id));
@@ -57,6 +57,7 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
+      corrects: _id === correction,
     };
   });
   return [...saves, ...elsewhere(store, left)];
@@ -94,12 +95,13 @@ function lengths_of(record: { id: number }, found = new Map<number, { [name: str
 
 /**
  * Joins saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
- * called within `exclusively`, after each save and each answer of the server.
+ * called within `exclusively`, after each save and each answer of the server. `correction` is a save that the user has just
+ * made although a former one of its record is refused.
  */
-export async function follow_plan(store: Database): Promise<void> {
+export async function follow_plan(store: Database, correction?: string): Promise<void> {
   const { outbox } = store;
   let all = await outbox.all();
-  let plan = make_plan(described(store, all));
+  let plan = make_plan(described(store, all, correction));
   while (plan.join) {
     await join(store, plan.join);
     all = await outbox.all();

@@ -32,6 +32,8 @@ export interface Save {
   names: readonly string[];
   /** What its record refers to, such as the trip of a stop, whether the save changes that or not. */
   links: readonly string[];
+  /** True for a save that the user has just made although a former one of its record is refused. */
+  corrects?: boolean;
 }
 
 export interface Plan {
@@ -187,7 +189,7 @@ export function make_plan(saves: readonly Save[]): Plan {
   function joined_with_correction(first: Save, later: readonly Save[]): Plan['join'] {
     const fits = joining(first, later);
     const related = related_after(first, later).reverse();
-    for (const correction of later.filter(each => write_same_value(first, each))) {
+    for (const correction of later.filter(each => each.corrects || write_same_value(first, each))) {
       const values = new Set(values_of(correction));
       const with_former = [correction];
       for (const save of related) {

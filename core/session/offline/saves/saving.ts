@@ -65,9 +65,7 @@ export function save_offline(
   return store.exclusively(async () => {
     if (store.records !== records) throw new Error('People work for another company by now');
     // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
-    const answer = await save_now(store, { ...request, args: store.with_server_ids(request.args) });
-    await follow_plan(store);
-    return answer;
+    return save_now(store, { ...request, args: store.with_server_ids(request.args) });
   });
 }
 
@@ -94,7 +92,8 @@ async function save_now(store: Database, request: OfflineRequest) {
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
   // A refused save is sent again together with this one. The server may accept it now.
   const is_refused = ({ id }: StoredRow) => !!store.refusals.words_about(model.name, id);
-  if (Object.values(values).some(is_refused)) changed.add(fresh);
+  const corrects = Object.values(values).some(is_refused);
+  if (corrects) changed.add(fresh);
   if (!changed.size) return unchanged_copies(store, model, values);
   for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
   const shown = await with_links(store, parts);
@@ -114,6 +113,7 @@ async function save_now(store: Database, request: OfflineRequest) {
     throw error;
   }
   await replace_refused(store, parts);
+  await follow_plan(store, corrects ? fresh : undefined);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
