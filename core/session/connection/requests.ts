@@ -240,7 +240,7 @@ const type_of = ({ headers }: Response): string => headers.get('Content-Type')?.
 function is_file(answer: Response, address: string): boolean {
   if (!answer.ok || answer.headers.get('x-filename')) return answer.ok;
   const type = type_of(answer);
-  if (type.startsWith('text/html')) return address.startsWith('https:') && !answer.redirected;
+  if (type.startsWith('text/html')) return (answer.url || address).startsWith('https:') && !answer.redirected;
   return !type.startsWith('application/json');
 }
 

@@ -1,4 +1,5 @@
 import { uptime } from '../../expr/clock';
+import { ask_again, over_https } from './over-https';
 import type { Progress } from './timeout';
 
 /** Bytes. A transfer of this size fills a phone's connection, and all other requests wait behind it. */
@@ -10,15 +11,18 @@ const on_the_way = new Map<XMLHttpRequest, number>();
 export const last_large_move = (): number => Math.max(0, ...on_the_way.values());
 
 /** Sends a request and reports its progress. Resolves when the whole answer has arrived. */
-export const transfer = (
+export async function transfer(
   address: string,
   init: RequestInit,
   progress: Progress,
   blob = false,
-): Promise<Response> =>
-  typeof XMLHttpRequest === 'function'
-    ? with_xhr(address, init, progress, blob)
-    : with_fetch(address, init, progress);
+): Promise<Response> {
+  const secure_address = await over_https(address, progress.signal);
+  const send = typeof XMLHttpRequest === 'function' ? with_xhr : with_fetch;
+  const answer = await send(secure_address, init, progress, blob);
+  if (answer.redirected) ask_again(address);
+  return answer;
+}
 
 async function with_fetch(
   address: string,

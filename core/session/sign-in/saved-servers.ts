@@ -122,6 +122,10 @@ export class ServerFavoritesStore {
   async remove(address: string): Promise<ServerFavorite[]> {
     return this.change(list => removeFavorite(list, address));
   }
+  /** Gives a saved server another address. */
+  async move(from: string, to: string): Promise<ServerFavorite[]> {
+    return this.change(list => list.map(server => (server.url === from ? { ...server, url: to } : server)));
+  }
   async touch(address: string, time?: number): Promise<ServerFavorite[]> {
     return this.change(list => touchFavorite(list, address, time));
   }

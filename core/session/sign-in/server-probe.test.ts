@@ -35,3 +35,16 @@ test('requests the sign-in form, and removes the slash at the end of the address
   await probeServer(' https://a/ ', { fetchImpl });
   expect(fetchImpl).toHaveBeenCalledWith('https://a/app/v1/auth/login_view?lang=en', expect.anything());
 });
+
+test.each([
+  ['http://a.example', 'https://a.example', 'https://a.example'],
+  ['http://a.example:5001', 'https://A.example:8443', 'https://A.example:8443'],
+  ['http://a.example', 'http://a.example', undefined],
+  ['http://a.example', 'https://b.example', undefined],
+  ['http://a.example', 'https://a.example.evil.example', undefined],
+  ['https://a.example', 'https://a.example:8443', undefined],
+])('a server at %s that answers from %s moves to %s', async (address, answering, origin) => {
+  const url = `${answering}/app/v1/auth/login_view?lang=en`;
+  const fetchImpl = async () => ({ status: 200, url }) as Response;
+  expect(await probeServer(address, { fetchImpl })).toEqual({ ok: true, status: 200, origin });
+});

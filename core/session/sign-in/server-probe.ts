@@ -1,9 +1,11 @@
+import { ask_server } from '../connection/over-https';
 import { normalizeUrl } from './saved-servers';
 
 export const DEFAULT_PROBE_TIMEOUT_MS = 8000;
 
 export type ProbeResult =
-  { ok: true; status: number } | { ok: false; reason: 'empty' | 'timeout' | 'unreachable' };
+  /** `origin` is the server's HTTPS address, if the given one redirects to it. */
+  { ok: true; status: number; origin?: string } | { ok: false; reason: 'empty' | 'timeout' | 'unreachable' };
 
 interface ProbeOptions {
   timeoutMs?: number;
@@ -21,9 +23,7 @@ export async function probeServer(
   const abort = new AbortController();
   const timer = setTimeout(() => abort.abort(), timeoutMs);
   try {
-    const path = '/app/v1/auth/login_view?lang=en';
-    const { status } = await fetchImpl(server + path, { method: 'GET', signal: abort.signal });
-    return { ok: true, status };
+    return { ok: true, ...(await ask_server(server, abort.signal, fetchImpl)) };
   } catch {
     // Each platform has its own error for an aborted request, so this looks at the signal.
     return { ok: false, reason: abort.signal.aborted ? 'timeout' : 'unreachable' };

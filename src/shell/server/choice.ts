@@ -6,6 +6,7 @@ import {
   mobileServerFavorites,
   seedStoredLoginEmail,
   setStoredMobileApiBase,
+  settled_origin,
   works_offline,
 } from './stored';
 
@@ -51,9 +52,13 @@ export class ServerChoice {
     });
     // If the user can work offline, don't wait for the server. The session will notice whether it answers.
     const result = (await works_offline(origin)) ? { ok: true as const } : await probeServer(origin);
+    const settled = await settled_origin(origin, result);
+    // If this fails, the next start repeats it.
+    if (settled !== origin && this.origin === origin) await setStoredMobileApiBase(settled).catch(() => {});
     runInAction(() => {
       this.probing = false;
       if (this.origin !== origin) return; // Another server was chosen meanwhile.
+      this.origin = settled;
       if (result.ok) this.connected = true;
       else this.probe_error = probeErrorMessage(result);
     });

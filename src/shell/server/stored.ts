@@ -34,6 +34,24 @@ export async function clearStoredMobileApiBase(): Promise<void> {
   await storage.removeItem(MOBILE_API_BASE_STORAGE_KEY);
 }
 
+/**
+ * The address to use for a server after its probe: the HTTPS address, if the given one redirects to it. A user's drafts
+ * and unsent files are stored under the address of their sign-in. After a sign-in, the given address therefore stays,
+ * and only the requests go over HTTPS.
+ */
+export async function settled_origin(
+  given: string,
+  { origin }: { ok: boolean; origin?: string },
+): Promise<string> {
+  try {
+    if (!origin || (await storage.getItem(loginInfoKey(given)))) return given;
+  } catch {
+    return given; // The device may hold drafts that it can't read now.
+  }
+  await mobileServerFavorites.move(given, origin);
+  return origin;
+}
+
 /** Whether the app can start without this server: the last session there has an offline database on the device. */
 export async function works_offline(origin: string): Promise<boolean> {
   try {

@@ -7,7 +7,7 @@ import type { ConnectOptions } from './choice';
 import { email_input } from './email-input';
 import { FavoriteRow } from './favorite-row';
 import { ServerPage } from './page';
-import { getStoredLoginEmail, mobileServerFavorites } from './stored';
+import { getStoredLoginEmail, mobileServerFavorites, settled_origin } from './stored';
 
 interface MobileServerUrlSetupProps {
   /** Called with a server that has just answered a probe. */
@@ -56,7 +56,7 @@ export function MobileServerUrlSetup({
     set_busy(origin);
     try {
       const result = await probeServer(origin);
-      if (result.ok) await onConnect(origin, options);
+      if (result.ok) await onConnect(await settled_origin(origin, result), options);
       else set_error(probeErrorMessage(result));
     } catch {
       set_error("This device couldn't store the server. Free some space and try again.");

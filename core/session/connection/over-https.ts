@@ -1,0 +1,37 @@
+/**
+ * Many servers answer a plain-HTTP address only with a redirect to HTTPS. For a password or a token that is too late,
+ * because the redirected request has already carried it in clear text. So the app first sends a request without
+ * secrets, and sends all others to the address that has answered.
+ *
+ * The connection keeps the plain address, because the device stores drafts and unsent files under it.
+ */
+
+/** By plain-HTTP origin: the origin that answers for it. */
+const answering = new Map<string, string>();
+
+const origin_of = (address: string) => /^https?:\/\/[^/?#]+/i.exec(address)?.[0] ?? '';
+const host_of = (origin: string) => origin.replace(/^https?:\/\/|:\d+$/gi, '').toLowerCase();
+
+/** Asks a server for its sign-in form, which needs no session. `origin` is set if it has redirected to HTTPS. */
+export async function ask_server(server: string, signal: AbortSignal, request = fetch) {
+  const path = '/app/v1/auth/login_view?lang=en';
+  const { status, url = '' } = await request(server + path, { method: 'GET', signal });
+  const asked = origin_of(server);
+  const found = origin_of(url || server);
+  // A redirect to another host may lead to the sign-in page of a network. It says nothing about the server.
+  if (host_of(found) !== host_of(asked)) return { status };
+  const is_secured = /^http:/i.test(asked) && /^https:/i.test(found);
+  answering.set(asked, is_secured ? found : asked);
+  return is_secured ? { status, origin: found } : { status };
+}
+
+/** The address to which a request must be sent: on plain HTTP only if the server doesn't redirect it to HTTPS. */
+export async function over_https(address: string, signal: AbortSignal): Promise<string> {
+  const asked = origin_of(address);
+  if (!/^http:/i.test(asked)) return address;
+  if (!answering.has(asked)) await ask_server(asked, signal);
+  return (answering.get(asked) ?? asked) + address.slice(asked.length);
+}
+
+/** Called when a server has redirected a request. It may have begun to do so just now, so the next request asks first. */
+export const ask_again = (address: string) => answering.delete(origin_of(address));
