@@ -22,7 +22,6 @@ import {
 import { type Place, set_shown_screen } from './address';
 import { Button, Failed, Failure } from './kit';
 import { RecordChat, Rooms } from './rooms';
-import { useSharedSignOut } from './sign-out';
 import { View_ } from './view';
 
 const SignIn = observer(() => {
@@ -143,7 +142,6 @@ function Page(place: Place) {
 export const Pages = observer((place: Place) => {
   const connection = useContext(SessionContext);
   const theme = useContext(ThemeContext);
-  useSharedSignOut(connection);
   const { routes } = connection;
   // Screens look up the targets of their links among these routes.
   useEffect(() => connection.setRouter({ routes }), [connection, routes]);

@@ -66,6 +66,16 @@ journey('the user signs in, opens the menu and signs out again', async ({ page, 
   await email.waitFor();
 });
 
+journey('signing out in one tab signs out all tabs', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const second = await page.context().newPage();
+  await second.goto(server.url);
+  await the_bell(second).waitFor();
+  await open_menu(page);
+  await button(page, 'Sign out').click();
+  await second.getByLabel('Password').waitFor();
+});
+
 journey("a new notification raises the bell's count, and reading lowers it", async ({ page, server }) => {
   await sign_in(page, server.url);
   const bell = the_bell(page);

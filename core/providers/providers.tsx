@@ -19,6 +19,7 @@ import {
 import { NotificationManager } from '../session/notices/snacks';
 import type { DocumentsLoader } from '../session/offline/documents';
 import { ScreenGroup, type WidgetsRegistry } from '../session/open-screens/screen-group';
+import { SESSION_STORAGE_KEY } from '../session/storage';
 import type { ConnectionInfo } from '../session/types';
 import { holds_unsaved } from '../session/unsaved-work';
 import { NotificationArea } from './notification-area';
@@ -145,20 +146,31 @@ export function AppContextProvider({
     [connection, context_menu, widgets_registry, attachments, notes],
   );
   const group = useSyncExternalStore(main.subscribe, main.get, main.get);
-  useEffect(() => guard_unsaved_changes(connection), [connection]);
+  useEffect(() => watch_page(connection), [connection]);
   return <AppContext.Provider value={group}>{children}</AppContext.Provider>;
 }
 
-/** In a browser: asks before the page is left with unsaved changes. */
-function guard_unsaved_changes(connection: Connection) {
+/**
+ * In a browser: asks before the page is left with unsaved changes, and signs this tab out when the user signs out in
+ * another one. Unsaved text stays for the user's next sign-in.
+ */
+function watch_page(connection: Connection) {
   if (typeof window === 'undefined' || typeof window.addEventListener !== 'function') return;
   const guard = (event: BeforeUnloadEvent) => {
     if (!holds_unsaved(connection)) return;
     event.preventDefault();
     event.returnValue = '';
   };
+  const follow = ({ key, newValue }: StorageEvent) => {
+    const is_removed = newValue === null && key === connection.storageKey(SESSION_STORAGE_KEY);
+    if (is_removed && connection.status) connection.logout(true);
+  };
   window.addEventListener('beforeunload', guard);
-  return () => window.removeEventListener('beforeunload', guard);
+  window.addEventListener('storage', follow);
+  return () => {
+    window.removeEventListener('beforeunload', guard);
+    window.removeEventListener('storage', follow);
+  };
 }
 
 interface AppRootProps extends ConnectionProps {
