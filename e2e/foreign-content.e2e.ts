@@ -1,4 +1,6 @@
 import { users } from '../devserver/data/users.ts';
+import { html_document } from '../src/host/html-document.ts';
+import { editor_page } from '../src/host/html-editor-page.ts';
 import { button, expect, field, journey, open_specimen, sign_in } from './harness.ts';
 
 const page_text = `<p id="own">Our prices</p>
@@ -34,6 +36,52 @@ journey('a formatted text opens a website only when the user presses its link', 
   await link.click();
   await (await opened).waitForURL('https://example.com/prices');
   expect(asked).toEqual(['https://example.com/prices']);
+});
+
+const nested_frame = `<iframe srcdoc="<a target=_top href=https://example.com/ style=position:fixed;inset:0>Offer</a>">Old &amp; <b>new</b></iframe>`;
+
+// On phones, such a page has no frame around it, so its links could replace it by a false sign-in form.
+journey.for([
+  ['shown', html_document(`<p>Prices</p>${nested_frame}`, undefined, 'key')],
+  [
+    'edited',
+    editor_page(
+      {
+        html: `<p>Prices</p>${nested_frame}`,
+        label: 'Text',
+        accent: 'blue',
+        translate: text => text,
+        onChange() {},
+        onLeave() {},
+      },
+      'key',
+    ),
+  ],
+])('a frame within a text that is %s leads nowhere', async ([kind, html], { open }) => {
+  const context = (await open()).context();
+  const asked: string[] = [];
+  await context.route(/example\.com/, route => {
+    asked.push(route.request().url());
+    return route.fulfill({ body: 'A false sign-in form', contentType: 'text/html' });
+  });
+  const page = await context.newPage();
+  await page.evaluate(() => {
+    const said: string[] = [];
+    Object.assign(window, { said, ReactNativeWebView: { postMessage: (text: string) => said.push(text) } });
+  });
+  await page.setContent(html);
+  const text = page.getByText('Prices');
+  const { x, y, height } = (await text.boundingBox())!;
+  for (const below of [20, 40, 60, 80]) await page.mouse.click(x + 30, y + height + below);
+  await page.waitForTimeout(500);
+  expect([asked, page.url()]).toEqual([[], 'about:blank']);
+  if (kind === 'shown') return;
+  await text.click();
+  await page.keyboard.type('Our ');
+  const said = await page.evaluate(() => (window as unknown as { said: string[] }).said);
+  // Newer browsers write these two signs of an attribute in their long form.
+  const reported = JSON.parse(said.at(-1)!).html.replaceAll('&lt;', '<').replaceAll('&gt;', '>');
+  expect(reported).toContain(nested_frame);
 });
 
 journey('a formatted text stays in its frame, and the frame keeps its size', async ({ page, server }) => {

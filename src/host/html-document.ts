@@ -74,10 +74,11 @@ if(window.ResizeObserver)new ResizeObserver(measure).observe(body())});
 }
 
 /**
- * Disables two kinds of markup. Browsers obey `<meta http-equiv="refresh">` anywhere, whatever the page's policy says.
- * And the page's script can't see clicks inside a shadow root.
+ * Disables three kinds of markup. Browsers obey `<meta http-equiv="refresh">` anywhere, whatever the page's policy says.
+ * And the page's script can't see clicks inside a nested frame or a shadow root.
  */
-const harmless = (html: string) => html.replace(/<meta/gi, '<x-meta').replace(/shadowroot/gi, 'x-$&');
+const harmless = (html: string) =>
+  html.replace(/<(\/?)(meta|iframe)/gi, '<$1x-$2').replace(/shadowroot/gi, 'x-$&');
 
 /** Whether a web view is about to load the page that the app wrote, and not a link. */
 export const is_own_page = (url: string) => /^about:/.test(url);

@@ -35,6 +35,7 @@ const escaped = (text: string) => text.replace(/[&<>"]/g, letter => `&#${letter.
 /** Builds a page that edits foreign HTML and reports the changes. Scripts in that HTML can't run. */
 export function editor_page({ html, label, translate, accent }: HtmlEditorProps, key: string): string {
   const nonce = new_key();
+  const frame_sign = `x-${new_key()}`;
   // Escapes "<", so that the text can't close the `<script>` element around it.
   const start = JSON.stringify(html).replace(/</g, '\\u003c');
   const buttons = commands
@@ -55,6 +56,7 @@ body>nav>button[aria-pressed=true]{background:${escaped(accent)}22;color:${escap
 body>nav>button:focus-visible{outline:2px solid ${escaped(accent)}}
 body>#text{flex:1;overflow:auto;contain:layout paint;padding:12px 16px;outline:none;overflow-wrap:anywhere}
 body>#text img,body>#text table{max-width:100%}
+body>#text ${frame_sign}{display:inline-block;width:160px;height:90px;border-radius:8px;background:${palette.gray200}}
 </style></head><body>
 <nav role="toolbar">${buttons}</nav>
 <div id="text" role="textbox" aria-multiline="true" aria-label="${escaped(label)}" contenteditable="true"></div>
@@ -72,9 +74,19 @@ if(r.cssRules)confine(r.cssRules);
 function confine_all(){text.querySelectorAll('style').forEach(function(s){
 if(s.sheet&&!known.has(s.sheet)){known.add(s.sheet);confine(s.sheet.cssRules)}
 })}
+// The script can't see clicks inside nested frames. So an empty sign stands for each frame, and the reported HTML has the
+// frame in its place.
+var frames=[],make=document.createElement.bind(document);
+function replace_frames(place){place.querySelectorAll('iframe').forEach(function(f){
+var sign=make('${frame_sign}');sign.contentEditable='false';sign.setAttribute('number',frames.push(f.outerHTML)-1);
+f.replaceWith(sign);
+})}
+function written(){return text.innerHTML.replace(/<${frame_sign}[^>]* number="(\\d+)"[^>]*><\\/${frame_sign}>/g,function(sign,number){
+return frames[number]
+})}
 document.addEventListener('keyup',function(e){if(e.key==='Escape')say({leave:true})});
 document.addEventListener('selectionchange',mark);
-text.addEventListener('input',function(){confine_all();say({html:text.innerHTML})});
+text.addEventListener('input',function(){replace_frames(text);confine_all();say({html:written()})});
 buttons.forEach(function(b){
 b.addEventListener('mousedown',function(e){e.preventDefault()});
 b.addEventListener('click',function(){text.focus();command(b.dataset.command);mark()});
@@ -83,6 +95,7 @@ command('defaultParagraphSeparator',false,'p');
 var start=document.createElement('template');start.innerHTML=${start};
 // A meta element that refreshes the page would replace the editor.
 start.content.querySelectorAll('meta').forEach(function(m){m.remove()});
+replace_frames(start.content);
 text.append(start.content);
 confine_all();
 // Puts the cursor at the end, unless the user has already entered the text.
