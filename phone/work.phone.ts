@@ -87,14 +87,20 @@ journey('the script of a field answers an edit, and the result is saved', async 
   expect(server.world.db.get('task', id)).toMatchObject({ progress: 100, state: 'done' });
 });
 
-journey('a printed sale opens in another app', async given => {
+journey('a printed sale opens in another app, and is deleted when its user signs out', async given => {
   const { phone } = given;
   await open_sale(given);
   await phone.press('Print');
   if (phone.system === 'ios') await phone.choose('share');
   await phone.until(() => phone.opened.some(file => file.endsWith('.pdf')), 'opened file');
   const [file] = phone.opened;
-  expect(phone.read_file(file!.replace('content:', 'file:')).toString('latin1')).toMatch(/^%PDF/);
+  const stored = file!.replace('content:', 'file:');
+  expect(phone.read_file(stored).toString('latin1')).toMatch(/^%PDF/);
+
+  await phone.press('Open menu');
+  await phone.press('Sign out');
+  await phone.see(/^E-mail/);
+  expect(phone.files.has(stored)).toBe(false);
 });
 
 journey('a delivery gets its day and time from the pickers of the system', async given => {

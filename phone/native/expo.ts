@@ -1,5 +1,6 @@
 // Stand-ins for Expo's native modules.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import path from 'node:path';
 import type { Phone } from '../phone.ts';
 
 type Listener = (...values: unknown[]) => void;
@@ -62,6 +63,10 @@ export function expo(phone: Phone) {
     validatePath() {
       if (phone.system === 'android' && /[\s"<>\\^`{|}[\]]/.test(this.uri))
         throw new Error(`Illegal character in ${this.uri}`);
+    }
+    listAsRecords() {
+      const own = [...files.keys()].filter(uri => path.posix.dirname(uri) === this.uri.replace(/\/$/, ''));
+      return own.map(uri => ({ uri, isDirectory: false }));
     }
   }
   class FileSystemFile extends FileSystemDirectory {

@@ -24,6 +24,15 @@ export async function save_and_open(name: string, data: string, type?: string): 
   await with_system_sheet(() => Sharing.shareAsync(file.uri, { mimeType: type, dialogTitle: file.name }));
 }
 
+/** Deletes the files that were opened. The app has no others directly in its documents. */
+export function delete_opened_files() {
+  try {
+    for (const file of Paths.document.list()) if (file instanceof File) file.delete();
+  } catch (error) {
+    console.warn('The opened files could not be deleted', error);
+  }
+}
+
 /** Reads a file or a photo on the device: its content as base64, and its size in bytes. */
 export async function read_file(uri: string): Promise<{ data: string; size: number }> {
   const file = new File(await file_of_photo(uri));

@@ -12,6 +12,9 @@ export async function save_and_open(name: string, data: string, type?: string): 
   setTimeout(() => URL.revokeObjectURL(url), 60_000);
 }
 
+/** Downloads belong to the user of the browser. */
+export function delete_opened_files() {}
+
 export async function read_file(uri: string): Promise<{ data: string; size: number }> {
   const blob = await (await fetch(uri)).blob();
   const bytes = new Uint8Array(await blob.arrayBuffer());

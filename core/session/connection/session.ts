@@ -228,7 +228,10 @@ export function logout(connection: Connection, refused: boolean) {
   // The next user must not answer a question about this user's records.
   connection.notifications.start_anew();
   if (refused) pause_scripts();
-  else end_scripts();
+  else {
+    end_scripts();
+    session_services.delete_opened_files?.();
+  }
   // Called before `initialize`, which may change the server and with it the storage key.
   if (!keep_stored) void removeLocalSession(connection).catch(log_failure);
   void connection
