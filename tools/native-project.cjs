@@ -1,10 +1,12 @@
-// What the generated Android project needs beyond the plugins of the packages. `app.json` names this file.
+// What the generated projects need beyond the plugins of the packages. `app.json` names this file.
 const { mkdirSync, writeFileSync } = require('node:fs');
 const path = require('node:path');
 const {
   AndroidConfig,
   withAndroidManifest,
+  withAppDelegate,
   withDangerousMod,
+  withMainApplication,
   withProjectBuildGradle,
 } = require('expo/config-plugins');
 
@@ -78,4 +80,52 @@ const with_large_pages = config =>
     return mod;
   });
 
-module.exports = config => with_large_pages(without_restarts(without_backups(config)));
+/** Puts code before a line of the generated app, once. */
+function insert({ modResults }, line, code) {
+  const { contents } = modResults;
+  if (!contents.includes(line)) throw new Error(`The generated app has no line "${line.trim()}"`);
+  if (!contents.includes(code)) modResults.contents = contents.replace(line, () => code + line);
+}
+
+/**
+ * By default, Android and iOS also write the server's answers to files, unencrypted, and iOS the session's token with
+ * them. The files would outlast the session. Both parts also delete what earlier versions have left.
+ */
+const android_requests = `    com.facebook.react.modules.network.OkHttpClientProvider.setOkHttpClientFactory {
+      com.facebook.react.modules.network.OkHttpClientProvider.createClientBuilder().build()
+    }
+    java.io.File(cacheDir, "http-cache").deleteRecursively()
+`;
+const ios_requests = `    URLCache.shared.removeAllCachedResponses()
+    URLCache.shared = URLCache(memoryCapacity: 4_000_000, diskCapacity: 0, directory: nil)
+`;
+
+/** The databases and opened files aren't encrypted. An iPhone makes its backups while the app is in the background. */
+const ios_backups = `  public override func applicationDidEnterBackground(_ application: UIApplication) {
+    super.applicationDidEnterBackground(application)
+    let folders: [FileManager.SearchPathDirectory] = [.libraryDirectory, .documentDirectory]
+    for folder in folders.flatMap({ FileManager.default.urls(for: $0, in: .userDomainMask) }) {
+      let items = try? FileManager.default.contentsOfDirectory(at: folder, includingPropertiesForKeys: nil)
+      for var item in items ?? [] {
+        var values = URLResourceValues()
+        values.isExcludedFromBackup = true
+        try? item.setResourceValues(values)
+      }
+    }
+  }
+
+`;
+
+function without_traces(config) {
+  const on_android = withMainApplication(config, mod => {
+    insert(mod, '    loadReactNative(this)\n', android_requests);
+    return mod;
+  });
+  return withAppDelegate(on_android, mod => {
+    insert(mod, '    let delegate = ReactNativeDelegate()\n', ios_requests);
+    insert(mod, '  // Linking API\n', ios_backups);
+    return mod;
+  });
+}
+
+module.exports = config => without_traces(with_large_pages(without_restarts(without_backups(config))));

@@ -67,6 +67,19 @@ test('the offline store is built for large memory pages', () => {
   expect(read('android/gradle.properties')).toContain('excludes=**/libcrsqlite.so,**/libsqlite_vec.so');
 });
 
+test('no answer of the server is written to a file, and no backup of an iPhone has the records', () => {
+  const on_android = read('android/app/src/main/java/app/bworkspace/mobile/MainApplication.kt');
+  // The builder without a context makes a client without a cache.
+  expect(on_android).toMatch(
+    /setOkHttpClientFactory \{\s+[\w.]+\.createClientBuilder\(\)\.build\(\)\s+\}[\s\S]*loadReactNative\(this\)/,
+  );
+  const on_ios = read('ios/BWorkspaceMobile/AppDelegate.swift');
+  expect(on_ios).toMatch(
+    /URLCache\.shared = URLCache\([^)]*diskCapacity: 0,[^)]*\)[\s\S]*factory\.startReactNative/,
+  );
+  expect(on_ios).toMatch(/applicationDidEnterBackground[\s\S]*isExcludedFromBackup = true/);
+});
+
 test('iOS asks for the camera and photos alone, and says what for', () => {
   const plist = read('ios/BWorkspaceMobile/Info.plist');
   const asked = [...plist.matchAll(/<key>(NS\w+UsageDescription)<\/key>\s*<string>([^<]*)/g)];
