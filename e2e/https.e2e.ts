@@ -49,9 +49,11 @@ journey('a device that has stored a plain address changes over', async ({ open, 
   onTestFinished(line.close);
   const page = await open(certificate_of_a_test);
   await connect(page, line.url);
+  // The sign-in page may still be loading, so end it first.
+  await page.goto('about:blank');
   line.redirect = 301;
   line.overheard = [];
-  await page.reload();
+  await page.goto(server.url);
   await enter(page);
   await the_bell(page).waitFor();
   await open_menu(page);

@@ -127,7 +127,7 @@ export class Phone {
       __OPSQLiteProxy,
       expo: expo(this),
       // Makes the animation library work without its own native engine.
-      process: { env: { JEST_WORKER_ID: '1' } },
+      jest: {},
     });
     engine.global = engine;
     this.engine = engine;
