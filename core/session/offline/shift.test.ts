@@ -745,7 +745,7 @@ test('sends an equal request for changes at most once a second', async () => {
   vi.useFakeTimers();
   try {
     const asked = (async () => {
-      for (const since of [1, 1, 2]) await ask(`http://x/sync/y/_changes?since=${since}`);
+      for (const since of [1, 1, 2]) await ask(`http://x/sync/y/_changes?feed=longpoll&since=${since}`);
     })();
     await vi.advanceTimersByTimeAsync(900);
     expect(request).toHaveBeenCalledTimes(1);

@@ -18,7 +18,7 @@ export function throttled(request: typeof fetch): typeof fetch {
   const asked = new Map<string, { address: string; at: number }>();
   return async (input, init) => {
     const address = String(input);
-    if (/\/_changes(\?|$)/.test(address)) {
+    if (/\/_changes\?.*feed=longpoll/.test(address)) {
       const feed = /[?&]filter=([^&]*)/.exec(address)?.[1] ?? '';
       const former = asked.get(feed);
       const pause = former?.address === address ? former.at + shortest_pause - uptime() : 0;
