@@ -59,7 +59,8 @@ export function browseObject(
 
   let from = object;
   if (begins_with(rest, '_parent_record')) {
-    if (!parent_values) return '';
+    // The values of a search are named by their whole path.
+    if (!parent_values) return member(object, rest) ?? '';
     rest = rest.replace('_parent_record.', '');
     from = parent_values;
   } else if (begins_with(rest, '_parent_selected_records')) {

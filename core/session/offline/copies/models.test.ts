@@ -17,3 +17,12 @@ test('reads a list from the device again after the first attempt failed', async 
   is_locked = false;
   expect(await find()).toEqual({ docs: [] });
 });
+
+test("fills the domain of a line's options with a value of the record around it", () => {
+  const model = new Model({ db: {} } as Pool, 'contact', 10);
+  const given: [string, string, number][] = [
+    ['party', '=', 5],
+    ['_parent_record.party', '=', 7],
+  ];
+  expect(model.eval_domain(given, "[['party','=',{_parent_record.party}]]")).toEqual([['party', '=', 7]]);
+});
