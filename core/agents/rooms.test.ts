@@ -238,6 +238,7 @@ test('waiting messages go out as soon as the server or the network is back', asy
 
   connection.setOfflineMode(true);
   await ana.send('two');
+  expect(snack_texts(connection)).toEqual([expect.stringContaining('is sent as soon as you are connected')]);
   ana.dispose();
   connection.setOfflineMode(false);
   await until(() => arrived() === 2, 'the second message');

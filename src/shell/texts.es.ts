@@ -14,6 +14,8 @@ export const spanish: { [name: string]: string } = {
   'Save again': 'Guardar de nuevo',
   'No, save a new one': 'No, guardar uno nuevo',
   "Yes, that's it": 'Sí, es este',
+  "Can't reach the server. Your message is sent as soon as you are connected.":
+    'No se puede conectar con el servidor. Su mensaje se enviará en cuanto tenga conexión.',
   "Can't reach the server. Your changes are kept: try again when you are connected.":
     'No se puede conectar con el servidor. Sus cambios se conservan: inténtelo de nuevo cuando tenga conexión.',
   'Saving: {count} of {all}': 'Guardando: {count} de {all}',

@@ -91,7 +91,7 @@ export class Outbox {
       } else if (!is_first) {
         // After the first lost answer, the next attempt begins at once. After that, the user is told, and the attempts
         // pause.
-        if (message.status === 'sending') tell_failure(this.store, 'unreachable');
+        if (message.status === 'sending') tell_failure(this.store, 'waiting');
         this.hold_up(room);
         await Promise.race([
           pause(clock, Math.min(2000 * 2 ** pauses++, 30_000), this.store.connection),

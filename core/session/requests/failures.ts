@@ -64,6 +64,8 @@ const messages = {
   offline: 'You are offline, and this needs the network. Try again when you are connected.',
   /** For a write that can be sent again without doing anything twice. */
   repeat: "Can't reach the server. Your changes are kept: try again when you are connected.",
+  /** For a write that the app sends again by itself. */
+  waiting: "Can't reach the server. Your message is sent as soon as you are connected.",
   /** For a write that would be done twice. */
   uncertain: "The server didn't answer. It may have done this: look before you try again.",
   /** For a record that was dragged and is back in its former place. */
@@ -79,7 +81,7 @@ export const failure_text = (locale: Locale | undefined, message: keyof typeof m
 
 /** The open messages that say that the server can't be reached. The next success proves them wrong. */
 export function told_unreachable({ locale, notifications }: Connection) {
-  const texts = [failure_text(locale, 'repeat'), failure_text(locale, 'unreachable')];
+  const texts = (['repeat', 'waiting', 'unreachable'] as const).map(message => failure_text(locale, message));
   return notifications.snack_queue.filter(snack => texts.includes(snack?.message));
 }
 
