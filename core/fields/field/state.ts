@@ -1,10 +1,13 @@
+import { is_set } from '../../expr/common/is-set';
 import { read_json } from '../../expr/common/json';
 import { made_once } from '../../expr/common/made-once';
 import { shows_value, type_of } from '../../expr/field-types';
 import { own } from '../../records/by-name';
 import type { NewCalculatedValue } from '../../records/holders/calculated-value';
 import { is_one2many } from '../../records/record/field-index';
+import { fields_read } from '../../records/record/presentation';
 import type { Record } from '../../records/record/record';
+import { is_lasting } from '../../session/offline/saves/lasting-ids';
 import { is_object } from '../../session/requests/answers';
 import { ask_or_reject, is_anything } from '../../session/requests/reading';
 import type { Condition, FieldState, GivenStyle, Style } from '../types';
@@ -61,6 +64,21 @@ export function must_be_filled_in(field: Field, record: Record): boolean {
   return required && !readonly && !invisible;
 }
 
+/**
+ * A record made offline gets the server's defaults, such as the state of a sale, when it is sent. Until then, a rule that
+ * reads nothing else must not lock a field. `read` gives the names of the fields that the rule reads.
+ */
+function lacks_defaults(record: Record, read: () => readonly string[] | undefined): boolean {
+  const is_made_offline = is_lasting(record.id) || (!record.awaits_defaults && record.work.lacks_defaults);
+  if (!is_made_offline) return false;
+  const comes_later = (name: string) => {
+    const field = record.get_field(name);
+    return !!field && (field.readonly || !field.visible) && !is_set(record.get_value(name));
+  };
+  const names = read();
+  return !!names?.length && names.every(comes_later);
+}
+
 /** The field's state on a record. This runs on every draw, so it must not send requests or change anything. */
 export function get_state_attrs(
   field: Field,
@@ -75,7 +93,12 @@ export function get_state_attrs(
   }
   const holder = own(record.state_attrs, field.name)?.get_value();
   const flags: FieldState = holder
-    ? { invisible: holder.invisible, readonly: holder.readonly, required: holder.required }
+    ? {
+        invisible: holder.invisible,
+        readonly:
+          holder.readonly && (field.is_locked(record) || !lacks_defaults(record, () => holder.locked_by)),
+        required: holder.required,
+      }
     : {
         invisible: !field.visible,
         readonly: Boolean(record._readonly || field.readonly),
@@ -85,9 +108,12 @@ export function get_state_attrs(
   if (field.pyson_invisible_expr) {
     flags.invisible = field.eval_pyson_state(record, field.pyson_invisible_expr) ?? flags.invisible;
   }
-  if (field.pyson_readonly_expr) {
-    const readonly = field.eval_pyson_state(record, field.pyson_readonly_expr);
-    if (readonly !== undefined) flags.readonly = field.is_locked(record) || readonly;
+  const rule = field.pyson_readonly_expr;
+  if (rule) {
+    const readonly = field.eval_pyson_state(record, rule);
+    if (readonly !== undefined)
+      flags.readonly =
+        field.is_locked(record) || (readonly && !lacks_defaults(record, () => fields_read(rule)));
   }
   if (field.pyson_required_expr) {
     flags.required = field.eval_pyson_state(record, field.pyson_required_expr) ?? flags.required;

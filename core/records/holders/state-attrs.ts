@@ -20,10 +20,11 @@ interface Rules {
   operands: string[];
 }
 
+const operands_in = (text: string) => [...text.matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
+
 function read_rules(text: string): Rules {
-  const operands = [...text.slice(1, -1).matchAll(/\{([^}]+)\}/g)].map(([, path]) => path);
   const states = read_json(text);
-  return { states: are_states(states) ? states : undefined, operands };
+  return { states: are_states(states) ? states : undefined, operands: operands_in(text.slice(1, -1)) };
 }
 /** Every row of a list has the same rules, so each text is parsed only once. */
 const known_rules = new Map<string, Rules>();
@@ -81,8 +82,15 @@ export class StateAttrs extends watched_members {
     return this.known_dependencies;
   }
   get_dependencies(): string[] {
-    if (!this.states) return [];
-    const fields = rules_of(this.states).operands.map(path => this.field_by_name(path.split('.', 1)[0]));
+    return this.states ? this.fields_of(rules_of(this.states).operands) : [];
+  }
+  /** The fields that decide whether this one is read-only. */
+  get locked_by(): string[] {
+    const rule = this.states && rules_of(this.states).states?.readonly;
+    return rule ? this.fields_of(operands_in(JSON.stringify(rule))) : [];
+  }
+  private fields_of(operands: readonly string[]): string[] {
+    const fields = operands.map(path => this.field_by_name(path.split('.', 1)[0]));
     return [...new Set(fields.flatMap(field => (field ? [field.name] : [])))];
   }
   create_json_value(): string {

@@ -9,6 +9,7 @@ import { own } from '../by-name';
 import { saved_somewhere } from '../record-ids';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
+import { keeps_on_device } from './on-device';
 import type { Record } from './record';
 
 /** Asks the server for defaults. Rejects if it gave neither these nor a reason, as the next try may succeed. */
@@ -25,9 +26,11 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
   record.awaits_defaults = true;
+  // The device answers without the server's defaults.
+  const is_offline = keeps_on_device(screen);
   try {
     await record.setDefaultValues();
-    work.lacks_defaults = false;
+    work.lacks_defaults = is_offline;
   } catch {
     if (!work.lacks_defaults) tell_failure(screen, 'unreachable');
     work.lacks_defaults = true;

@@ -109,6 +109,12 @@ function condition_context(record: Record, names: readonly string[] | null): Rec
   return context;
 }
 
+/** The fields that a condition reads. Undefined when they are known only during evaluation. */
+export const fields_read = (condition: unknown): string[] | undefined =>
+  typeof condition === 'string'
+    ? names_read(condition)?.map(name => name.replace(/^_parent_/, '').split('.', 1)[0])
+    : undefined;
+
 export function eval_pyson_expr(record: Record, expression: unknown): unknown {
   if (typeof expression !== 'string') return expression;
   if (!expression) return undefined;

@@ -1,6 +1,5 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
-import { names_read } from '../../expr/pyson/evaluate';
 import { AttachmentsHandler } from '../../fields/attachments';
 import { createField } from '../../fields/create-field';
 import { DynamicOne2Many } from '../../fields/dynamic-one2many';
@@ -8,10 +7,11 @@ import type { Field } from '../../fields/field/field';
 import type { FieldDefinition } from '../../fields/types';
 import { own } from '../../records/by-name';
 import { wanted_id } from '../../records/group/loading';
+import { fields_read } from '../../records/record/presentation';
 import { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
-import { saved_somewhere } from '../../records/record-ids';
+import { known_to_server } from '../../records/record-ids';
 import { is_same_record } from '../../records/same-record';
 import { seedsActiveRecord } from '../../records/single-record';
 import type { RecordValues } from '../../records/types';
@@ -295,11 +295,11 @@ export function apply_view_states(screen: Screen, record: Record): void {
   const { view_states, active_record } = screen;
   if (!view_states || record !== active_record) return;
   try {
-    const names = names_read(view_states)?.map(name => name.replace(/^_parent_/, ''));
-    // A new record lacks the values that the rule reads until its defaults arrive, and offline they never do. Keep such
-    // a record editable.
+    const names = fields_read(view_states);
+    // A new record lacks the values that the rule reads until its defaults arrive. Offline, they come when the record is
+    // sent. Keep it editable until then.
     const lacks_values =
-      !saved_somewhere(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
+      !known_to_server(record.id) && !!names?.length && names.every(name => record.get_value(name) == null);
     const { db_handler } = screen.connection;
     const is_typed = (name: string) =>
       own(record._changed, name) || db_handler?.refusals.has_value(screen.model, record.id, name);

@@ -1,0 +1,74 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, start_server } from '../../../devserver/server';
+import { is, is_not } from '../../../devserver/views/build';
+import '../..';
+import type { Record } from '../../records/record/record';
+import type { FormScreen } from '../../screens/form';
+import type { ViewDefinition } from '../../screens/types';
+import { ScreenGroup } from '../open-screens/screen-group';
+import { Phone, with_short_pauses } from './testing';
+
+let server: DevServer;
+let phone: Phone;
+const patience = 60_000;
+with_short_pauses();
+
+beforeEach(async () => {
+  server = await start_server({ today: '2026-03-10' });
+  phone = new Phone(server.url);
+  await phone.sign_in('eva@example.com');
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+});
+afterEach(async () => {
+  await phone.close_app().catch(() => {});
+  await server.close();
+});
+
+const all_sent = () => vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
+
+async function open_sale(id?: number, more?: Partial<ViewDefinition>) {
+  const group = new ScreenGroup(phone.connection);
+  phone.connection.main_screen_group = group;
+  const view = { ...((await phone.connection.ensureRouteDefinition(21)) as ViewDefinition), ...more };
+  const screen = group.addScreen(view, false, id ? { current_search: [['id', '=', id]] } : {}) as FormScreen;
+  const sale = () => screen.active_record as Record;
+  await vi.waitFor(() => expect(sale() && screen.default_save_action && !sale().awaits_defaults).toBe(true));
+  return { screen, sale, save: () => screen.default_save_action!.execute([sale()]) };
+}
+
+const drafts_only = is_not('state', 'draft');
+const older_rule = { pyson_readonly_expr: false, states: '{"readonly": [["{state}", "!=", "draft"]]}' };
+test.each([
+  ['the field', { pyson_readonly_expr: drafts_only }, {}],
+  ['the field, in the older form', older_rule, {}],
+  ['the form', {}, { view_states: drafts_only }],
+])(
+  'a sale made offline gets a customer, although a rule of %s locks all but drafts',
+  async (_case, rule, view) => {
+    phone.network(false);
+    let id: number | undefined;
+    for (const party of [1, 2]) {
+      const { screen, sale, save } = await open_sale(id, view);
+      const customer = Object.assign(screen.get_field_by_name('party')!, rule);
+      await sale().reset_state_attrs(customer);
+      expect([screen.readonly, customer.is_readonly(sale())]).toEqual([false, false]);
+      sale().set_values({ party, date: '2026-03-10' });
+      await save();
+      id = sale().id;
+    }
+    phone.network(true);
+    await all_sent();
+    expect(server.world.db.all('sale').at(-1)).toMatchObject({ party: 2, state: 'draft' });
+  },
+);
+
+test('a rule that reads what people type also locks fields of a record made offline', async () => {
+  phone.network(false);
+  const { screen, sale } = await open_sale();
+  const contact = Object.assign(screen.get_field_by_name('contact')!, {
+    pyson_readonly_expr: is('party', ''),
+  });
+  expect(contact.is_readonly(sale())).toBe(true);
+  sale().set_value('party', 1);
+  expect(contact.is_readonly(sale())).toBe(false);
+});
