@@ -127,3 +127,49 @@ journey('a product created offline can be chosen', async ({ page, server }) => {
   const made = () => server.world.db.all('product').filter(({ code }) => code === 'X1');
   await expect.poll(made).toMatchObject([{ name: 'Wheat bran', price: 5 }]);
 });
+
+journey('a sale made offline gets a customer, whose name stays in sight', async ({ page, server }) => {
+  await ready(page, server.url);
+  const customer = page.getByRole('combobox', { name: 'Customer', exact: true });
+  const new_sale = async () => {
+    await open_route(page, 'Sales');
+    await button(page, 'New').click();
+  };
+  // The device keeps no customers, but the app remembers the list until it ends.
+  await new_sale();
+  await customer.click();
+  const customers = page.getByRole('dialog', { name: 'Customer' });
+  await customers.getByLabel('Castro Tools', { exact: true }).waitFor();
+  await customers.getByRole('button', { name: 'Close' }).click();
+  await customers.waitFor({ state: 'detached' });
+
+  await network(page, false);
+  await new_sale();
+  await pick(page, 'Customer', 'Castro Tools');
+  await page.getByRole('combobox', { name: 'Date', exact: true }).click();
+  await page.getByRole('gridcell').nth(15).click();
+  await button(page, 'New line').click();
+  await pick(page, 'Product', 'Quinoa 250 g');
+  await field(page, 'Quantity').fill('3');
+  await field(page, 'Price').fill('4');
+  await button(page, 'Save').last().click();
+  await button(page, 'Close').waitFor({ state: 'detached' });
+  await button(page, 'Save').click();
+  await page.getByText('Saved').waitFor();
+  await customer.getByText('Castro Tools').waitFor();
+
+  await page.reload();
+  await the_bell(page).waitFor();
+  await open_route(page, 'Sales');
+  await page.getByText('Castro Tools').first().click();
+  await customer.getByText('Castro Tools').waitFor();
+  await network(page, true);
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0141');
+  await customer.getByText('Castro Tools').waitFor();
+  const { db } = server.world;
+  const sale = db.all('sale').at(-1)!;
+  expect([db.get('party', sale.party)!.name, db.all('sale.line').at(-1)]).toMatchObject([
+    'Castro Tools',
+    { sale: sale.id, quantity: 3 },
+  ]);
+});

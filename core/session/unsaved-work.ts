@@ -52,7 +52,7 @@ function opened_in(screen: Screen): Screen[] {
 }
 
 /** Empty if the code of a custom view throws: the user must be able to leave it. */
-function records_in(screen: Screen): readonly Record[] {
+export function records_in(screen: Screen): readonly Record[] {
   try {
     return screen.loaded_records;
   } catch {

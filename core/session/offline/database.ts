@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef, reaction } from 'mobx';
 import { uptime } from '../../expr/clock';
+import { is_set } from '../../expr/common/is-set';
 import type { RecordValues } from '../../records/types';
 import type { ViewId } from '../../screens/types';
 import type { Connection } from '../connection/connection';
@@ -14,6 +15,7 @@ import { begin_in_session } from '../session-owner';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
 import { FieldsHandler } from './copies/fields';
 import { KeptAnswers } from './copies/kept-answers';
+import { shown_links } from './copies/links';
 import { type Found, Pool } from './copies/models';
 import { as_row } from './copies/rows';
 import type { Selector } from './copies/selectors';
@@ -512,10 +514,13 @@ export class Database {
   model_of_route(id: ViewId | undefined): string | undefined {
     return this.connection.offline_routes.find(route => same_id(route.id, id))?.model;
   }
-  /** The records with these ids of which the device has a copy. */
+  /** The data of these records, as far as the device has copies or an open screen shows them. */
   async linked_records(model: string, ids: readonly unknown[]): Promise<RecordValues[]> {
-    if (!(model in this.pool.models)) return [];
-    return (await this.copies(ids.map(id => this.get_record_id(model, id)))).map(as_row);
+    const wanted = ids.filter(is_set);
+    const keys = model in this.pool.models ? wanted.map(id => this.get_record_id(model, id)) : [];
+    const known = (await this.copies(keys)).map(as_row);
+    if (known.length < wanted.length) known.push(...shown_links(this.connection, model));
+    return wanted.map(id => known.find(row => same_id(row.id, id))).filter(row => row !== undefined);
   }
 
   // Work that the server has not seen yet

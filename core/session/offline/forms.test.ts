@@ -72,3 +72,21 @@ test('a rule that reads what people type also locks fields of a record made offl
   sale().set_value('party', 1);
   expect(contact.is_readonly(sale())).toBe(false);
 });
+
+test('a chosen name stays after an offline save, although the device keeps no records of its kind', async () => {
+  const named = (id: number) => ({ id, rec_name: server.world.db.get('party', id)!.name });
+  phone.network(false);
+  const { screen, sale, save } = await open_sale();
+  const customer = () => screen.get_field_by_name('party')!.get_string_value(sale());
+  sale().set_value('date', '2026-03-10');
+  for (const id of [1, 2]) {
+    screen.get_field_by_name('party')!.set_value(named(id), sale());
+    await save();
+    expect(customer()).toBe(named(id).rec_name);
+  }
+  await phone.close_app();
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+  const again = await open_sale(sale().id);
+  expect(again.screen.get_field_by_name('party')!.get_string_value(again.sale())).toBe(named(2).rec_name);
+});

@@ -1,0 +1,19 @@
+import type { RecordValues } from '../../../records/types';
+import type { Connection } from '../../connection/connection';
+import { screens_of } from '../../open-screens/in-sight';
+import { is_object } from '../../requests/answers';
+import { records_in, with_opened } from '../../unsaved-work';
+
+/**
+ * The linked records of a model whose data the open screens have. The device keeps no copies of some models, and then only
+ * the form in which the user has chosen a record knows its name.
+ */
+export function shown_links({ main_screen_group }: Connection, model: string): RecordValues[] {
+  const rows = screens_of(main_screen_group)
+    .flatMap(with_opened)
+    .flatMap(screen => {
+      const links = (screen.fields ?? []).filter(({ attributes }) => attributes.target_model === model);
+      return records_in(screen).flatMap(record => links.flatMap(({ name }) => record.get_value(`${name}.`)));
+    });
+  return rows.filter(is_object);
+}
