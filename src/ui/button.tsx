@@ -114,14 +114,14 @@ export function Button({
       is_known={is_known}
       onPress={off ? undefined : onPress}
       android_ripple={off ? undefined : { color: colors.lightSelected, foreground: true }}
-      style={({ pressed }) => [
+      style={[
         styles.box,
         metric?.box,
         {
           backgroundColor: background,
           borderColor: border ?? clear,
           borderWidth: border ? 1 : 0,
-          opacity: off ? 0.5 : pressed ? 0.85 : 1,
+          opacity: off ? 0.5 : 1,
         },
         style,
       ]}

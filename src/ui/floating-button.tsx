@@ -77,12 +77,12 @@ export function FloatingButton({
       disabled={off}
       onPress={off ? undefined : onPress}
       android_ripple={off ? undefined : { color: colors.lightSelected }}
-      style={({ pressed }) => [
+      style={[
         styles.base,
         extended ? styles.pill : styles.circle,
         box,
         places[position],
-        { opacity: off ? 0.55 : pressed ? 0.9 : 1 },
+        { opacity: off ? 0.55 : 1 },
         style,
       ]}
     >

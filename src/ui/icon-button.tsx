@@ -59,12 +59,7 @@ export function IconButton({
       is_known={is_known}
       onPress={disabled ? undefined : onPress}
       android_ripple={disabled ? undefined : { color: colors.lightSelected, radius: 64, foreground: true }}
-      style={({ pressed }) => [
-        styles.circle,
-        { opacity: disabled ? 0.4 : pressed ? 0.7 : 1 },
-        styles.reach,
-        containerStyle,
-      ]}
+      style={[styles.circle, disabled && styles.off, styles.reach, containerStyle]}
     >
       <Icon name={name} size={size} color={glyph_color(colors, color)} style={[style, busy && behind_mark]} />
       {busy ? <BusyMark color={glyph_color(colors, color)} /> : null}
@@ -79,6 +74,7 @@ const smallest_target = 44;
 export const to_edge = (size: number) => -Math.max(0, (smallest_target - size) / 2);
 
 const styles = StyleSheet.create({
+  off: { opacity: 0.4 },
   reach: { minWidth: smallest_target, minHeight: smallest_target },
   circle: { borderRadius: radii.pill, overflow: 'hidden', alignItems: 'center', justifyContent: 'center' },
 });

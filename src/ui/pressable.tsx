@@ -1,18 +1,23 @@
-import type { Ref } from 'react';
+import { createContext, type Ref, useContext } from 'react';
 import {
   type GestureResponderEvent,
   Pressable as NativePressable,
   type PressableProps as NativeProps,
+  StyleSheet,
   Text,
   type TextProps,
   type View,
 } from 'react-native';
 import { space_presses } from '../host/keys';
+import { type Place, press_timing } from '../host/press-timing';
+import { after_pressed_look, note_pressed_look } from './pressed-look';
 import { is_intended } from './second-press';
 import { finish_typed_edit } from './typed-edit';
 
 export interface PressableProps extends NativeProps {
   ref?: Ref<View>;
+  /** By default, a button is dimmed while it is pressed. A function replaces this look by its own. */
+  style?: NativeProps['style'];
   /**
    * Names an action that users repeat quickly, such as "step" for the next record. A quick second touch counts if it
    * has the same name as the first. Controls with a visible state, such as checkboxes, have a name by default. A
@@ -44,16 +49,27 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
     ? (event: GestureResponderEvent) => {
         const name = typeof repeats === 'function' ? repeats() : repeats;
         if (!is_intended(event, name, is_known)) return;
-        finish_typed_edit();
-        handler(event);
+        after_pressed_look(() => {
+          finish_typed_edit();
+          handler(event);
+        });
       }
     : undefined;
 
+/** Set by the scroll views and lists. */
+export const PressPlace = createContext<Place>(undefined);
+
 /** The base of every button, card and option. A quick second touch doesn't press what has only just appeared. */
-export const Pressable = ({ repeats, is_known, onPress, ...props }: PressableProps) => (
+export const Pressable = ({ repeats, is_known, style, onPress, onPressIn, ...props }: PressableProps) => (
   <NativePressable
     {...(controls.has(props.role) && space_presses)}
+    {...press_timing(useContext(PressPlace))}
     {...props}
+    style={typeof style === 'function' ? style : ({ pressed }) => [style, pressed && styles.pressed]}
+    onPressIn={event => {
+      note_pressed_look();
+      onPressIn?.(event);
+    }}
     onPress={once(onPress, repeats ?? state_of(props), is_known)}
   />
 );
@@ -62,3 +78,5 @@ export const Pressable = ({ repeats, is_known, onPress, ...props }: PressablePro
 export const PressableText = ({ onPress, ...props }: TextProps) => (
   <Text {...props} onPress={once(onPress)} />
 );
+
+const styles = StyleSheet.create({ pressed: { opacity: 0.6 } });

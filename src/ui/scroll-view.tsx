@@ -1,5 +1,6 @@
 import type { Ref } from 'react';
 import { ScrollView as NativeScrollView, type ScrollViewProps } from 'react-native';
+import { PressPlace } from './pressable';
 
 export type ScrollView = NativeScrollView;
 
@@ -8,5 +9,7 @@ export type ScrollView = NativeScrollView;
  * only close the keyboard, so that "Save" would do nothing.
  */
 export const ScrollView = (props: ScrollViewProps & { ref?: Ref<NativeScrollView> }) => (
-  <NativeScrollView keyboardShouldPersistTaps="handled" {...props} />
+  <PressPlace value="page">
+    <NativeScrollView keyboardShouldPersistTaps="handled" {...props} />
+  </PressPlace>
 );

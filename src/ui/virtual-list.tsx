@@ -8,6 +8,7 @@ import {
   StyleSheet,
   type ViewStyle,
 } from 'react-native';
+import { PressPlace } from './pressable';
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
 
@@ -73,34 +74,36 @@ export function VirtualList<Row>({
 }: VirtualListProps<Row>) {
   const { colors } = useTokens();
   return (
-    <FlatList
-      ref={ref}
-      data={rows}
-      // React Native stores row sizes by key in a plain object. The "#" makes a key such as "__proto__" harmless.
-      keyExtractor={(row, index) => `#${row_key(row, index)}`}
-      renderItem={({ item, index }) => render_row(item, index)}
-      ListEmptyComponent={empty}
-      refreshControl={
-        onRefresh && scrollEnabled ? (
-          <RefreshControl
-            refreshing={refreshing}
-            onRefresh={onRefresh}
-            colors={[colors.primary]}
-            tintColor={colors.primary}
-          />
-        ) : undefined
-      }
-      keyboardShouldPersistTaps="handled"
-      // For lists in a tile: the board around it scrolls, too.
-      nestedScrollEnabled
-      onEndReachedThreshold={0.5}
-      aria-label={label}
-      // In a browser, a list with `scrollEnabled={false}` would also stop touches from scrolling the page around it.
-      scrollEnabled={scrollEnabled || Platform.OS === 'web'}
-      style={[styles.list, !scrollEnabled && Platform.OS === 'web' && styles.through, style]}
-      contentContainerStyle={[!rows.length && styles.grow, contentContainerStyle]}
-      {...list}
-    />
+    <PressPlace value="list">
+      <FlatList
+        ref={ref}
+        data={rows}
+        // React Native stores row sizes by key in a plain object. The "#" makes a key such as "__proto__" harmless.
+        keyExtractor={(row, index) => `#${row_key(row, index)}`}
+        renderItem={({ item, index }) => render_row(item, index)}
+        ListEmptyComponent={empty}
+        refreshControl={
+          onRefresh && scrollEnabled ? (
+            <RefreshControl
+              refreshing={refreshing}
+              onRefresh={onRefresh}
+              colors={[colors.primary]}
+              tintColor={colors.primary}
+            />
+          ) : undefined
+        }
+        keyboardShouldPersistTaps="handled"
+        // For lists in a tile: the board around it scrolls, too.
+        nestedScrollEnabled
+        onEndReachedThreshold={0.5}
+        aria-label={label}
+        // In a browser, a list with `scrollEnabled={false}` would also stop touches from scrolling the page around it.
+        scrollEnabled={scrollEnabled || Platform.OS === 'web'}
+        style={[styles.list, !scrollEnabled && Platform.OS === 'web' && styles.through, style]}
+        contentContainerStyle={[!rows.length && styles.grow, contentContainerStyle]}
+        {...list}
+      />
+    </PressPlace>
   );
 }
 

@@ -82,7 +82,7 @@ export function DelegationGroup({ entry, Transcript, ...common }: DelegationGrou
         aria-expanded={expanded}
         disabled={!expandable}
         onPress={() => set_expanded(!expanded)}
-        style={({ pressed }) => [styles.head, { opacity: pressed ? 0.6 : 1 }]}
+        style={styles.head}
       >
         <View style={styles.titles}>
           <Pill bg={colors.state.info.bg} fg={colors.state.info.fg}>

@@ -94,7 +94,7 @@ export function TurnActivityBlock({ entry, defaultLevel, running, onLevelChange 
         role="button"
         aria-expanded={expanded}
         onPress={() => change(expanded ? 'summary' : last_open)}
-        style={({ pressed }) => [styles.head, { opacity: pressed ? 0.6 : 1 }]}
+        style={styles.head}
       >
         {working ? (
           <>

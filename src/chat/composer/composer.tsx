@@ -263,10 +263,7 @@ function SendButton({
       aria-disabled={!color}
       disabled={!color}
       onPress={onPress}
-      style={({ pressed }) => [
-        styles.send,
-        { backgroundColor: color ?? colors.surface.readonly, opacity: pressed ? 0.7 : 1 },
-      ]}
+      style={[styles.send, { backgroundColor: color ?? colors.surface.readonly }]}
     >
       <Icon name={icon} size={20} color={color ? colors.text.inverse : colors.text.muted} />
     </Pressable>

@@ -68,7 +68,7 @@ export function Control({
       disabled={disabled || !onPress}
       hitSlop={6}
       onPress={onPress}
-      style={({ pressed }) => [styles.control, { opacity: disabled ? 0.5 : pressed ? 0.6 : 1 }]}
+      style={[styles.control, { opacity: disabled ? 0.5 : 1 }]}
     >
       <Icon name={icon} size={16} color={ink} />
       <Text numberOfLines={1} style={[styles.label, { color: ink }]}>
@@ -112,10 +112,7 @@ function Picker({ title, note, choices, chosen, onChoose, onClose }: PickerProps
                 onChoose(id);
                 onClose();
               }}
-              style={({ pressed }) => [
-                styles.choice,
-                { borderColor: colors.border.subtle, opacity: pressed ? 0.6 : 1 },
-              ]}
+              style={[styles.choice, { borderColor: colors.border.subtle }]}
             >
               <Text style={[typography.body, styles.wide, { color: colors.text.primary }]}>{name}</Text>
               {id === chosen ? <Icon name="check" size={20} color={colors.primary} /> : null}

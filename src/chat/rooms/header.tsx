@@ -75,7 +75,7 @@ export const ChatRoomHeader = observer(
           role="button"
           aria-label={`${translate('Rename conversation')}: ${name || translate('Untitled conversation')}`}
           onPress={() => set_new_name(name ?? '')}
-          style={({ pressed }) => [styles.title, pressed && styles.pressed]}
+          style={styles.title}
         >
           <Text numberOfLines={1} style={[styles.name, { color: colors.text.primary }]}>
             {name || translate('Untitled conversation')}
@@ -125,7 +125,6 @@ const styles = StyleSheet.create({
   },
   without_back: { paddingLeft: spacing.lg },
   title: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: spacing.sm, minHeight: 44 },
-  pressed: { opacity: 0.6 },
   name: { ...typography.titleSmall, flexShrink: 1 },
   faces: { flexDirection: 'row', alignItems: 'center', minHeight: 44, paddingHorizontal: spacing.sm },
   face: { marginLeft: -4, borderWidth: 2, borderColor: palette.white, borderRadius: 999 },

@@ -29,10 +29,7 @@ export function SmallButton({ label, onPress, disabled, danger }: SmallButtonPro
       disabled={disabled}
       hitSlop={8}
       onPress={onPress}
-      style={({ pressed }) => [
-        styles.button,
-        { borderColor: border, opacity: disabled ? 0.5 : pressed ? 0.7 : 1 },
-      ]}
+      style={[styles.button, { borderColor: border, opacity: disabled ? 0.5 : 1 }]}
     >
       <Text style={[styles.button_text, { color: fg }]}>{label}</Text>
     </Pressable>

@@ -31,13 +31,12 @@ export function CategoryMenuItem({
       aria-label={item.name}
       aria-expanded={open}
       onPress={() => onClick(item.id)}
-      style={({ pressed }) => [
+      style={[
         styles.category,
         {
           backgroundColor: item.bg_color || 'rgb(250,250,255)',
           borderColor: colors.border.subtle,
           marginLeft: indent(level) <= deepest_indent ? indent(level) : 0,
-          opacity: pressed ? 0.7 : 1,
         },
       ]}
     >

@@ -30,7 +30,7 @@ export const NotificationBell = observer(
         role="button"
         aria-label={`${translate('Notifications')}${unread_count > 0 ? ` (${unread_count})` : ''}`}
         onPress={() => navigation.navigate('Notifications')}
-        style={({ pressed }) => [styles.bell, { opacity: pressed ? 0.6 : 1 }]}
+        style={styles.bell}
       >
         <Icon name="notifications" size={26} color={colors.primary} />
         <Badge count={unread_count} />

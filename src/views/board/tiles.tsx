@@ -71,10 +71,7 @@ export const ActionWidgetTile = observer(({ widget }: { widget: ActionWidget }) 
       role="button"
       aria-label={name}
       onPress={() => action && in_background(action.execute([]))}
-      style={({ pressed }) => [
-        styles.action,
-        { backgroundColor: background_color || palette.white, opacity: pressed ? 0.8 : 1 },
-      ]}
+      style={[styles.action, { backgroundColor: background_color || palette.white }]}
     >
       {icon_name ? (
         <Icon name={icon_name as IconProps['name']} size={30} color={icon_color || colors.primary} />

@@ -27,7 +27,7 @@ export const TabDomains = observer(({ screen }: { screen: Screen }) => {
             role="tab"
             aria-selected={active}
             onPress={() => screen.apply_tab_domain(tab)}
-            style={({ pressed }) => [chip_room, { opacity: pressed ? 0.6 : 1 }]}
+            style={chip_room}
           >
             <View
               style={[

@@ -27,7 +27,7 @@ function Chip({ label, name, onPress }: ChipProps) {
       aria-label={`${translate('Remove filter')} ${name}`}
       repeats="remove filter"
       onPress={onPress}
-      style={({ pressed }) => [chip_room, { opacity: pressed ? 0.6 : 1 }]}
+      style={chip_room}
     >
       <View
         style={[

@@ -131,10 +131,9 @@ export function RadioSelectionItem<O extends RadioOption>(props: RadioSelectionI
       disabled={readonly}
       onPress={() => onSelect(option)}
       android_ripple={readonly ? undefined : { color: chosen.backgroundColor ?? colors.lightSelected }}
-      style={({ pressed }) => [
+      style={[
         styles.option,
         { borderColor: selected ? colors.primary : colors.border.default, backgroundColor },
-        pressed && styles.pressed,
       ]}
     >
       <Text
@@ -170,6 +169,5 @@ const styles = StyleSheet.create({
     borderWidth: 1,
     borderRadius: radii.md,
   },
-  pressed: { opacity: 0.7 },
   text: { textAlign: 'center' },
 });

@@ -1,0 +1,17 @@
+/**
+ * Shows each press before its work begins. The work can keep the screen from being drawn for half a second, and a quick
+ * finger leaves the button within one frame. Then the user would see no sign of the press, and press again.
+ */
+let is_drawing = false;
+
+/** Called when a button changes to its pressed look. React may need the first frame to render it. */
+export function note_pressed_look() {
+  is_drawing = true;
+  requestAnimationFrame(() => requestAnimationFrame(() => (is_drawing = false)));
+}
+
+/** Runs the work of a press: at once if the pressed look is on the screen, otherwise after the next frame. */
+export function after_pressed_look(work: () => void) {
+  if (is_drawing) requestAnimationFrame(() => setTimeout(work));
+  else work();
+}
