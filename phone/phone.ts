@@ -380,8 +380,8 @@ export class Phone {
     return this.until(() => this.all(name).at(-1), `"${name}"`);
   }
 
-  /** Touches a view, and lifts the finger. React Native decides what the touch does. */
-  private async touch(found: Path) {
+  /** Puts a finger on a view. The returned function ends the touch: the finger lifts, or begins to scroll. */
+  private put_finger(found: Path): (end: 'lifts' | 'scrolls') => void {
     const target = found.at(-1)!;
     const number = ++this.last_touch;
     // Each touch has a place of its own: the app ignores a quick second one at the same place.
@@ -390,8 +390,15 @@ export class Phone {
     const send = (type: string, touches: object[]) =>
       this.send(target, type, { ...touch, touches, changedTouches: [touch] });
     send('topTouchStart', [touch]);
+    return end => send(end === 'lifts' ? 'topTouchEnd' : 'topTouchCancel', []);
+  }
+
+  /** Touches a view, and lifts the finger. React Native decides what the touch does. */
+  private async touch(found: Path) {
+    const target = found.at(-1)!;
+    const end = this.put_finger(found);
     await pause(0);
-    send('topTouchEnd', []);
+    end('lifts');
     // The system itself gives the focus to a text field.
     if (is_input(target)) this.focus(target);
     await pause(0);
@@ -399,6 +406,11 @@ export class Phone {
 
   async press(name: Name) {
     await this.touch(await this.see(name));
+  }
+
+  /** Like `press`, but the finger stays until the returned function is called. */
+  async hold(name: Name) {
+    return this.put_finger(await this.see(name));
   }
 
   /** Activates a control as Android's screen reader does, which sends no touch. iOS sends one. */

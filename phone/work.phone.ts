@@ -126,3 +126,20 @@ journey('a delivery gets its day and time from the pickers of the system', async
   const { delivery } = sale(given, 'S-0002');
   expect(new Date(`${String(delivery).replace(' ', 'T')}Z`)).toEqual(moment);
 });
+
+journey('a card shows that it is pressed, but not when a finger begins to scroll there', async given => {
+  const { phone } = given;
+  await sign_in(given);
+  await open_route(phone, 'Sales', 'Sales and customers');
+  const card = /^S-0002/;
+  const look = async () => String((await phone.see(card)).map(({ props }) => props.backgroundColor));
+  const still = await look();
+  const scrolling = await phone.hold(card);
+  scrolling('scrolls');
+  await phone.settle();
+  expect(await look()).toBe(still);
+  const pressing = await phone.hold(card);
+  await expect.poll(look).not.toBe(still);
+  pressing('scrolls');
+  await expect.poll(look).toBe(still);
+});

@@ -6,3 +6,8 @@ export type Place = 'list' | 'page' | undefined;
  * finger starts to scroll.
  */
 export const press_timing = (place: Place): object => ({ unstable_pressDelay: place ? 100 : 0 });
+
+/** Whether the finger on the screen seems to begin to scroll. On phones the wait above is long enough to know. */
+export const is_finger_moving = () => false;
+
+export const draw_at_once = (change: () => void) => change();

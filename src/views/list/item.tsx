@@ -10,6 +10,7 @@ import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
+import { draw_at_once, is_finger_moving } from '../../host/press-timing';
 import { Icon, IconButton, Paper, spacing, to_edge, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
@@ -49,6 +50,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const { colors } = useTokens();
   const translate = useTranslate();
   const [menu_open, set_menu_open] = useState(false);
+  const [pressed, set_pressed] = useState(false);
   const lines = useLines(2);
   // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
@@ -68,6 +70,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selecting = () => screen.selected_records.length > 0;
   const gestures = {
     delayLongPress: 300,
+    onPressIn: () => draw_at_once(() => set_pressed(!is_finger_moving())),
+    onPressOut: () => set_pressed(false),
     repeats: () => (selecting() ? 'checkbox' : undefined),
     onPress: () => (selecting() ? select() : open()),
     onLongPress: () => screen.changeSelection({ id, toogle: true }),
@@ -83,6 +87,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           backgroundColor:
             transformToNativeStyle(record.base_style).backgroundColor ?? colors.surface.default,
         },
+        pressed && { backgroundColor: colors.lightSelected },
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
         has_errors(record) && { borderColor: colors.state.error.border },
       ]}
@@ -101,7 +106,8 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             color={selected ? colors.primary : colors.text.muted}
           />
         </Pressable>
-        <Pressable role="button" aria-label={name} style={styles.title} {...gestures}>
+        {/* The whole card shows a press, so these two parts of it have no pressed look of their own. */}
+        <Pressable role="button" aria-label={name} style={() => styles.title} {...gestures}>
           <Text numberOfLines={lines} style={[typography.titleSmall, { color: colors.text.primary }]}>
             {title}
           </Text>
@@ -127,7 +133,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
         ) : null}
       </View>
       {/* A tap anywhere on the card works like one on its title. Screen readers and keyboards use only the title. */}
-      <Pressable accessible={false} tabIndex={-1} {...gestures}>
+      <Pressable accessible={false} tabIndex={-1} style={() => undefined} {...gestures}>
         <CardFields screen={screen} record={record} visible_fields={visible_fields} />
       </Pressable>
       {menu_open ? (
