@@ -65,12 +65,17 @@ export function Overlay({
       statusBarTranslucent
       aria-label={label}
     >
-      <View style={[StyleSheet.absoluteFill, { backgroundColor: colors.surface.overlay }]}>
-        {/* The backdrop is hidden from screen readers, whose users close the overlay by a button in its content. */}
+      <View style={StyleSheet.absoluteFill}>
+        {/* The backdrop is hidden from screen readers, whose users close the overlay by a button in its content.
+            It reaches above the window, so that it seems to stand still while it slides in with the content. */}
         <Pressable
           aria-hidden
           tabIndex={-1}
-          style={[StyleSheet.absoluteFill, no_outline]}
+          style={() => [
+            StyleSheet.absoluteFill,
+            { top: -height, backgroundColor: colors.surface.overlay },
+            no_outline,
+          ]}
           onPress={onClose}
         />
         <SafeArea pointerEvents="box-none">
