@@ -1,4 +1,5 @@
 import { runInAction, when } from 'mobx';
+import { uptime } from '../../expr/clock';
 import type { Domain } from '../../expr/types';
 import type { SearchArgs } from '../../screens/types';
 import { missing_in } from '../../session/connection/recovery';
@@ -89,6 +90,8 @@ export class Loads {
   readonly counts = latest_only();
   /** When the latest load began that has discarded unsaved edits. */
   asked_at = 0;
+  /** Milliseconds that the latest rows took to arrive. */
+  answer_time = 0;
   /** The search that the rows answer. Empty before the first answer, false if they answer the next search, too. */
   private answered: string | false = '';
 
@@ -183,6 +186,7 @@ export async function load_data(
     const filters = !screen.field_instance && [args.custom_filter, args.search_text];
     search = JSON.stringify([args.search, args.base_domain, args.action_params, filters]);
     const asks = is_asked(group, args);
+    const asked_at = uptime();
     const answer = asks
       ? await ask(connection, '/data/get', args, are_rows, {
           abort: load?.abort,
@@ -190,6 +194,7 @@ export async function load_data(
           again: own_way,
         })
       : [];
+    loads.answer_time = uptime() - asked_at;
     const rows = !(answer instanceof Failure) && with_filled_groups((await with_groups?.(answer)) ?? answer);
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;

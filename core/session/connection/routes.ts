@@ -3,12 +3,15 @@ import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { ViewNavigationSession } from '../navigation/navigation-session';
 import { is_object, same_id } from '../requests/answers';
-import { ask_or_reject, description, is_id, object_with } from '../requests/reading';
+import { Failure } from '../requests/failures';
+import { ask, ask_or_reject, description, is_id, object_with } from '../requests/reading';
+import { is_session_over, this_session } from '../session-owner';
 import type { ContextValue, MenuAnswer, RequestArgs } from '../types';
 import type { Connection } from './connection';
 import { missing } from './recovery';
 
 const is_definition = description(object_with<ViewDefinition>({ id: is_id }));
+const definition_path = '/view/definition';
 const is_menu = description(
   (answer): answer is MenuAnswer => is_object(answer) && Array.isArray(answer.routes),
 );
@@ -57,6 +60,11 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
   }
 }
 
+/** Requests for definitions that the user has not asked for. */
+const early = new WeakSet<Promise<unknown>>();
+/** Milliseconds. An early request is given up soon, because the network may have gone while the user read the list. */
+const early_timeout = 3000;
+
 export function ensureRouteDefinition(
   connection: Connection,
   view_id: ViewId,
@@ -68,7 +76,7 @@ export function ensureRouteDefinition(
     const held = connection.full_definitions.get(key);
     if (held) return Promise.resolve(held);
     const under_way = pending.get(key);
-    if (under_way) return under_way;
+    if (under_way) return early.has(under_way) ? or_asked_again(connection, view_id, under_way) : under_way;
     const route = find_by_id(connection.routes, view_id);
     if (route && !route.__manifest) {
       runInAction(() => connection.full_definitions.set(key, route));
@@ -76,17 +84,52 @@ export function ensureRouteDefinition(
     }
   }
   const args = { view_id, environment: environment() };
+  return keep_definition(
+    connection,
+    key,
+    ask_or_reject(connection, definition_path, args, is_definition, { insist: true }),
+  );
+}
+
+/** Loads the definition of a view that the user may open next. A failure isn't shown. */
+export function read_definition_ahead(connection: Connection, view_id: ViewId): void {
+  const key = String(view_id);
+  const is_manifest = !!find_by_id(connection.routes, view_id)?.__manifest;
+  if (!is_manifest || connection.full_definitions.has(key) || connection._definition_promises.has(key))
+    return;
+  const args = { view_id, environment: environment() };
+  const answer = ask(connection, definition_path, args, is_definition, { timeout: early_timeout });
+  const found = answer.then(definition => !(definition instanceof Failure) && definition);
+  early.add(keep_definition(connection, key, found));
+}
+
+/** For a user who waits for an early request: if it fails, asks again, and shows what the server says. */
+async function or_asked_again(
+  connection: Connection,
+  view_id: ViewId,
+  request: Promise<ViewDefinition | false>,
+): Promise<ViewDefinition | false> {
+  const session = this_session(connection);
+  return (await request) || (!is_session_over(session) && ensureRouteDefinition(connection, view_id));
+}
+
+/** Shares a request with all callers until it is answered, and its definition until the session ends. */
+function keep_definition(
+  connection: Connection,
+  key: string,
+  answer: Promise<ViewDefinition | false>,
+): Promise<ViewDefinition | false> {
   // A forced request or a new session may have replaced this request.
   const is_current = () => connection._definition_promises.get(key) === request;
-  const request = ask_or_reject(connection, '/view/definition', args, is_definition, { insist: true })
+  const request = answer
     .then(found => {
       if (found && is_current()) runInAction(() => connection.full_definitions.set(key, found));
       return found;
     })
     .finally(() => {
-      if (is_current()) pending.delete(key);
+      if (is_current()) connection._definition_promises.delete(key);
     });
-  pending.set(key, request);
+  connection._definition_promises.set(key, request);
   return request;
 }
 

@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import type { Record } from '../../../core/records/record/record';
+import { form_of_rows, read_form_ahead } from '../../../core/screens/screen/form-ahead';
 import { record_actions } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing, VirtualList } from '../../ui';
@@ -57,6 +58,11 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
     if (shown.current !== asked) list.current?.scrollToOffset({ offset: 0, animated: false });
     shown.current = asked;
   }, [screen, data, records]);
+  // Runs after the rows are drawn. The link to their form may arrive later.
+  const form = form_of_rows(screen);
+  useEffect(() => {
+    if (records.length) read_form_ahead(screen);
+  }, [screen, records, form]);
   const menu = useMemo(
     () => computed(() => [...record_actions(screen), ...screen.visible_button_actions]),
     [screen],
