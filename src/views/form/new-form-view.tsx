@@ -3,14 +3,14 @@ import { useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { FormScreen } from '../../../core/screens/form';
 import type { Screen } from '../../../core/screens/screen/screen';
-import { LoadingIndicator, type ScrollView, spacing } from '../../ui';
+import { type ScrollView, spacing } from '../../ui';
 import type { OpenCamera } from '../widgets/types';
 import { FormField } from './form-field';
 import { FormGridHoc } from './form-grid';
 import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
-import { FormWaiting } from './waiting';
+import { EmptyFormWaiting, FormWaiting } from './waiting';
 import { WorkflowArea } from './workflow-area';
 
 interface NewFormViewProps {
@@ -50,7 +50,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
   );
   const { top_floating_fields = [] } = screen as FormScreen;
   const fields = [...top_floating_fields, ...visible_fields];
-  if (!active_record) return <LoadingIndicator spinner />;
+  if (!active_record) return <EmptyFormWaiting />;
   return (
     <View style={styles.fill}>
       <StepNotice screen={screen} />

@@ -3,6 +3,9 @@ import { StyleSheet } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { LoadingIndicator } from '../../ui';
 
+/** The sign of an empty form. It has no veil: otherwise the page would turn grey each time a form opens. */
+export const EmptyFormWaiting = () => <LoadingIndicator spinner style={styles.open} />;
+
 /** The sign that a form is loading or busy. While only defaults are missing, the user can already type. */
 export const FormWaiting = observer(({ screen, full_screen }: { screen: Screen; full_screen?: boolean }) => {
   const { active_record, data, processing } = screen;
@@ -13,7 +16,7 @@ export const FormWaiting = observer(({ screen, full_screen }: { screen: Screen; 
       spinner
       full_screen={full_screen}
       message={processing}
-      style={is_busy ? undefined : styles.open}
+      style={is_busy && active_record ? undefined : styles.open}
     />
   );
 });

@@ -33,6 +33,8 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
   const { state_field, visible_buttons } = workflow;
   // The usual next step is always at the right, under the thumb. Risky steps are at the left.
   const steps = [...visible_buttons].sort((one, other) => Number(is_risky(other)) - Number(is_risky(one)));
+  // The buttons of a new record come with its defaults. Leave them their room, so that the state keeps its width.
+  const has_steps = steps.length > 0 || record.awaits_defaults;
   const shows_state = !screen.public && !!state_field;
   if (!shows_state && !visible_buttons.length) return null;
   // Estimate the width of the state's text, so that the buttons go to a second row only when necessary.
@@ -47,7 +49,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
           <View
             style={[
               { flexGrow: 1, flexBasis: state_width, maxWidth: '100%' },
-              is_wide && steps.length > 0 && styles.own_state,
+              is_wide && has_steps && styles.own_state,
             ]}
           >
             <Field
@@ -68,7 +70,7 @@ export const WorkflowArea = observer(({ screen, record, renderButton }: Workflow
             </View>
           );
         })}
-        {steps.length && steps.every(is_risky) && !is_wide ? <View style={styles.stretched} /> : null}
+        {has_steps && steps.every(is_risky) && !is_wide ? <View style={styles.stretched} /> : null}
       </View>
     </View>
   );
