@@ -1,10 +1,26 @@
-import { createContext, memo, type ReactElement, useCallback, useLayoutEffect, useRef } from 'react';
+import {
+  createContext,
+  memo,
+  type ReactElement,
+  useCallback,
+  useContext,
+  useLayoutEffect,
+  useRef,
+} from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { LayoutItem } from '../../../core/screens/types';
 import { span_of } from './placement';
 
-/** Measures the cell around a component. A grid in a cell calls it, so that both grids are placed in the same frame. */
-export const CellContext = createContext(() => {});
+const CellContext = createContext(() => {});
+
+/**
+ * For components that change their height by themselves: measures the cell around them whenever `cause` changes. So the
+ * cells below move in the same frame, before the user sees or touches them in their old places.
+ */
+export function useCellHeight(cause: unknown) {
+  const measure = useContext(CellContext);
+  useLayoutEffect(measure, [measure, cause]);
+}
 
 interface GridItemProps {
   item: LayoutItem;

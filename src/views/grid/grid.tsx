@@ -7,7 +7,6 @@ import {
   type ReactNode,
   type RefObject,
   useCallback,
-  useContext,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -19,7 +18,7 @@ import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
 import { useIsAboveKeyboard } from '../../host/above-keyboard';
 import { ScrollView, spacing, useVisibleInput, useWholeRows } from '../../ui';
-import { CellContext, GridItem } from './grid-item';
+import { GridItem, useCellHeight } from './grid-item';
 import { in_reading_order, place } from './placement';
 
 /** A screen with a layout, or a part of one, such as a group. */
@@ -109,8 +108,7 @@ export const GridHoc = observer((props: GridProps) => {
   const items = useMemo(() => all_items.filter(({ i }) => elements.has(i)), [all_items, elements]);
 
   const { placement, set_height } = usePlacement(items, cols, !disableAnimation);
-  const measure_cell_around = useContext(CellContext);
-  useLayoutEffect(measure_cell_around, [measure_cell_around, placement]);
+  useCellHeight(placement);
 
   // The cells of a hidden page can't be measured, so they wait until it is shown.
   const [is_shown, set_shown] = useState(subgrid);

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { type LayoutChangeEvent, Platform, StyleSheet, TextInput, type TextStyle } from 'react-native';
+import { Platform, StyleSheet, TextInput, type TextStyle } from 'react-native';
 import { NumberField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
 import { select_again, select_all } from '../../host/keys';
@@ -65,10 +65,12 @@ export const BaseField = observer(
     const is_cut = (size: number) => is_locked_line && width_of(text, size) > width.current;
     const is_long = is_cut(typography.body.fontSize);
     const has_two_lines = is_cut(small);
-    const measure = ({ nativeEvent }: LayoutChangeEvent) => {
-      width.current = nativeEvent.layout.width;
+    const measure = () => {
+      width.current = input.current?.getBoundingClientRect().width || Number.POSITIVE_INFINITY;
       if (is_long || is_cut(typography.body.fontSize)) draw_again(width.current);
     };
+    // Before the first paint, so that the user doesn't see the letters shrink.
+    useLayoutEffect(measure, []);
 
     const text_before = useRef(text);
     useLayoutEffect(() => {

@@ -1,6 +1,6 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect, useRef, useState } from 'react';
-import { StyleSheet, Text, useWindowDimensions } from 'react-native';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { StyleSheet, Text, useWindowDimensions, type View } from 'react-native';
 import { is_temporal } from '../../../core/expr/temporal';
 import type { DateField as DateModel } from '../../../core/fields/date';
 import { useTranslate } from '../../hooks/translate';
@@ -8,6 +8,7 @@ import { DatePicker } from '../../host/date-picker';
 import { on_keys } from '../../host/keys';
 import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { useCellHeight } from '../grid/grid-item';
 import { text_of } from './text-of';
 import type { WidgetProps } from './types';
 
@@ -40,6 +41,15 @@ export const DateField = observer((props: WidgetProps) => {
   // In half a row of a phone, the icon is hidden to leave room for the text.
   const [is_narrow, set_narrow] = useState(false);
   const least = least_with_sign[kind] * useWindowDimensions().fontScale;
+  const row = useRef<View>(null);
+  const measure = () => {
+    const width = row.current?.getBoundingClientRect().width;
+    if (width) set_narrow(width < least);
+  };
+  // Measured before the first paint. `onLayout` alone would come some frames later, and move the fields below: beside
+  // the icon, the text may need a second line.
+  useLayoutEffect(measure, [least]);
+  useCellHeight(is_narrow);
   const show = () => {
     field.set_focus(true);
     set_open(true);
@@ -54,6 +64,7 @@ export const DateField = observer((props: WidgetProps) => {
   return (
     <>
       <Pressable
+        ref={row}
         role="combobox"
         aria-label={field.description}
         aria-valuetext={text || undefined}
@@ -62,7 +73,7 @@ export const DateField = observer((props: WidgetProps) => {
         aria-required={!!state_attrs.required}
         disabled={readonly}
         onPress={show}
-        onLayout={({ nativeEvent }) => set_narrow(nativeEvent.layout.width < least)}
+        onLayout={measure}
         {...(readonly ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={({ pressed }) => [
           styles.row,

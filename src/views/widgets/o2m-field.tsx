@@ -7,6 +7,7 @@ import { useTranslate } from '../../hooks/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { useCellHeight } from '../grid/grid-item';
 import { error_of, has_errors, type WidgetProps } from './types';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs'>;
@@ -38,6 +39,9 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
     !known_to_server(record.id) ||
     (count > 0 ? !screen?.data.lacks_rows : !is_unread && !!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
+  const has_hint = editable && is_counted && !count;
+  // The hint may need two lines.
+  useCellHeight(has_hint);
   const error = error_of(field, record);
   const add = () => {
     // The list draws the form of the new row, so open the section first.
@@ -71,7 +75,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
               <Text role="alert" style={[typography.bodySmall, { color: colors.state.error.fg }]}>
                 {translate("The records couldn't be loaded")}
               </Text>
-            ) : editable && is_counted && !count ? (
+            ) : has_hint ? (
               <Text style={[typography.bodySmall, { color: colors.text.muted }]}>
                 {translate('No items — tap + to add')}
               </Text>
