@@ -1,6 +1,43 @@
 // What users see while a form opens, and in the moment after.
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_route, open_sale, pick, results, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  open_route,
+  open_sale,
+  open_specimen,
+  pick,
+  results,
+  sign_in,
+} from './harness.ts';
+
+/** Notes in each frame from now on what has moved in the window. Returns a function that tells it. */
+async function watch_moves(page: Page) {
+  await page.evaluate(() => {
+    const places = new Map<string, string>();
+    const moves = new Set<string>();
+    const look = () => {
+      const seen = new Set<string>();
+      for (const control of document.querySelectorAll('h1, input, textarea, [aria-label^="More: "]')) {
+        const { x, y, width } = control.getBoundingClientRect();
+        const name = control.ariaLabel ?? control.textContent!;
+        if (!width || y > innerHeight || seen.has(name)) continue;
+        seen.add(name);
+        const place = `${x}, ${y}`;
+        const former = places.get(name);
+        if (former && former !== place) moves.add(`${name}: from ${former} to ${place}`);
+        places.set(name, place);
+      }
+      for (const name of places.keys()) if (!seen.has(name)) places.delete(name);
+      requestAnimationFrame(look);
+    };
+    requestAnimationFrame(look);
+    Object.assign(window, { moves: () => [...moves] });
+  });
+  return () => page.evaluate(() => (window as unknown as { moves(): string[] }).moves());
+}
 
 /** Notes in each frame from now on which fields lie over each other. Returns a function that tells them. */
 async function watch_overlaps(page: Page) {
@@ -89,3 +126,65 @@ journey(
     expect(await search.boundingBox()).toEqual(before);
   },
 );
+
+const windows = [
+  { width: 360, height: 900 },
+  { width: 1024, height: 768 },
+];
+for (const viewport of windows)
+  journey(
+    `nothing in the window moves after a form has appeared, ${viewport.width} points wide`,
+    async ({ open, server }) => {
+      const { faults } = server.world;
+      const page = await open({ viewport });
+      await sign_in(page, server.url);
+      const description = page.waitForResponse(/view\/definition\?view_id=21&/);
+      await open_route(page, 'Sales', 'Sales and customers');
+      // The list reads the form's description before a row is pressed.
+      await description;
+      await results(page, 120).waitFor();
+      const moves = await watch_moves(page);
+
+      const reading = faults.hold('/data/get');
+      await page.getByText('S-0001 -').click();
+      await reading.ready;
+      const waiting = page.getByRole('progressbar', { name: 'Loading' });
+      await waiting.waitFor();
+      expect(await waiting.evaluate(sign => getComputedStyle(sign).backgroundColor)).toBe('rgba(0, 0, 0, 0)');
+      reading.release();
+      await page.getByRole('button', { name: 'Lines (3)' }).waitFor();
+      expect(await moves()).toEqual([]);
+
+      await button(page, 'Back to the list').click();
+      const defaults = faults.hold('/view/default_values');
+      await button(page, 'New').click();
+      await defaults.ready;
+      // The state beside the buttons of the workflow, which come with the defaults.
+      const state = field(page, 'State').last();
+      const width = async () => Math.round((await state.boundingBox())!.width);
+      const before = await width();
+      defaults.release();
+      await button(page, 'Confirm').waitFor();
+      expect(await width()).toBe(before);
+      expect(await moves()).toEqual([]);
+
+      const picture = faults.hold('/attachment/1');
+      await open_specimen(page);
+      await picture.ready;
+      await page.getByTitle('Intro').waitFor();
+      picture.release();
+      await page.locator('img[src^="data:image/png"]').waitFor();
+      expect(await moves()).toEqual([]);
+    },
+  );
+
+journey('the room of a picture closes when the picture is refused', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  const picture = server.world.faults.hold({ path: '/attachment/1', status: 404 });
+  await open_specimen(page);
+  await picture.ready;
+  const place = async () => (await page.getByText('Plain values of Specimen 1').boundingBox())!.y;
+  const before = await place();
+  picture.release();
+  await expect.poll(place).toBe(before - 120);
+});

@@ -6,6 +6,8 @@ export interface HtmlFrameProps {
   label?: string;
   /** A fixed height. Without it the frame grows with its content. */
   height?: number | string;
+  /** The height of a growing frame until its page has reported its own. */
+  first_height?: number;
   /** Limits for a frame that grows with its content. */
   min_height?: number;
   max_height?: number;
@@ -14,6 +16,9 @@ export interface HtmlFrameProps {
 }
 
 type FrameMessage = { height: number } | { link: string };
+
+/** In points: the height of a text of one line, in a page without paddings. */
+export const line_height = 22;
 
 /** Font and text colour of all pages in frames. */
 export const page_font = `-apple-system,BlinkMacSystemFont,'Segoe UI',Roboto,Helvetica,Arial,sans-serif;color:${palette.gray900}`;

@@ -6,8 +6,8 @@ import { open_external } from './links';
 
 /** Shows HTML of records, messages and agents, in a web view that can't reach the app. */
 export function HtmlFrame(props: HtmlFrameProps) {
-  const { html, label, css } = props;
-  const [content, set_content] = useState(0);
+  const { html, label, css, first_height = 0 } = props;
+  const [content, set_content] = useState(first_height);
   // Build the page only for new content: each `html_document` call returns another text, which reloads the page.
   const [key] = useState(new_key);
   const page = useMemo(() => html_document(html, css, key), [html, css, key]);

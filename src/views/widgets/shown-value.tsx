@@ -1,8 +1,9 @@
 import { observer } from 'mobx-react-lite';
-import { useEffect } from 'react';
-import { Image, Text } from 'react-native';
+import { useEffect, useState } from 'react';
+import { Image, StyleSheet, Text, View } from 'react-native';
 import type { AttachmentsField } from '../../../core/fields/attachments-field';
 import type { ContentAttachmentField, ContentTextField } from '../../../core/fields/content';
+import { line_height } from '../../host/html-document';
 import { HtmlFrame } from '../../host/html-frame';
 import { typography, useTokens } from '../../ui';
 import { FileRow } from './file-row';
@@ -36,25 +37,35 @@ const ShownFiles = observer(({ field: given, record }: Props) => {
     : null;
 });
 
-/** A text that is part of the view, not of the record. */
+/** A text that is part of the view, not of the record. Most are one line, so the fields below rarely have to move. */
 export const ContentText = observer(({ field }: Pick<Props, 'field'>) => (
-  <HtmlFrame html={(field as ContentTextField).content} label={field.description} />
+  <HtmlFrame
+    html={(field as ContentTextField).content}
+    label={field.description}
+    first_height={line_height}
+  />
 ));
 
-/** A picture that is part of the view, not of the record. */
+/** A picture that is part of the view, not of the record. It has its room from the start, unless it can't be read. */
 export const ContentPicture = observer(({ field }: Pick<Props, 'field'>) => {
   const picture = field as ContentAttachmentField;
+  /** The picture that was last found to be missing. */
+  const [missing, set_missing] = useState<ContentAttachmentField>();
   useEffect(() => {
-    picture.get_attachment_data().catch(() => undefined);
+    const give_up = () => set_missing(picture);
+    picture.get_attachment_data().then(uri => uri || give_up(), give_up);
   }, [picture]);
-  const { attachment_uri: uri } = picture;
-  return uri ? (
+  const { attachment_id, attachment_uri: uri } = picture;
+  if (!uri) return attachment_id && missing !== picture ? <View style={styles.picture} /> : null;
+  return (
     <Image
       source={{ uri }}
       alt={field.description}
       resizeMode="contain"
       resizeMethod="resize"
-      style={{ width: '100%', height: 120 }}
+      style={styles.picture}
     />
-  ) : null;
+  );
 });
+
+const styles = StyleSheet.create({ picture: { width: '100%', height: 120 } });
