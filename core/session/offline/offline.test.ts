@@ -214,7 +214,7 @@ test.each([
   ['the answer to the upload is lost', { path: '*/_bulk_docs', drop: 'after' }],
   ['the comparison with the server breaks off', { path: '*/_revs_diff', drop: 'after' }],
   ['the download of the result breaks off', { path: '*/_bulk_get', drop: 'before' }],
-  ['progress can not be stored', { path: '*/_local/*', method: 'PUT', drop: 'after', times: 1 }],
+  ['the progress can not be read', { path: '*/_local/*', drop: 'after' }],
   ['the changed records can not be read', { path: '/data/get', status: 500 }],
 ] as const)('loses and doubles nothing when %s', async (_case, fault) => {
   await ready();
@@ -222,7 +222,7 @@ test.each([
   await save({ id: 1, remark: 'typed' });
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
   await save({ id: made.id, quantity: 4 });
-  server.world.faults.add({ times: 2, ...fault });
+  server.world.faults.add({ ...fault, times: 2 });
   phone.network(true);
   await all_sent();
   await vi.waitFor(() => expect(server.world.faults.list()).toEqual([]), patience);

@@ -102,17 +102,6 @@ export function without_fields(
   return without(record, { ...Object.fromEntries(outline), id: record.id });
 }
 
-/** The fields of a record that an outline has, too. */
-export function within(record: StoredRow, outline: StoredRow): StoredRow {
-  const found = Object.entries(record).flatMap(([name, value]): [string, unknown][] => {
-    if (name === 'id' || !(name in outline)) return name === 'id' ? [[name, value]] : [];
-    const former = outline[name];
-    if (!is_row_list(value) || !is_row_list(former)) return [[name, value]];
-    return [[name, value.filter(row => former.some(({ id }) => id === row.id))]];
-  });
-  return Object.fromEntries(found) as StoredRow;
-}
-
 /**
  * The record without the records in `gone`, which are never created. Undefined if it can't do without them: it is one of
  * them, or a new record that names one.

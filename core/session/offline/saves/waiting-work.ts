@@ -14,7 +14,7 @@ import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting } from './lasting-ids';
 import { model_of } from './lines';
 import { denied } from './outbox';
-import { rows_of, within } from './values';
+import { outline_of, rows_of, without } from './values';
 
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
@@ -59,7 +59,8 @@ export async function describe(store: Database, transaction: PendingTransaction)
   if (!saved || !(model in store.pool.models)) return String(error);
   // Later values of other fields aren't discarded with it.
   const first = store.pending.note_of(transaction._id)?.refused_first;
-  const sent = first ? within(saved, first) : saved;
+  const later = first && without(saved, first);
+  const sent = (later && without(saved, outline_of(later))) ?? saved;
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
   // Later saves may have changed a value. The copy doesn't have what was typed on another device.
   const is_own = store.pending.has(transaction._id);
