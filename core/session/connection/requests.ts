@@ -126,7 +126,7 @@ export async function dispatch(
   try {
     const res = await server_search.watch(Promise.race([answer, given_up.promise]), given_up.now);
     if (!is_lost(res) || (await server_search.check_server()))
-      return await store.with_typed(request, mirrored(store, type, address, args, res, asked_at));
+      return await store.with_typed(request, mirrored(store, type, address, args, res, asked_at), asked_at);
   } catch (error) {
     if (!(error instanceof Unreachable)) throw error;
     if (await server_search.check_server()) return described_offline(store, request, error);

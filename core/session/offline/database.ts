@@ -593,8 +593,8 @@ export class Database {
     const is_refused = this.pending.transactions_of(copy).some(each => this.refusals.has(each));
     return is_refused ? 'refused' : 'waiting';
   }
-  with_typed(request: OfflineRequest, answer: unknown): Promise<unknown> {
-    return with_typed(this, request, answer).catch(() => answer);
+  with_typed(request: OfflineRequest, answer: unknown, asked_at: number): Promise<unknown> {
+    return with_typed(this, request, answer, asked_at).catch(() => answer);
   }
   waiting_records(): Promise<WaitingRecord[]> {
     return waiting_records(this);

@@ -17,6 +17,6 @@ test('reads the waiting changes once for a long list, not for each row', async (
   };
   const rows = Array.from({ length: 20_000 }, (_, at) => ({ id: at + 1 }));
   const request = { type: 'GET', path: '/app/v1/data/get', args: { model: 'movement' } };
-  expect(await with_typed(store as unknown as Database, request, rows)).toEqual(rows);
+  expect(await with_typed(store as unknown as Database, request, rows, 0)).toEqual(rows);
   expect(made).toBeLessThan(5);
 });

@@ -11,7 +11,7 @@ import { discard } from './saves/discarding';
 import { follow_plan } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { type Part, split } from './saves/lines';
-import { typed_values, without_twins } from './saves/matching';
+import { picked, typed_values, without_twins } from './saves/matching';
 import { replace_refused, with_links } from './saves/saving';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
@@ -94,25 +94,32 @@ export async function has_sent(store: Database, { model, ids, is_whole }: SentRe
   return has_all();
 }
 
-/** Puts waiting changes over the server's rows, so that the user doesn't think them lost and type them again. */
+/**
+ * Puts waiting changes over the server's rows, so that the user doesn't think them lost and type them again. Also those
+ * that have reached the server since `asked_at`, the value of `Pool.writes` at the request: the rows may be older.
+ */
 export async function with_typed(
   store: Database,
   { path, args }: OfflineRequest,
   answer: unknown,
+  asked_at: number,
 ): Promise<unknown> {
   const asked = store.getPath(path);
   const model = (asked === '/app/v1/data/get' && args?.model) || '';
   // Read once, because outside of an observer this value is computed anew each time.
   const { waiting } = store.pending;
-  if (!waiting.size || !Array.isArray(answer)) return answer;
+  const has_changed = waiting.size > 0 || store.pool.writes > asked_at;
+  if (!has_changed || !Array.isArray(answer)) return answer;
   if (asked === '/app/v1/field/field_options') return [...(await new_options(store, args!)), ...answer];
   const rows = await Promise.all(
     answer.map(async row => {
       const key = is_row(row) && store.get_record_id(model, row.id);
-      if (!key || !waiting.has(key)) return row;
+      const is_newer = key && store.pool.models[model]?.is_newer(key, asked_at);
+      if (!key || !(is_newer || waiting.has(key))) return row;
       const [copy] = await store.copies([key]);
       if (!copy) return row;
-      const typed = { ...row, ...typed_values(store.pending, copy) };
+      const since = is_newer ? picked(copy, Object.keys(row)) : {};
+      const typed = { ...row, ...since, ...typed_values(store.pending, copy) };
       return (await with_files(store, model, [typed], args?.view_id))[0];
     }),
   );
@@ -131,7 +138,7 @@ async function new_rows(store: Database, model: string, args: OfflineArgs): Prom
   // Some searches only work on the server.
   const found = await store.pool
     .get(model)
-    .get_data(asked)
+    .get_data(asked, true)
     .catch(() => []);
   return (found as StoredRow[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
 }

@@ -200,6 +200,23 @@ test('with a network, a change of a new line that is on its way waits for the an
   expect(on_server(1)).toContain('3,7,New');
 });
 
+test('shows the latest value of a line while the device learns that the server has created it', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
+  phone.network(true);
+  await answer.ready;
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  expect((await open_sale(1)).shown()).toContain('3,7,New');
+  answer.release();
+  await all_sent();
+  expect(on_server(1)).toContain('3,7,New');
+});
+
 test('a network that returns for a moment locks no new line', async () => {
   await go_out();
   const form = await open_sale(1);

@@ -195,5 +195,13 @@ export async function without_twins<Row extends StoredRow>(
   }
   const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
   const stored = new Set(pairs.map(([id]) => id));
-  return rows.filter(({ id }) => !stored.has(id));
+  // What was saved since the creation isn't on the server yet.
+  const later = new Map(
+    pairs.map(([made_here, id]) => {
+      const copy = copies.find(each => each.id === made_here)!;
+      const others = pending.transactions_of(copy._id).filter(each => each !== made.get(copy._id));
+      return [id, typed_values(pending, copy, others)];
+    }),
+  );
+  return rows.filter(({ id }) => !stored.has(id)).map(row => ({ ...row, ...later.get(row.id) }));
 }
