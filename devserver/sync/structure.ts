@@ -28,10 +28,10 @@ const designs = [
   design('pending_transactions', {
     views: {
       new: {
-        map: "function (doc) { if (doc.doc_type === 'pending_transaction' && doc.status !== 'done') emit(doc.created_at, null); }",
+        map: "function (doc) { if (doc.doc_type === 'pending_transaction' && doc.status !== 'done' && doc.status !== 'stored') emit(doc.created_at, null); }",
       },
       done_ids: {
-        map: "function (doc) { if (doc.doc_type === 'pending_transaction' && doc.status === 'done') emit(doc._id, doc); }",
+        map: "function (doc) { if (doc.doc_type === 'pending_transaction' && (doc.status === 'done' || doc.status === 'stored')) emit(doc._id, doc); }",
       },
     },
   }),

@@ -492,6 +492,22 @@ test.each([
   expect(await read(['reference', '=', 'NEW'])).toEqual([]);
 });
 
+test('knows which saves the server has carried out, whatever word it has for that', async () => {
+  await ready('rita@example.com');
+  phone.network(false);
+  const { '-1': made }: any = await save({ id: -1, reference: 'NEW', quantity: 1 });
+  // The device learns that the save is done, but can't read the record again.
+  server.world.faults.add({ path: '/data/get', drop: true });
+  phone.network(true);
+  await vi.waitFor(() => expect(named('NEW')).toHaveLength(1), patience);
+  await vi.waitFor(async () => expect(await phone.store.waiting_records()).toEqual([]), patience);
+  phone.network(false);
+  expect(await remove(made.id)).toEqual({ result: null });
+  server.world.faults.clear();
+  phone.network(true);
+  await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
+});
+
 test('does not report a record as deleted that the server has created under an unknown id', async () => {
   await ready('rita@example.com');
   phone.network(false);
