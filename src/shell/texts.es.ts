@@ -159,6 +159,9 @@ export const spanish: { [name: string]: string } = {
   "This device can't keep your work for offline use. Stay connected to save your changes.":
     'Este dispositivo no puede conservar su trabajo sin conexión. Siga conectado para guardar sus cambios.',
   'The server refused what you saved offline.': 'El servidor rechazó lo que guardó sin conexión.',
+  'Go on without this? It stays on this device, and is sent again afterwards.':
+    '¿Continuar sin esto? Se queda en este dispositivo y se vuelve a enviar después.',
+  'Go on': 'Continuar',
   '"Discard" also discards what builds on it: {names}':
     '"Descartar" también descarta lo que se basa en él: {names}',
   'You are offline': 'No tiene conexión',

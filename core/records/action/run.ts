@@ -24,7 +24,7 @@ import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
 import { latest_record, latest_records, note_unsaved, server_id } from '../record/replacing';
 import { take_errors } from '../record/save';
-import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from '../workflow/waits';
+import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from '../workflow/waits';
 import { note_saved_before, was_saved_before } from './change-data';
 import { list_around, reload_list_around, save_with_parent } from './embedded-rows';
 import { validate_records } from './steps';
@@ -70,6 +70,7 @@ export async function run_on_server(
         });
   if (is_session_over(screen)) return answer;
   screen.note_work(records);
+  if (!(answer instanceof Failure) || is_lost(answer)) send_refused(screen, records, answer);
   if (is_nothing(answer)) {
     if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain');
     else look_at_records(screen);

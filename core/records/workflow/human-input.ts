@@ -21,7 +21,7 @@ import { find_name, name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
-import { handle_workflow_waiting, look_for_outcome, unwrap_waiting } from './waits';
+import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
 
 /** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
 export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {
@@ -363,6 +363,7 @@ class HumanInputForm {
       const next = step && this.give_place_to(step);
       modal.set_processing(false);
       modal.note_work([]);
+      send_refused(screen, 'id' in this.subject ? [this.subject] : this.subject, answer);
       remove_screen(modal);
       handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);
       if (next) await next.ask();

@@ -11,7 +11,7 @@ import { is_session_over, type Owner, this_session } from '../../session/session
 import type { RequestArgs } from '../../session/types';
 import { find_name } from '../record/name';
 import { known_to_server } from '../record-ids';
-import type { WorkflowWait } from '../types';
+import type { RecordId, WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
 
 const poll_every = 5000;
@@ -40,6 +40,20 @@ export function unwrap_waiting(answer: unknown): { body: unknown; waiting: Workf
   if (!is_object(answer) || !Array.isArray(answer.waiting)) return { body: answer, waiting: [] };
   const { waiting, ...others } = answer;
   return { body: others.next_action ? others : others.records, waiting };
+}
+
+/** Call this when the server has worked on records. It may now take offline changes that it has refused before. */
+export function send_refused(
+  screen: Screen,
+  records: readonly { id: RecordId; model?: string }[],
+  answer: unknown,
+) {
+  const { db_handler } = screen.connection;
+  // The work may go on in a form or in the background.
+  const goes_on = is_object(answer) && (answer.next_action || unwrap_waiting(answer).waiting.length);
+  if (!db_handler || goes_on) return;
+  for (const { id, model = screen.model } of records)
+    in_background(db_handler.refusals.send_again({ model, ids: [id] }));
 }
 
 const running_messages = {
@@ -129,6 +143,7 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   await screen.reload_workflow_result();
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
+  if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
     if (!is_asked_by_form(screen, wait))
       await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record);

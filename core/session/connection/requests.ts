@@ -3,7 +3,6 @@ import { url_decoded } from '../../expr/common/urls';
 import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
-import { translated } from '../language/translated';
 import { answer_offline, described_offline, mirrored } from '../offline/answer-offline';
 import { failed_at_network, is_object, refusal_of, Unreachable } from '../requests/answers';
 import { Failure, is_lost, Unsent } from '../requests/failures';
@@ -41,7 +40,7 @@ export interface DispatchOptions {
 export interface SentRecords {
   model: string;
   ids: readonly RecordId[];
-  /** True for work on the values that the user sees. Refused changes must be corrected first. */
+  /** True for work on the values that the user sees. Without refused changes, it only begins if the user says so. */
   is_whole?: boolean;
 }
 
@@ -58,7 +57,6 @@ const is_from_server = async (answer: Response) =>
 /** The server is busy. The same read succeeds later. */
 const too_many_requests = 429;
 
-const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 
 export function getHeaders(connection: Connection): Headers {
@@ -108,11 +106,7 @@ export async function dispatch(
     const answer = await answer_offline(connection, store, request);
     return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }
-  if (opts.about && !(await store.has_sent(opts.about))) {
-    const refusal = store.refusals.reason_to_wait(opts.about);
-    show_error(connection, refusal ?? translated(connection.locale, still_waiting));
-    return opts.fits ? new Failure('refused') : false;
-  }
+  if (opts.about && !(await store.may_begin(opts.about))) return opts.fits ? new Failure('refused') : false;
   args = store.with_server_ids(args);
   const asked_at = store.pool.writes;
   const answer = send(connection, type, address, headers, { ...sent, args });

@@ -31,7 +31,7 @@ import {
   type Written,
 } from './documents';
 import { type Getter, path_getters } from './getters';
-import { answers_itself, has_sent, type Mirrored, mirror, with_typed } from './requests';
+import { answers_itself, has_sent, type Mirrored, may_begin, mirror, with_typed } from './requests';
 import { drop_unsent } from './saves/deletions';
 import { settle_doubts } from './saves/doubts';
 import { finish_done } from './saves/finishing';
@@ -585,6 +585,9 @@ export class Database {
   }
   has_sent(records: SentRecords): Promise<boolean> {
     return has_sent(this, records);
+  }
+  may_begin(records: SentRecords): Promise<boolean> {
+    return this.refusals.hold_back(() => may_begin(this, records));
   }
   /** Tells whether a record has offline changes that wait for the server, or that the server has refused. */
   waiting_state(model: string, id: unknown): 'waiting' | 'refused' | undefined {

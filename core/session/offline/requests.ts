@@ -1,6 +1,7 @@
 import { when } from 'mobx';
 import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { SentRecords } from '../connection/requests';
+import { translated } from '../language/translated';
 import { is_object, same_id, succeeded } from '../requests/answers';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { with_files } from './copies/files';
@@ -16,6 +17,8 @@ import { replace_refused, with_links } from './saves/saving';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
 const longest_wait = 15_000;
+
+const still_waiting = 'Earlier changes are still on their way to the server. Try again in a moment.';
 
 /** An answer of the server, and its request. */
 export interface Mirrored {
@@ -92,6 +95,29 @@ export async function has_sent(store: Database, { model, ids, is_whole }: SentRe
     await when(() => is_over() || count_left() < left, { timeout: longest_wait }).catch(() => {});
   }
   return has_all();
+}
+
+/** The saves of these records that wait for the user. Empty as long as the server can't work on the records. */
+function stuck_saves(store: Database, { model, ids }: SentRecords): string[] {
+  const { connection, pending, plan } = store;
+  const saves = ids.flatMap(id => pending.transactions_of(store.get_record_id(model, id)));
+  const is_coming = connection.offline_mode || saves.some(id => plan.moving.has(id));
+  return is_coming || ids.some(id => is_unmade(store, id)) ? [] : [...new Set(saves)];
+}
+
+/**
+ * Whether the server may begin work on these records. If not, the user knows why. Refused saves are sent again first,
+ * because the server may take them now. If it doesn't, the user decides whether the work begins without them.
+ */
+export async function may_begin(store: Database, records: SentRecords): Promise<boolean> {
+  const { connection, refusals } = store;
+  if (records.is_whole) await refusals.send_again(records);
+  if (await has_sent(store, records)) return true;
+  const stuck = records.is_whole ? stuck_saves(store, records) : [];
+  if (stuck.length) return refusals.may_leave_out(stuck);
+  const message = refusals.reason_to_wait(records) ?? translated(connection.locale, still_waiting);
+  connection.notifications.addSnack({ message, level: 'error' });
+  return false;
 }
 
 /**

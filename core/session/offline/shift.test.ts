@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { theme } from '../../../devserver/api/theme';
 import { users } from '../../../devserver/data/users';
 import { type DevServer, start_server } from '../../../devserver/server';
@@ -173,23 +173,83 @@ test('a correction sends all that was saved since the refused value', async () =
   expect(named('FIXED')).toMatchObject([{ id: 2, remark: 'first', quantity: 7 }]);
 });
 
-test('an action runs on a record only after its refused change is corrected', async () => {
-  const task = server.world.db.get('task', 1)!;
-  const change = (values: object) =>
-    phone.connection.dispatch('POST', '/data/save', { values: { 1: { id: 1, ...values } }, model: 'task' });
+const refuse_offline = async (values: object) => {
   phone.network(false);
-  await change({ end: '2000-01-01 08:00:00', description: 'typed' });
+  await change_task(values);
   phone.network(true);
   await vi.waitFor(() => expect(phone.store.refusals.count).toBe(1), patience);
+};
+const change_task = (values: object) =>
+  phone.connection.dispatch('POST', '/data/save', { values: { 1: { id: 1, ...values } }, model: 'task' });
+/** Presses "Finish" on the task in its list. */
+async function finish_task() {
   const list = await open_view(40, [['id', '=', 1]]);
-  const finish = () =>
-    list.actions.find(({ name }) => name === 'finish')!.execute([list.data.get_record_by_id(1)!]);
-  await finish();
+  const finish = list.actions.find(({ name }) => name === 'finish')!;
+  return finish.execute([list.data.get_record_by_id(1)!]);
+}
+
+test('an action runs on a record as soon as its refused change is corrected', async () => {
+  const task = server.world.db.get('task', 1)!;
+  await refuse_offline({ end: '2000-01-01 08:00:00', description: 'typed' });
+  const finishing = finish_task();
+  await press('Go on without this?', '< Back');
+  await finishing;
   expect(task.state).toBe('open');
-  expect(snack_texts(phone.connection).at(-1)).toContain('The end is before the start');
-  await change({ end: task.end });
-  await finish();
+  await change_task({ end: task.end });
+  await finish_task();
   expect(task).toMatchObject({ state: 'done', description: 'typed' });
+});
+
+test('an action leaves out a refused change only if the user says so, and the server gets it afterwards', async () => {
+  const { db } = server.world;
+  const task = db.get('task', 1)!;
+  const check = vi.spyOn(db.model('task')!, 'check').mockImplementation(({ state, description }) => {
+    return state === 'open' && description === 'typed' ? { description: 'Finish it first' } : {};
+  });
+  onTestFinished(() => check.mockRestore());
+  await refuse_offline({ description: 'typed' });
+  await press('Finish it first', 'Keep');
+  for (const answer of ['< Back', 'Go on']) {
+    const finishing = finish_task();
+    await press('Description: typed\n\nGo on without this?', answer);
+    expect(task.state).toBe('open');
+    await finishing;
+    expect(messages()).toEqual([]);
+  }
+  expect(task.state).toBe('done');
+  await all_sent(phone);
+  expect(task.description).toBe('typed');
+});
+
+test('a refused change is sent again only after the form of a workflow step was answered', async () => {
+  const { db } = server.world;
+  const sale = db.all('sale').find(({ state }) => state === 'draft')!;
+  const check = vi.spyOn(db.model('sale')!, 'check').mockImplementation(({ state, comment }) => {
+    return state === 'draft' && comment === 'typed' ? { comment: 'Not in drafts' } : {};
+  });
+  onTestFinished(() => check.mockRestore());
+  phone.network(false);
+  const values = { [sale.id]: { id: sale.id, comment: 'typed' } };
+  await phone.connection.dispatch('POST', '/data/save', { values, model: 'sale' });
+  phone.network(true);
+  await press('Not in drafts', 'Keep');
+  const form = await open_view(21, [['id', '=', sale.id]]);
+  const step = (screen: Screen, at: string) =>
+    (screen.workflow && screen.workflow.buttons.find(({ name }) => name === at)!.custom_action) as any;
+  const cancelling = step(form, 'cancel').execute([shown(form)]);
+  await press('Go on without this?', 'Go on');
+  await cancelling;
+  const reason = await vi.waitFor(() => {
+    const [asked] = form.current_modals;
+    expect(asked?.active_record && asked.initialized).toBeTruthy();
+    return asked!;
+  }, patience);
+  expect([messages(), phone.store.refusals.count]).toEqual([[], 1]);
+  shown(reason).set_value('reason', 'Too late');
+  const [answer] = reason.workflow ? reason.workflow.buttons : [];
+  await (answer!.custom_action as any).execute([]);
+  await all_sent(phone);
+  expect(sale).toMatchObject({ state: 'cancelled', comment: 'typed' });
 });
 
 test('a list reads all records that were changed offline with one request', async () => {

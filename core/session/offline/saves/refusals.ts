@@ -17,6 +17,7 @@ import { describe, open_record, waiting_records } from './waiting-work';
 const longest_opening = 10_000;
 
 const refused_offline = 'The server refused what you saved offline.';
+const go_on_without = 'Go on without this? It stays on this device, and is sent again afterwards.';
 
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
@@ -31,6 +32,8 @@ export class Refusals {
   private question?: { id: string; dialog: DialogNotification };
   /** Pending from "Correct" until the record is corrected, or its form is left. A question would cover the form. */
   private correcting?: Promise<void>;
+  /** How many actions wait for saves of their records. If these are refused, the user is asked about the action. */
+  private waiting_actions = 0;
 
   constructor(private readonly store: Database) {}
 
@@ -80,10 +83,56 @@ export class Refusals {
       if (this.told.get(_id) === _rev) continue;
       if (await this.drop_deleted_rows(_id)) continue;
       const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
-      if (is_asking_other || this.correcting) continue;
+      if (is_asking_other || this.correcting || this.waiting_actions) continue;
       this.told.set(_id, _rev);
       await this.ask_about(_id);
     }
+  }
+
+  /** Asks about no refused save while an action waits for it. */
+  async hold_back<T>(waiting: () => Promise<T>): Promise<T> {
+    this.waiting_actions++;
+    try {
+      return await waiting();
+    } finally {
+      this.waiting_actions--;
+      if (this.count) in_background(this.store.getDoneTransactions());
+    }
+  }
+
+  /** Sends the refused saves of these records again, as when the server may take them since an action. */
+  async send_again({ model, ids }: SentRecords): Promise<void> {
+    const { store } = this;
+    const refused = new Set(ids.flatMap(id => this.of_record(model, id)));
+    if (!refused.size) return;
+    await store.exclusively(async () => {
+      for (const id of refused) {
+        const save = await store.outbox.read(id);
+        if (save && store.outbox.state_of(save) === 'refused') await hold(store, save);
+      }
+      await follow_plan(store);
+    });
+  }
+
+  /** Asks whether an action begins without saves that the server doesn't take. */
+  async may_leave_out(ids: readonly string[]): Promise<boolean> {
+    const { store } = this;
+    const { connection } = store;
+    const saves = (await Promise.all(ids.map(id => store.outbox.read(id)))).flatMap(save => save ?? []);
+    for (const { _id, _rev } of saves) this.told.set(_id, _rev);
+    const described = await Promise.all(saves.map(save => describe(store, save, true)));
+    const [intro, question] = [refused_offline, go_on_without].map(text =>
+      translated(connection.locale, text),
+    );
+    if (this.question && ids.includes(this.question.id)) this.question.dialog.remove();
+    let goes_on = false;
+    const go_on = () => {
+      goes_on = true;
+    };
+    const message = [intro, ...described, question].join('\n\n');
+    const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], { back: true });
+    await when(() => !dialog.is_open);
+    return goes_on;
   }
 
   /** A colleague may have deleted rows that the save names. Sends it again without them. */

@@ -13,7 +13,7 @@ import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting } from './lasting-ids';
 import { model_of } from './lines';
-import { denied } from './outbox';
+import { denied, type LightTransaction } from './outbox';
 import { outline_of, rows_of, without } from './values';
 
 /** A record whose changes the server has not taken yet. */
@@ -50,17 +50,31 @@ export const name_of = (store: Database, model: string, values: RecordValues) =>
   title_of(store, model, values) ||
   (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
 
-/** The server's refusal, and the typed values with the labels of a form. */
-export async function describe(store: Database, transaction: PendingTransaction): Promise<string> {
-  const { error, args } = transaction;
+/** Why the server doesn't have a save yet. Undefined if it gets on by itself, or after others. */
+function reason_of({ connection, outbox }: Database, transaction: LightTransaction): string | undefined {
+  const state = outbox.state_of(transaction);
+  if (state === 'refused') return String(transaction.error);
+  return state === 'too large' ? translated(connection.locale, denied) : undefined;
+}
+
+/**
+ * The server's refusal, and the typed values with the labels of a form. Without `is_whole`, leaves out the values that
+ * were saved after the refused ones.
+ */
+export async function describe(
+  store: Database,
+  transaction: PendingTransaction,
+  is_whole = false,
+): Promise<string> {
+  const { args } = transaction;
   const { connection } = store;
+  const reason = reason_of(store, transaction) ?? translated(connection.locale, 'Not sent yet');
   const model = args.model ?? '';
   const [saved] = Object.values(args.values ?? {});
-  if (!saved || !(model in store.pool.models)) return String(error);
-  // Later values of other fields aren't discarded with it.
-  const first = store.pending.note_of(transaction._id)?.refused_first;
+  if (!saved || !(model in store.pool.models)) return reason;
+  const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
   const later = first && without(saved, first);
-  const sent = (later && without(saved, outline_of(later))) ?? saved;
+  const sent = (later && without(saved, outline_of(later))) || saved;
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
   // Later saves may have changed a value. The copy doesn't have what was typed on another device.
   const is_own = store.pending.has(transaction._id);
@@ -90,7 +104,7 @@ export async function describe(store: Database, transaction: PendingTransaction)
     if (text || !is_lasting(sent.id)) lines.push(`${field.description}: ${text || '-'}`);
   }
   const name = is_lasting(sent.id) && !copy ? '' : `${name_of(store, model, values)}: `;
-  return [name + error, ...lines].join('\n');
+  return [name + reason, ...lines].join('\n');
 }
 
 async function names_of_rows(store: Database, model: string, rows: readonly RecordValues[]): Promise<string> {
@@ -115,15 +129,13 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     .sort((one, other) => Date.parse(other.created_at) - Date.parse(one.created_at));
   const found = new Map<string, WaitingRecord>();
   for (const transaction of waiting) {
-    const { _id, args, created_at, error } = transaction;
+    const { _id, args, created_at } = transaction;
     const model = args.model ?? '';
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const state = store.outbox.state_of(transaction);
-    const was_refused = state === 'refused';
-    const notice = state === 'too large' ? translated(store.connection.locale, denied) : undefined;
-    const words = was_refused ? String(error) : notice;
+    const was_refused = store.outbox.state_of(transaction) === 'refused';
+    const words = reason_of(store, transaction);
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));
     const open = was_refused ? ask : () => open_record(store, model, sent.id);
