@@ -7,6 +7,7 @@ test('reads the waiting changes once for a long list, not for each row', async (
   const store = {
     getPath: (path: string) => path,
     get_record_id: (model: string, id: unknown) => `${model}:${id}`,
+    pool: { models: {} },
     pending: {
       get waiting() {
         made++;
