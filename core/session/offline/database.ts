@@ -551,11 +551,12 @@ export class Database {
     const run = this.finishing.then(async () => {
       // The next saves needn't wait until the results of the former ones are read.
       await this.exclusively(() => follow_plan(this));
-      await settle_doubts(this);
       await this.refusals.tell();
-      await finish_done(this);
+      // If the server can't say whether it has a record, the others still go on.
+      const ends = await Promise.allSettled([settle_doubts(this), finish_done(this)]);
       await this.refusals.tell();
       in_background(this.replications.push_deletions());
+      for (const end of ends) if (end.status === 'rejected') throw end.reason;
     });
     this.finishing = run.then(
       () => this.clearing.stop(),
