@@ -40,6 +40,8 @@ function the_app(folder: string): vm.Script {
 /** In ms: how long the user waits for something on the screen. High enough for a busy machine. */
 const patience = Number(process.env.PATIENCE ?? 60_000);
 const pause = (time: number) => new Promise<void>(done => setTimeout(done, time));
+/** Milliseconds between two frames. */
+const frame = 16;
 
 type Name = string | RegExp;
 const fits = (name: Name, text: string) => (typeof name === 'string' ? name === text : name.test(text));
@@ -174,7 +176,7 @@ export class Phone {
       setTimeout: (run: Run, time?: number, ...values: unknown[]) => this.later(() => run(...values), time),
       setInterval: (run: Run, time?: number, ...values: unknown[]) =>
         this.later(() => run(...values), time, true),
-      requestAnimationFrame: (draw: Run) => this.later(() => draw(performance.now()), 16),
+      requestAnimationFrame: (draw: Run) => this.later(() => draw(performance.now()), frame),
       clearTimeout: end,
       clearInterval: end,
       cancelAnimationFrame: end,
@@ -401,6 +403,8 @@ export class Phone {
     end('lifts');
     // The system itself gives the focus to a text field.
     if (is_input(target)) this.focus(target);
+    // The app begins the work of a press after the next frame.
+    await pause(frame);
     await pause(0);
   }
 
