@@ -86,7 +86,8 @@ journey('a view that was opened offline appears once there is a connection', asy
   await page.getByText('S-0002 -').waitFor();
   await page.context().setOffline(true);
   await page.getByText('S-0002 -').click();
-  await page.getByText('Check your connection and try again.').waitFor();
+  // The list may have read the description of the form already.
+  await page.getByText(/Check your connection and try again|not available in offline mode/).waitFor();
   await page.context().setOffline(false);
   await page.getByRole('combobox', { name: 'Customer', exact: true }).waitFor();
 });
