@@ -43,3 +43,20 @@ test('a touch of less than a frame does its work after that frame, which shows t
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
+
+test('two presses within one frame do their work at once, so that the second finds what the first began', async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, 16));
+  const { Pressable } = await import('./pressable');
+  const save = vi.fn();
+  renderToStaticMarkup(createElement(Pressable, { onPress: save }));
+  const counts = [button.touch, button.press, button.touch, button.press].map(step => {
+    step({ nativeEvent: {} });
+    return save.mock.calls.length;
+  });
+  expect(counts).toEqual([0, 0, 1, 2]);
+  vi.runAllTimers();
+  expect(save).toHaveBeenCalledTimes(2);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
