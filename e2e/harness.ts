@@ -1,7 +1,7 @@
 // The fixtures of all journeys: a browser at phone size, and a server of its own that serves the app.
 import { existsSync, mkdirSync } from 'node:fs';
 import path from 'node:path';
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core';
+import { type Browser, type BrowserContextOptions, chromium, type Locator, type Page } from 'playwright-core';
 import { test as base, expect } from 'vitest';
 import { type DevServer, start_server } from '../devserver/server.ts';
 import { find_chromium } from '../tools/chromium.mjs';
@@ -28,6 +28,35 @@ function the_browser() {
     args: ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
   });
   return browser;
+}
+
+/** Two frames with the work between them. */
+const two_frames = () =>
+  new Promise<void>(done => {
+    const frame = (next: () => void) => requestAnimationFrame(() => setTimeout(next));
+    frame(() => frame(done));
+  });
+
+let presses_wait = false;
+
+/**
+ * Makes each press of a journey wait until its result is drawn. The app shows a press that is shorter than a frame
+ * before it begins its work. The next step would come sooner than any finger, and find the screen as it was.
+ */
+function let_presses_wait(page: Page) {
+  if (presses_wait) return;
+  presses_wait = true;
+  const all_locators: Locator = Object.getPrototypeOf(page.locator('html'));
+  for (const name of ['click', 'tap', 'press'] as const) {
+    const press = all_locators[name] as (...args: unknown[]) => Promise<void>;
+    all_locators[name] = async function (this: Locator, ...args: unknown[]) {
+      await press.apply(this, args);
+      // A press can close the page, or leave it.
+      await this.page()
+        .evaluate(two_frames)
+        .catch(() => undefined);
+    };
+  }
 }
 
 export interface Journey {
@@ -63,6 +92,7 @@ export const journey = base.extend<Journey>({
       context.setDefaultTimeout(step_timeout);
       if (today) await context.clock.setFixedTime(new Date(`${today}T12:00Z`));
       const page = await context.newPage();
+      let_presses_wait(page);
       page.on('pageerror', error => faults.push(error));
       pages.push(page);
       await page.goto(server.url);
