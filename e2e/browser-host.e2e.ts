@@ -197,6 +197,8 @@ host_journey('a page that embeds the core provides its session', async ({ page, 
 
   server.world.sign_out(ana!.id);
   await page.waitForFunction(() => (window as any).portal_bridge.connection.status === false);
+  // Requests that were under way when the session ended may still be answered.
+  await page.waitForLoadState('networkidle');
   const asked = server.world.requests.length;
   await page.waitForTimeout(1000);
   expect(server.world.requests.length - asked).toBeLessThan(5);
