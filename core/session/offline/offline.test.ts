@@ -161,6 +161,21 @@ test('a save that is too large for the server holds up no others, and the user i
   expect(movement(1).remark).toBe(large);
 });
 
+test('small saves reach a server that takes them only one by one', async () => {
+  await ready();
+  phone.network(false);
+  for (const id of [1, 2, 3]) await save({ id, remark: 'x'.repeat(5000) });
+  const send = fetch;
+  const sent = vi.spyOn(globalThis, 'fetch').mockImplementation((address, init) => {
+    const is_refused = String(address).endsWith('/_bulk_docs') && String(init!.body).length > 8000;
+    return is_refused ? Promise.resolve(Response.json({}, { status: 413 })) : send(address, init);
+  });
+  onTestFinished(() => sent.mockRestore());
+  phone.network(true);
+  await all_sent();
+  expect(snack_texts(phone.connection)).toEqual([]);
+});
+
 test('sends waiting work again after the server has lost it', async () => {
   // The server receives work, but carries it out only after the loss.
   vi.spyOn(server.sync as any, 'follow').mockReturnValueOnce(undefined);

@@ -15,7 +15,7 @@ import { deletion_of } from './outbox';
 import { joined_saves, type SavedRecords, without_fields } from './values';
 import { name_of } from './waiting-work';
 
-export const new_transaction = () => `pending_transactions:${new_uuid()}`;
+const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 

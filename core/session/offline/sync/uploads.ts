@@ -88,20 +88,28 @@ export class Uploads {
   private async send_next(is_large: boolean): Promise<boolean> {
     const documents = this.is_open ? await this.take_next(is_large) : [];
     if (!documents.length) return false;
+    await this.send(documents);
+    return true;
+  }
+
+  private async send(documents: readonly Document[]): Promise<void> {
     const { store } = this;
-    const remote = store.remote_db as Documents;
     try {
       // The server keeps the revisions of the device, which tell later whose change is newer.
-      const refused = await remote.bulkDocs(documents, { new_edits: false });
+      const refused = await (store.remote_db as Documents).bulkDocs(documents, { new_edits: false });
       for (const { _id } of documents) this.left.delete(_id);
       for (const { id, error } of refused) if (error && id) await store.note_denied(id);
     } catch (error) {
       store.note_refusal(error);
       if (!is_object(error) || error.status !== 413) throw error;
-      for (const { _id } of documents) this.left.delete(_id);
-      for (const { _id } of documents) await store.note_denied(_id);
+      const [first, ...others] = documents;
+      // Together they can be too large for a gateway that takes each of them.
+      if (others.length) for (const each of documents) await this.send([each]);
+      else {
+        this.left.delete(first!._id);
+        await store.note_denied(first!._id);
+      }
     }
-    return true;
   }
 
   /** The documents for the next request. From now on, the server may have them. */
