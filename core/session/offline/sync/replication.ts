@@ -61,8 +61,8 @@ export class Replications {
   async exchange_transactions(live: boolean, retry: boolean): Promise<void> {
     const upload = this.store.uploads.open();
     const pull = async () => {
-      await this.pull_transactions();
-      if (live) await this.pull_transactions({ live, retry, checkpoint: 'target' });
+      const is_complete = await this.pull_transactions();
+      if (is_complete && live) await this.pull_transactions({ live, retry, checkpoint: 'target' });
     };
     await Promise.all([upload, pull(), this.push_deletions()]);
   }
@@ -71,7 +71,7 @@ export class Replications {
    * Receives what became of the saves. The first time, both databases must know how far this is, or it would miss all that
    * a server does whose database was made anew. After that, it takes fewer requests if only the device notes it.
    */
-  private async pull_transactions(more?: Partial<ReplicationOptions>): Promise<void> {
+  private async pull_transactions(more?: Partial<ReplicationOptions>): Promise<boolean> {
     const { store } = this;
     const pull = store.structure.replicate.from(store.remote_db as Documents, {
       ...options,
@@ -92,7 +92,9 @@ export class Replications {
       in_background(store.getDoneTransactions());
     });
     pull.on('paused', settled);
-    if (await this.follow(pull, 'transactions')) settled();
+    const is_complete = await this.follow(pull, 'transactions');
+    if (is_complete) settled();
+    return is_complete;
   }
 
   /** Tells the server which transactions are over. The answers to those that it carries out would have to wait for this. */
