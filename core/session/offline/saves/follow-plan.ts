@@ -1,11 +1,11 @@
 import { runInAction } from 'mobx';
-import type { StoredRow } from '../../../records/types';
+import type { RecordValues, StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { PendingTransaction } from '../documents';
 import { noted } from './lines';
 import { deletion_of, type LightTransaction } from './outbox';
-import { make_plan, type Plan, type Save, type State } from './plan';
-import { joined_saves, length_of, named_in, outline_of, rows_of } from './values';
+import { make_plan, type Plan, type Save } from './plan';
+import { is_row_list, joined_saves, length_of, named_in, outline_of } from './values';
 
 /** The record that a save changes, as the id of its copy. */
 export function record_of(store: Database, { args }: LightTransaction): string {
@@ -36,24 +36,20 @@ function described(store: Database, all: readonly LightTransaction[], correction
   const saves = own.map((transaction): Save => {
     const { _id, args, created_at } = transaction;
     const note = pending.note_of(_id)!;
-    const [record = { id: 0 }] = Object.values(args.values ?? {});
-    const lengths = lengths_of(record);
-    const sizes = (copy: string, names: readonly string[], links: readonly string[] = []) => {
-      const known = lengths.get(Number(copy.split(':')[1]));
-      const written = names.filter(name => name !== 'id' && !links.includes(name));
-      return Object.fromEntries(written.map(name => [name, known?.[name] ?? 0]));
-    };
+    const [record = { id: 0 } as StoredRow] = Object.values(args.values ?? {});
     const key = record_of(store, transaction);
-    const lines = Object.entries(note.lines ?? {});
+    const written = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
+    const lengths = lengths_of(record);
+    const values = written.flatMap(([copy, { names }]) =>
+      names.map(name => [`${copy} ${name}`, lengths.get(`${copy.split(':')[1]} ${name}`) ?? 0] as const),
+    );
     return {
       id: _id,
       state: outbox.state_of(transaction),
       at: Date.parse(created_at),
       record: key,
-      changes: new Map([
-        [key, sizes(key, note.names ?? [])],
-        ...lines.map(([copy, { names, links }]) => [copy, sizes(copy, names, links)] as const),
-      ]),
+      copies: written.map(([copy]) => copy),
+      values: new Map(values),
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
@@ -67,29 +63,27 @@ function described(store: Database, all: readonly LightTransaction[], correction
 function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   const { outbox, pending } = store;
   const others = all.filter(({ _id }) => !pending.has(_id));
-  const in_state = (...states: State[]) => others.filter(each => states.includes(outbox.state_of(each)));
+  const is_underway = (each: LightTransaction) => ['held', 'sent'].includes(outbox.state_of(each));
+  const underway = others.filter(is_underway).map(({ _id }) => _id);
   // Only that company knows which ids the server has given to lines.
-  const stuck = [
-    ...in_state('refused', 'too large', 'in doubt'),
-    ...others.filter(each => each.awaits?.length),
-  ];
-  const records = stuck.map(each => record_of(store, each));
-  const underway = in_state('held', 'sent').map(({ _id }) => _id);
+  const is_stuck = (each: LightTransaction) =>
+    each.awaits?.length || !(is_underway(each) || outbox.state_of(each) === 'done');
+  const stuck = others.filter(is_stuck).map(each => record_of(store, each));
   return others.flatMap(each => {
-    const record = `elsewhere ${record_of(store, each)}`;
-    if (records.includes(record_of(store, each))) return [];
-    const names = Object.values(each.dependencies ?? {}).filter(id => underway.includes(id));
-    const [id, at, state] = [each._id, Date.parse(each.created_at), outbox.state_of(each)];
-    return { id, at, state, record, changes: new Map([[record, {}]]), makes: [id], names, links: [] };
+    const record = record_of(store, each);
+    if (stuck.includes(record)) return [];
+    const { _id: id, created_at, dependencies = {} } = each;
+    const names = Object.values(dependencies).filter(creator => underway.includes(creator));
+    const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
+    return { id, at, state, record: copies[0]!, copies, values: new Map(), makes: [id], names, links: [] };
   });
 }
 
-/** The lengths of all fields of a record and its rows, by their ids. */
-function lengths_of(record: { id: number }, found = new Map<number, { [name: string]: number }>()) {
-  const lists = rows_of(record);
-  const own = Object.entries(record).filter(([name]) => !lists.some(([list]) => list === name));
-  found.set(record.id, Object.fromEntries(own.map(([name, value]) => [name, length_of(value)])));
-  for (const [, rows] of lists) for (const row of rows) lengths_of(row, found);
+/** The lengths of all values of a record and its rows, by id and field. */
+function lengths_of(record: RecordValues, found = new Map<string, number>()) {
+  for (const [name, value] of Object.entries(record))
+    if (is_row_list(value)) for (const row of value) lengths_of(row, found);
+    else found.set(`${record.id} ${name}`, length_of(value));
   return found;
 }
 

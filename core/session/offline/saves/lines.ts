@@ -29,6 +29,10 @@ export interface Part {
   transaction?: string;
 }
 
+/** The fields that a save writes. Those that only link a row to its record aren't among them. */
+export const written_names = ({ values, links = [] }: Part): string[] =>
+  Object.keys(values).filter(name => name !== 'id' && !links.includes(name));
+
 /** The lists in the forms of a model, by the name of their field. */
 async function lists_of(store: Database, model: string): Promise<Map<string, Partial<FieldDefinition>>> {
   const views = new Set(
@@ -118,21 +122,22 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
     }
   }
   const copies: string[] = [];
-  const names = new Set<string>();
+  const names: string[] = [];
   let lines: Note['lines'];
   const links_to: string[] = [];
   const highest: { [model: string]: number } = {};
-  for (const { model, values, links } of parts) {
+  for (const part of parts) {
+    const { model, values, links } = part;
     const copy = store.get_record_id(model, values.id);
     copies.push(copy);
-    if (links) lines = { ...lines, [copy]: { names: Object.keys(values), links } };
+    if (links) lines = { ...lines, [copy]: { names: written_names(part), links } };
     else {
-      for (const name of Object.keys(values)) names.add(name);
+      names.push(...written_names(part));
       links_to.push(...(await links_of(store, model, values)));
     }
     if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
   }
-  return { dependencies, awaits, note: { copies, made, names: [...names], lines, links: links_to, highest } };
+  return { dependencies, awaits, note: { copies, made, names, lines, links: links_to, highest } };
 }
 
 /** The copies of the records to which a record refers, before this change and after it. */

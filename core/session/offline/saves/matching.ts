@@ -110,7 +110,7 @@ function ids_of_lines(
   for (let differences = 0; left.length && free.length && differences <= most; differences++)
     left = left.filter(copy => {
       const { names, links } = lines[copy._id];
-      const sent = picked(copy, names);
+      const sent = picked(copy, [...names, ...links]);
       const is_linked = (row: StoredRow) =>
         links.every(name => {
           const id = copy[name];

@@ -12,7 +12,7 @@ interface Created extends Document {
   copies?: string[];
 }
 
-/** The fields of a row that a transaction writes, and those that link the row to its record. */
+/** The fields of a row that a transaction writes, and those that link the row to its record. Older versions note both as written. */
 interface Line {
   names: readonly string[];
   links: readonly string[];
@@ -129,8 +129,8 @@ export class PendingWork {
       names: note.names?.filter(name => name in record),
       lines: Object.fromEntries(
         lines.map(([copy, { names, links }]) => {
-          const is_sent = (name: string) => links.includes(name) || sent.get(id_of(copy))!.has(name);
-          return [copy, { names: names.filter(is_sent), links }];
+          const written = names.filter(name => sent.get(id_of(copy))!.has(name));
+          return [copy, { names: written, links }];
         }),
       ),
       refused_first: undefined,

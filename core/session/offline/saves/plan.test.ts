@@ -3,8 +3,19 @@ import { Dice } from '../../../../devserver/data/seeding';
 import { make_plan, type Plan, type Save, type State } from './plan';
 
 const save = (at: number, state: State, record: string, lengths: object, more?: Partial<Save>): Save => {
-  const changes = new Map([[record, { ...lengths }]]);
-  return { id: `${at}`, state, at, record, changes, makes: [], names: [], links: [], ...more };
+  const values = new Map(Object.entries(lengths).map(([name, length]) => [`${record}.${name}`, length]));
+  return {
+    id: `${at}`,
+    state,
+    at,
+    record,
+    copies: [record],
+    values,
+    makes: [],
+    names: [],
+    links: [],
+    ...more,
+  };
 };
 const of_trip = { links: ['trip'] };
 const photo = 4_000_000;
@@ -233,15 +244,13 @@ class World {
   /** Tells the plan what waits on the device. */
   private described(): Save[] {
     return this.saves.map(({ values, ...each }) => {
-      const changes = new Map<string, { [name: string]: number }>([[each.record, {}]]);
-      for (const [key, { length }] of values) {
-        const [copy, name] = key.split('.') as [string, string];
-        changes.set(copy, { ...changes.get(copy), [name]: length });
-      }
-      const makes = [...changes.keys()].filter(copy => values.has(`${copy}.id`) && !this.known.has(copy));
+      const copies = [...new Set([each.record, ...[...values.keys()].map(copy_of)])];
+      const makes = copies.filter(copy => values.has(`${copy}.id`) && !this.known.has(copy));
+      const lengths = new Map([...values].map(([key, { length }]) => [key, length]));
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
-      return { ...each, changes, makes, names, links: [...links, this.owners.get(each.record) ?? []].flat() };
+      links.push(...[this.owners.get(each.record) ?? []].flat());
+      return { ...each, copies, values: lengths, makes, names, links };
     });
   }
 
@@ -272,12 +281,12 @@ class World {
   private send(sent: Waiting, described: readonly Save[]) {
     const { id, values } = sent;
     const about = (each: Waiting) => described.find(other => other.id === each.id)!;
-    for (const copy of [...about(sent).names, ...about(sent).changes.keys()])
+    for (const copy of [...about(sent).names, ...about(sent).copies])
       if (!this.known.has(copy) && (!values.has(`${copy}.id`) || about(sent).names.includes(copy)))
         throw new Error(`${id} names ${copy}, which the server doesn't know`);
     for (const other of this.saves) {
       const [first, last] = [sent, other].sort((one, two) => one.at - two.at).map(about) as [Save, Save];
-      const is_related = [...first.changes.keys(), ...first.links].some(copy => last.changes.has(copy));
+      const is_related = [...first.copies, ...first.links].some(copy => last.copies.includes(copy));
       if (other.state === 'sent' && is_related) throw new Error(`${id} was sent together with ${other.id}`);
       const is_part = [...other.values.keys()].some(
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,

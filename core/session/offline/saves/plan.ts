@@ -24,8 +24,10 @@ export interface Save {
   at: number;
   /** The record, as the id of its copy. */
   record: string;
-  /** The fields that it writes into its record and lines, with their lengths. By the ids of their copies. */
-  changes: ReadonlyMap<string, { readonly [name: string]: number }>;
+  /** The copies that it changes: its record, and lines of that. */
+  copies: readonly string[];
+  /** The lengths of the values that it writes, by copy and field. */
+  values: ReadonlyMap<string, number>;
   /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
   makes: readonly string[];
   /** The records and lines that its values name, of those that the server has not created yet. */
@@ -50,30 +52,8 @@ export interface Plan {
 /** Characters. Servers refuse larger documents. */
 const largest_save = 7_000_000;
 
-const write_same_value = (one: Save, other: Save) =>
-  [...one.changes].some(([copy, names]) => {
-    const others = other.changes.get(copy);
-    return others && Object.keys(names).some(name => name in others);
-  });
-
-/** The names of all values that a save writes. */
-const values_of = ({ changes }: Save) =>
-  [...changes].flatMap(([copy, names]) => Object.keys(names).map(name => `${copy} ${name}`));
-
-/** How much each save adds to a joined one. Values that later saves replace don't count. */
-function lengths_of(saves: readonly Save[]) {
-  const replaced = new Set<string>();
-  const added = new Map<Save, number>();
-  for (const save of [...saves].reverse()) {
-    const names = values_of(save);
-    const lengths = [...save.changes.values()].flatMap(each => Object.values(each));
-    const left = lengths.filter((_, index) => !replaced.has(names[index]!));
-    added.set(save, sum(left));
-    for (const name of names) replaced.add(name);
-  }
-  return added;
-}
-const sum = (lengths: readonly number[]) => lengths.reduce((total, length) => total + length, 0);
+const write_same_value = ({ values }: Save, other: Save) =>
+  [...values.keys()].some(value => other.values.has(value));
 
 /** Adds all saves that fit, until no other one does. */
 function all_that_fit(
@@ -98,14 +78,17 @@ export function make_plan(saves: readonly Save[]): Plan {
   /** All saves by the copies that they change, or to which their records refer. */
   const concerning = new Map<string, Save[]>();
   for (const save of all) {
-    const copies = [...save.changes.keys()];
-    const creating = [...save.names, ...copies].map(copy => creators.get(copy));
+    const { copies, names, links } = save;
+    const creating = [...names, ...copies].map(copy => creators.get(copy));
     const former = copies.flatMap(copy => concerning.get(copy) ?? []);
     needed.set(save, creating.filter(each => each && each !== save) as Save[]);
     before.set(save, former);
-    for (const copy of new Set([...copies, ...save.links]))
+    for (const copy of new Set([...copies, ...links]))
       if (!concerning.get(copy)?.push(save)) concerning.set(copy, [save]);
   }
+
+  /** The last save of each value. */
+  const latest = new Map(all.flatMap(save => [...save.values.keys()].map(value => [value, save])));
 
   const underway = all.filter(({ state }) => state === 'sent' || state === 'done');
   const in_doubt = all.filter(({ state }) => state === 'in doubt');
@@ -141,28 +124,34 @@ export function make_plan(saves: readonly Save[]): Plan {
     if (first.state === 'refused') ask.push(first.id);
   }
 
-  /** Tells whether a later save of the same record can be added to joined ones. */
-  function joining(first: Save, later: readonly Save[]) {
-    const lengths = lengths_of([first, ...later]);
-    return (save: Save, join: readonly Save[]) =>
-      save.record === first.record &&
+  /** Whether a later save can be added to joined ones. */
+  function can_join(save: Save, join: readonly Save[]): boolean {
+    return (
+      save.record === join[0]!.record &&
       save.state !== 'too large' &&
       needed.get(save)!.every(each => join.includes(each) || moving.has(each)) &&
       // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
       !save.names.some(copy => join.includes(creators.get(copy)!)) &&
-      sum([...join, save].map(each => lengths.get(each)!)) <= largest_save;
+      [...join, save].reduce((sum, each) => sum + length_left(each), 0) <= largest_save
+    );
+  }
+  /** Later saves replace the other values. */
+  function length_left(save: Save): number {
+    return [...save.values].reduce(
+      (sum, [value, length]) => sum + (latest.get(value) === save ? length : 0),
+      0,
+    );
   }
 
   /** Later saves of a record or its lines, and of records that refer to these. */
   function related_after(first: Save, later: readonly Save[]): Save[] {
-    const copies = new Set([first, ...later].flatMap(({ changes }) => [...changes.keys()]));
+    const copies = new Set([first, ...later].flatMap(save => save.copies));
     const related = new Set([...copies].flatMap(copy => concerning.get(copy)!));
     return all.filter(save => save.at > first.at && related.has(save));
   }
 
   /** Joins a save with later ones so that none overtakes a related one. */
   function joined_in_order(first: Save, later: readonly Save[]): Plan['join'] {
-    const fits = joining(first, later);
     const join = [first];
     let { at } = first;
     let left: Save[] = [];
@@ -171,12 +160,14 @@ export function make_plan(saves: readonly Save[]): Plan {
       const dependents = all_that_fit(new Set([...join, save]), all, (each, found) =>
         needed.get(each)!.some(one => found.has(one)),
       );
-      const older = new Set(join.flatMap(values_of));
-      for (const value of values_of(save)) older.delete(value);
-      return !left.some(each => dependents.has(each) || values_of(each).some(value => older.has(value)));
+      const older = new Set(join.flatMap(({ values }) => [...values.keys()]));
+      for (const value of save.values.keys()) older.delete(value);
+      return !left.some(
+        each => dependents.has(each) || [...each.values.keys()].some(value => older.has(value)),
+      );
     };
     for (const save of related_after(first, later))
-      if (!fits(save, join) || (left.length && !can_follow(save))) left.push(save);
+      if (!can_join(save, join) || (left.length && !can_follow(save))) left.push(save);
       else {
         join.push(save);
         if (left.length) at = save.at;
@@ -187,18 +178,17 @@ export function make_plan(saves: readonly Save[]): Plan {
 
   /** Joins a save with a later one that may correct it. That one overtakes only saves of other values. */
   function joined_with_correction(first: Save, later: readonly Save[]): Plan['join'] {
-    const fits = joining(first, later);
     const related = related_after(first, later).reverse();
     for (const correction of later.filter(each => each.corrects || write_same_value(first, each))) {
-      const values = new Set(values_of(correction));
+      const values = new Set(correction.values.keys());
       const with_former = [correction];
       for (const save of related) {
-        if (save.at >= correction.at || !values_of(save).some(value => values.has(value))) continue;
+        if (save.at >= correction.at || ![...save.values.keys()].some(value => values.has(value))) continue;
         with_former.unshift(save);
-        for (const value of values_of(save)) values.add(value);
+        for (const value of save.values.keys()) values.add(value);
       }
       const join = [first];
-      for (const save of with_former) if (fits(save, join)) join.push(save);
+      for (const save of with_former) if (can_join(save, join)) join.push(save);
       if (join.length > with_former.length) return { saves: join.map(({ id }) => id), at: first.at };
     }
     return undefined;

@@ -10,7 +10,7 @@ import type { PendingTransaction, RecordCopy, Written } from '../documents';
 import { stored_since } from './deletions';
 import { follow_plan, hold, keep_only, record_of } from './follow-plan';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
-import { noted, type Part, split, with_lists } from './lines';
+import { noted, type Part, split, with_lists, written_names } from './lines';
 import { deletion_of } from './outbox';
 import { joined_saves, type SavedRecords, without_fields } from './values';
 import { name_of } from './waiting-work';
@@ -87,8 +87,8 @@ async function save_now(store: Database, request: OfflineRequest) {
     parts.push(...apart.parts);
   }
   // Actions save their records first, also if nothing was changed.
-  const is_changed = ({ values: { id, ...others }, links = [] }: Part) =>
-    Object.keys(others).length > links.length || !(id > 0 || store.pending.origin_of(id));
+  const is_changed = (part: Part) =>
+    written_names(part).length > 0 || !(part.values.id > 0 || store.pending.origin_of(part.values.id));
   const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
   // A refused save is sent again together with this one. The server may accept it now.
   const is_refused = ({ id }: StoredRow) => !!store.refusals.words_about(model.name, id);
@@ -161,8 +161,11 @@ export async function replace_refused(store: Database, parts: readonly Part[]): 
       const [record] = Object.values(refused.args.values ?? {});
       const key = record_of(store, refused);
       if (!record || records.includes(key)) continue;
-      const names = Object.keys(part.values).filter(name => name !== 'id' && !part.links?.includes(name));
-      await keep_only(store, refused, without_fields(record, names, key !== copy_of(part) && part.values.id));
+      await keep_only(
+        store,
+        refused,
+        without_fields(record, written_names(part), key !== copy_of(part) && part.values.id),
+      );
     }
 }
 

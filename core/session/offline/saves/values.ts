@@ -22,7 +22,7 @@ export function length_of(value: unknown): number {
   return Object.entries(value).reduce((sum, [name, member]) => sum + name.length + 4 + length_of(member), 2);
 }
 
-const is_row_list = (value: unknown): value is StoredRow[] =>
+export const is_row_list = (value: unknown): value is StoredRow[] =>
   Array.isArray(value) && value.some(row => is_object(row));
 
 /** The rows that a record sends in its lists, by field. */
