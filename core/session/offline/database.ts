@@ -548,9 +548,9 @@ export class Database {
     return { rows, total_rows: rows.length };
   }
   getDoneTransactions(): Promise<void> {
-    const run = this.finishing.then(async () => {
-      // The next saves needn't wait until the results of the former ones are read.
-      await this.exclusively(() => follow_plan(this));
+    // The next saves needn't wait until the results of the former ones are read.
+    const planned = this.exclusively(() => follow_plan(this));
+    const run = Promise.all([this.finishing, planned]).then(async () => {
       await this.refusals.tell();
       // If the server can't say whether it has a record, the others still go on.
       const ends = await Promise.allSettled([settle_doubts(this), finish_done(this)]);

@@ -196,6 +196,20 @@ test('sends waiting work again after the server has lost it', async () => {
   expect(movement(1).remark).toBe('two');
 });
 
+test('when the network returns, saves do not wait for a request that got lost in the former one', async () => {
+  await ready();
+  phone.network(false);
+  await save({ id: 1, remark: 'typed' });
+  const lost = server.world.faults.hold('*/_bulk_docs', 'request');
+  phone.network(true);
+  await lost.ready;
+  phone.network(false);
+  phone.network(true);
+  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'));
+  lost.release();
+  await all_sent();
+});
+
 test('a save is kept on the device also when counting the waiting saves fails', async () => {
   await ready();
   phone.network(false);

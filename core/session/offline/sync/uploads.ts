@@ -57,7 +57,8 @@ export class Uploads {
   private exchange = 0;
   /** The saves that have left, but that the server may not have. */
   private readonly left = new Set<string>();
-  private readonly lanes = [false, true].map(is_large => new Lane(() => this.send_next(is_large)));
+  private small = new Lane(() => this.send_next(false));
+  private readonly large = new Lane(() => this.send_next(true));
 
   constructor(private readonly store: Database) {}
 
@@ -73,16 +74,18 @@ export class Uploads {
     this.left.clear();
     for (const id of Object.keys(missing)) this.left.add(id);
     this.is_open = true;
+    // The former requests may have got lost, and nothing would tell that for a minute. Photos may still be on their way.
+    this.small = new Lane(async () => exchange === this.exchange && this.send_next(false));
     await store.try_large_again();
-    await Promise.all(this.lanes.map(lane => lane.go_on()));
+    await Promise.all([this.small.go_on(), this.large.go_on()]);
   }
   close() {
     this.exchange++;
     this.is_open = false;
-    for (const lane of this.lanes) lane.stop();
+    for (const lane of [this.small, this.large]) lane.stop();
   }
   go_on() {
-    for (const lane of this.lanes) in_background(lane.go_on());
+    for (const lane of [this.small, this.large]) in_background(lane.go_on());
   }
 
   private async send_next(is_large: boolean): Promise<boolean> {
