@@ -119,8 +119,9 @@ export class Uploads {
   private take_next(is_large: boolean): Promise<Document[]> {
     const { store, left } = this;
     return store.exclusively(async () => {
+      // The answer to a request can get lost, but the refusal arrive. Then the save may be held again.
       const may_leave = (each: LightTransaction) =>
-        left.has(each._id) || (store.plan.send.includes(each._id) && store.outbox.state_of(each) === 'held');
+        store.outbox.state_of(each) === 'held' ? store.plan.send.includes(each._id) : left.has(each._id);
       const documents: Document[] = [];
       let size = 0;
       for (const each of await store.outbox.all()) {
@@ -138,7 +139,7 @@ export class Uploads {
   private async leave(id: string): Promise<Document> {
     const { store } = this;
     const { _revisions, ...stored } = await store.structure.get<Revised>(id, { revs: true });
-    if (this.left.has(id)) return { ...stored, _revisions };
+    if (!stored.awaits) return { ...stored, _revisions };
     const { awaits: _, ...document } = await without_lost_lines(store, with_known_ids(store, stored));
     const { rev = '' } = await store.structure.put(document);
     const ids = [rev.slice(rev.indexOf('-') + 1), ..._revisions.ids];
