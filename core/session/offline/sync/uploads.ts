@@ -64,18 +64,20 @@ export class Uploads {
 
   /** To be called when the server answers again. It may not have got all that has left, or have lost it since. */
   async open(): Promise<void> {
-    const { store } = this;
+    const { store, left } = this;
     const exchange = ++this.exchange;
     const all = await store.outbox.all();
     const sent = all.filter(each => store.outbox.state_of(each) === 'sent' && !each.doubt);
     const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
     const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
     if (exchange !== this.exchange) return;
-    this.left.clear();
-    for (const id of Object.keys(missing)) this.left.add(id);
+    // Others may have left since the server was asked.
+    for (const { _id } of sent) left.delete(_id);
+    for (const id of Object.keys(missing)) left.add(id);
     this.is_open = true;
     // The former requests may have got lost, and nothing would tell that for a minute. Photos may still be on their way.
-    this.small = new Lane(async () => exchange === this.exchange && this.send_next(false));
+    const lane = new Lane(async () => lane === this.small && this.send_next(false));
+    this.small = lane;
     await store.try_large_again();
     await Promise.all([this.small.go_on(), this.large.go_on()]);
   }
