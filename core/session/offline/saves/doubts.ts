@@ -7,7 +7,7 @@ import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
 import { is_row, type PendingTransaction } from '../documents';
 import { take_over_ids } from './finishing';
-import { follow_plan, hold, keep_only, with_known_ids } from './follow-plan';
+import { follow_plan, hold, keep_only } from './follow-plan';
 import { is_lasting, members_with_ids, with_ids } from './lasting-ids';
 import { nearly_same, type Rows, with_ids_of_lines } from './matching';
 import { rows_of } from './values';
@@ -65,7 +65,7 @@ async function release(store: Database, id: string, rows: Rows = new Map()) {
     await take_over_ids(store, id, await with_ids_of_lines(store, id, [], rows, nearly_same));
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
-    const { doubt: _, ...settled } = with_known_ids(store, transaction);
+    const { doubt: _, ...settled } = transaction;
     await hold(store, settled);
     await follow_plan(store);
   });
@@ -133,7 +133,7 @@ async function take_as(store: Database, origin: string, twin: StoredRow, rows: R
     }
     const left = changed_since(save, twin, stored, ids);
     await take_over_ids(store, origin, pairs);
-    const { doubt: _, ...settled } = with_known_ids(store, save);
+    const { doubt: _, ...settled } = save;
     await keep_only(store, settled, Object.keys(left).length > 1 ? left : undefined);
     await follow_plan(store);
     return save.args.model;

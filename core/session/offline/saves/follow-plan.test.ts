@@ -251,3 +251,21 @@ test('a record whose save got no answer holds up no others if the server can not
   await is_asked();
   expect(questions()[0]).toContain('reference is required');
 });
+
+test('what is left of a save without its discarded product belongs to its record, and arrives', async () => {
+  await go_out();
+  const { id: product } = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: -1 });
+  const made = await save('movement', { id: -1, reference: 'MADE', quantity: 1 });
+  await save('movement', { id: made.id, product, remark: 'Typed' });
+  phone.network(true);
+  await is_asked();
+  const { created } = phone.store.pending;
+  await vi.waitFor(() => expect(created.has(made.id)).toBe(true), patience);
+  phone.network(false);
+  await press('Discard');
+  const id = created.get(made.id)!;
+  expect(phone.store.waiting_state('movement', id)).toBe('waiting');
+  phone.network(true);
+  await all_sent();
+  expect(server.world.db.get('movement', id)!.remark).toBe('Typed');
+});

@@ -13,14 +13,6 @@ export function record_of(store: Database, { args }: LightTransaction): string {
   return store.get_record_id(args.model ?? '', record?.id);
 }
 
-/** Puts the server's ids in the place of those that records and lines had on this device. */
-export function with_known_ids(store: Database, transaction: PendingTransaction): PendingTransaction {
-  const { created } = store.pending;
-  const left = Object.entries(transaction.dependencies ?? {}).filter(([id]) => !created.has(Number(id)));
-  const args = store.with_server_ids(transaction.args)!;
-  return { ...transaction, args, dependencies: Object.fromEntries(left) };
-}
-
 /** What the plan has to know of the saves that are not over. */
 function described(store: Database, all: readonly LightTransaction[], correction?: string): Save[] {
   const { outbox, pending } = store;
@@ -114,7 +106,7 @@ export async function follow_plan(store: Database, correction?: string): Promise
 async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {
   const { outbox, pending } = store;
   const whole: PendingTransaction[] = [];
-  for (const id of saves) whole.push(with_known_ids(store, (await outbox.read(id))!));
+  for (const id of saves) whole.push((await outbox.read(id))!);
   const [first, ...others] = whole as [PendingTransaction, ...PendingTransaction[]];
   const values = joined_saves(whole.map(({ args }) => args.values ?? {}));
   const [record] = Object.values(first.args.values ?? {});

@@ -9,6 +9,7 @@ import {
   read_document,
   type Transaction,
 } from '../documents';
+import { lasting_ids_in } from './lasting-ids';
 import { with_args } from './matching';
 import type { State } from './plan';
 import { LongText } from './values';
@@ -41,6 +42,14 @@ const light = <T extends { args?: OfflineArgs }>(transaction: T): T => ({
   args: without_long_texts(transaction.args),
 });
 
+/** Puts the server's ids in the place of those that records and lines had on this device. */
+export function with_known_ids<T extends Transaction>(store: Database, transaction: T): T {
+  const args = store.with_server_ids(transaction.args)!;
+  const named = lasting_ids_in(args);
+  const left = Object.entries(transaction.dependencies ?? {}).filter(([id]) => named.has(Number(id)));
+  return { ...transaction, args, dependencies: Object.fromEntries(left) };
+}
+
 /** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
 export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
 
@@ -68,12 +77,11 @@ export class Outbox {
       this.done = new Set(rows.map(({ id }) => id));
     }
     const { store } = this;
-    const complete = async ({ args, ...each }: LightTransaction): Promise<LightTransaction> => {
-      if (!args) return light(await with_args(store, each));
-      // The server may have created the record while its next saves wait for their turn.
-      return { ...each, args: each.awaits ? store.with_server_ids(args)! : args };
-    };
-    return Promise.all(documents.map(complete));
+    return Promise.all(
+      documents.map(async each =>
+        with_known_ids(store, each.args ? each : light(await with_args(store, each))),
+      ),
+    );
   }
 
   /** The transactions as they are stored. */
@@ -99,7 +107,8 @@ export class Outbox {
   /** Reads one transaction whole, to change it and write it back. Undefined if it is gone. */
   async read(id: string): Promise<PendingTransaction | undefined> {
     const document = await read_document<PendingTransaction>(this.store.structure, id);
-    return document._id ? with_args(this.store, document as PendingTransaction) : undefined;
+    if (!document._id) return undefined;
+    return with_known_ids(this.store, await with_args(this.store, document as PendingTransaction));
   }
 
   /** The download, and the app in another tab of a browser, write to the same database. */

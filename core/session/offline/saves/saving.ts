@@ -1,7 +1,7 @@
 import { made_once } from '../../../expr/common/made-once';
 import { new_uuid } from '../../../expr/common/uuid';
 import type { RecordValues, StoredRow } from '../../../records/types';
-import type { OfflineArgs, OfflineRequest } from '../../services';
+import type { OfflineRequest } from '../../services';
 import type { Model } from '../copies/models';
 import { as_row } from '../copies/rows';
 import { NotOffline } from '../copies/selectors';
@@ -131,8 +131,7 @@ async function amend(
   parts: readonly Part[],
 ): Promise<PendingTransaction> {
   const former = (await store.outbox.read(id))!;
-  // The server has created some of the named records since.
-  const { values: sent = {}, ...args }: OfflineArgs = store.with_server_ids(former.args)!;
+  const { values: sent = {}, ...args } = former.args;
   const values = joined_saves([sent, changes]);
   const { dependencies, awaits, note } = await noted(store, parts, values, id);
   await store.pending.note(id, { ...note, created_at: former.created_at });

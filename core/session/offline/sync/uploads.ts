@@ -4,9 +4,8 @@ import { Retry } from '../../requests/retry';
 import type { Database } from '../database';
 import type { Document, Documents, PendingTransaction } from '../documents';
 import { take_off } from '../saves/discarding';
-import { with_known_ids } from '../saves/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
-import type { LightTransaction } from '../saves/outbox';
+import { type LightTransaction, with_known_ids } from '../saves/outbox';
 import { fields_by_id, length_of, without_records } from '../saves/values';
 
 /** Characters. Weak lines and gateways refuse larger requests, such as one with all photos of a day. */
