@@ -228,12 +228,20 @@ export async function mirror(
     // A text in place of null says why nothing was deleted.
     if (!model || !args?.ids || (is_object(res) && res.result)) return;
     const ids = args.ids.map(id => model.get_record_id(id));
-    await store.exclusively(() => model.delete(ids));
-    await discard(
-      store,
-      ids.flatMap(id => store.pending.transactions_of(id)),
-      true,
+    const { pending } = store;
+    await store.exclusively(async () => {
+      // A line can be deleted because it was refused within its record.
+      const copies = await store.copies(ids);
+      await replace_refused(
+        store,
+        copies.map(values => ({ model: model.name, values })),
+      );
+      await model.delete(ids);
+    });
+    const own = ids.flatMap(id =>
+      pending.transactions_of(id).filter(each => !pending.note_of(each)!.lines?.[id]),
     );
+    await discard(store, own, true);
   }
 }
 

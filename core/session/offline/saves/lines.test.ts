@@ -506,6 +506,16 @@ test('without its refused line, a save is sent again', async () => {
   expect(on_server(1)).toEqual([...first, '3,2,Right'].sort());
 });
 
+test('the rest of a save arrives when its refused line is deleted on the server', async () => {
+  await go_out();
+  await save_values('sale', { id: 1, comment: 'Typed', lines: [{ id: 1, quantity: 0, note: 'Wrong' }] });
+  phone.network(true);
+  const form = await open_sale(await to_correct());
+  await form.remove(form.line('Wrong'));
+  await all_sent();
+  expect([server.world.db.get('sale', 1)!.comment, on_server(1).length]).toEqual(['Typed', 2]);
+});
+
 test('a discarded save takes its new lines off the list', async () => {
   await go_out();
   const form = await open_sale(1);
