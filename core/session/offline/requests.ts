@@ -79,22 +79,21 @@ function is_referred_to({ pending, plan, get_record_id }: Database, model: strin
 /** Waits until earlier saves of these records have reached the server. False if they don't. */
 export async function has_sent(store: Database, { model, ids, is_whole }: SentRecords): Promise<boolean> {
   if (!(model in store.pool.models)) return true;
-  const { pending, refusals } = store;
+  const { pending } = store;
   const copies = ids.map(id => store.get_record_id(model, id));
   const transactions = copies.flatMap(copy => pending.transactions_of(copy));
   const before = [...transactions, ...copies.flatMap(copy => pending.referring_to(copy))];
   const is_moving = (id: string) => pending.has(id) && store.plan.moving.has(id);
-  const is_sent = (id: string) => !pending.has(id) || (refusals.has(id) && !is_whole);
-  const has_all = () =>
-    transactions.every(is_sent) && !before.some(is_moving) && !ids.some(id => is_unmade(store, id));
   const count_left = () => before.filter(is_moving).length;
-  const is_over = () => has_all() || store.connection.offline_mode || !count_left();
+  const is_over = () => store.connection.offline_mode || !count_left();
   // The saves of a record go one by one, which can take longer than all of them at once.
   for (let left = Number.POSITIVE_INFINITY; !is_over() && count_left() < left; ) {
     left = count_left();
     await when(() => is_over() || count_left() < left, { timeout: longest_wait }).catch(() => {});
   }
-  return has_all();
+  // Other work, such as a deletion, doesn't need the saves that wait for the user.
+  const is_stuck = is_whole && transactions.some(id => pending.has(id));
+  return !count_left() && !is_stuck && !ids.some(id => is_unmade(store, id));
 }
 
 /** The saves of these records that wait for the user. Empty as long as the server can't work on the records. */

@@ -13,7 +13,7 @@ import { name_of } from './waiting-work';
 const record_in = ({ values = {} }: { values?: SavedRecords }): StoredRow | undefined =>
   Object.values(values)[0];
 
-/** What goes with a refused save. */
+/** What goes with a discarded save. */
 interface Loss {
   /** The saves that lose values. */
   saves: LightTransaction[];
@@ -22,14 +22,14 @@ interface Loss {
 }
 
 /**
- * What is lost when a refused save is discarded. Values of other fields that were saved later go on by themselves. Of other
+ * What is lost when a save is discarded. Values of other fields that were saved later go on by themselves. Of other
  * saves, only what can't do without a discarded record or line goes, too.
  */
 export async function loss_of(store: Database, id: string, is_whole = false): Promise<Loss> {
   const { outbox, pending } = store;
   const all = await outbox.all();
-  const refused = all.find(({ _id }) => _id === id);
-  const record = refused && outbox.state_of(refused) === 'refused' && record_in(refused.args);
+  const own = all.find(({ _id }) => _id === id);
+  const record = own && outbox.is_here(own) && record_in(own.args);
   const note = pending.note_of(id);
   // On another device or in another company, nobody knows what was saved first.
   const discarded = (!is_whole && note?.refused_first) || (record && outline_of(record));
@@ -40,7 +40,7 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
     const rest = save === id ? without(given, discarded) : given;
     return rest && without_records(rest, gone, is_new);
   };
-  const saves = new Set([refused]);
+  const saves = new Set([own]);
   for (let size = -1; size < gone.size; ) {
     size = gone.size;
     for (const each of all) {
@@ -56,7 +56,7 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
   return { saves: [...saves], left_of };
 }
 
-/** Discards refused saves. With `is_whole`, nothing of them is sent, because their record is gone. */
+/** Discards saves that the server doesn't have. With `is_whole`, nothing of them is sent, because their record is gone. */
 export async function discard(store: Database, ids: readonly string[], is_whole = false): Promise<void> {
   const { pending } = store;
   const changed = await store.exclusively(async () => {

@@ -269,3 +269,15 @@ test('what is left of a save without its discarded product belongs to its record
   await all_sent();
   expect(server.world.db.get('movement', id)!.remark).toBe('Typed');
 });
+
+test('a record can be deleted although one of its saves waits for a refused product', async () => {
+  await go_out();
+  const { id: product } = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: -1 });
+  await save('movement', { id: 2, product });
+  phone.network(true);
+  await is_asked();
+  const about = { model: 'movement', ids: [2] };
+  expect(await phone.store.may_begin(about)).toBe(true);
+  await phone.connection.dispatch('POST', '/data/delete', { ids: [2], view: 50 });
+  await vi.waitFor(() => expect(phone.store.pending.waiting).toEqual(new Set([`product:${product}`])));
+});
