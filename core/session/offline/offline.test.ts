@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
 import { compile_script } from '../../expr/scripts';
+import type { Clause } from '../../expr/types';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
@@ -686,6 +687,16 @@ test('a new record whose answer got lost stays on the device until the server wa
   await all_sent();
   expect(named('LOST')).toMatchObject([{ quantity: 1, remark: 'typed since' }]);
   await vi.waitFor(() => expect(record().id).toBe(named('LOST')[0]!.id), patience);
+});
+
+test('a record whose answer got lost is sent although the network returns while it is saved again', async () => {
+  await ready();
+  phone.network(false);
+  phone.connected = true;
+  const args = { values: { [-1]: { id: -1, reference: 'LOST', quantity: 1 } }, model: 'movement' };
+  const doubt: Clause[] = [['reference', '=', 'LOST']];
+  await phone.connection.dispatch('POST', '/data/save', args, false, false, false, false, { doubt });
+  await vi.waitFor(() => expect(named('LOST')).toHaveLength(1), patience);
 });
 
 test('discarded changes are not kept on the device when the network fails during the save', async () => {

@@ -1,6 +1,7 @@
 import { made_once } from '../../../expr/common/made-once';
 import { new_uuid } from '../../../expr/common/uuid';
 import type { RecordValues, StoredRow } from '../../../records/types';
+import { in_background } from '../../requests/background';
 import type { OfflineRequest } from '../../services';
 import type { Model } from '../copies/models';
 import { as_row } from '../copies/rows';
@@ -57,16 +58,19 @@ export async function register(
 }
 
 /** Saves records on the device. As in the server's answer, they are keyed by the ids in the request. */
-export function save_offline(
+export async function save_offline(
   store: Database,
   request: OfflineRequest,
 ): Promise<{ [id: string]: RecordValues }> {
   const { records } = store;
-  return store.exclusively(async () => {
+  const saved = await store.exclusively(() => {
     if (store.records !== records) throw new Error('People work for another company by now');
     // The server may have created the record meanwhile. Sent as a new record, it would exist twice.
     return save_now(store, { ...request, args: store.with_server_ids(request.args) });
   });
+  // The network may have returned before the server could be searched for this record.
+  if (request.doubt && !store.connection.offline_mode) in_background(store.getDoneTransactions());
+  return saved;
 }
 
 async function save_now(store: Database, request: OfflineRequest) {
