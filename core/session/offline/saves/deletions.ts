@@ -46,6 +46,8 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
   return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
 }
 
+const record_in = ({ args }: LightTransaction) => Object.values(args.values ?? {})[0]!;
+
 async function withdraw(store: Database, model: string, ids: readonly number[]) {
   const { pending } = store;
   const lines = ids.filter(id => pending.is_line(id));
@@ -58,8 +60,9 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
     ...pending.copies_of([...own]).filter(copy => is_lasting(Number(copy.split(':')[1]))),
   ];
   const all = await store.outbox.all();
-  const builds_on = ({ _id, dependencies = {} }: LightTransaction) =>
-    !own.has(_id) && Object.values(dependencies).some(origin => own.has(origin));
+  const gone = new Set(copies.map(copy => Number(copy.split(':')[1])));
+  const builds_on = (each: LightTransaction) =>
+    !own.has(each._id) && [...named_in(record_in(each))].some(id => gone.has(id));
   if (all.some(builds_on)) throw new NotOffline(is_needed);
   const done = all.filter(each => own.has(each._id) && store.outbox.state_of(each) === 'done');
   if (done.some(({ update_records }) => !update_records?.ids?.length)) throw new NotOffline(stored_since);
@@ -77,7 +80,6 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 async function withdraw_line(store: Database, model: string, id: number) {
   const { outbox, pending } = store;
   const copy = store.get_record_id(model, id);
-  const record_in = ({ args }: LightTransaction) => Object.values(args.values ?? {})[0]!;
   const own = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   if (own.some(each => named_in(record_in(each)).has(id))) throw new NotOffline(is_needed);
   const changing = own.filter(each => fields_by_id(record_in(each)).has(id));

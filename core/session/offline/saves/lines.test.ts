@@ -322,6 +322,14 @@ test('the lines of a new sale that is deleted offline leave the device with it',
   expect(await phone.connection.dispatch('GET', '/data/get', asked)).toEqual([]);
 });
 
+test('a new sale is not deleted as long as other offline work names its line', async () => {
+  await go_out();
+  const lines = [line({ product: 3 })];
+  const sale = await save_values('sale', { id: -1, party: 1, date: '2026-03-10', lines });
+  await save_values('task', { id: -1, title: 'Call', sale: (sale.lines as number[])[0] });
+  expect(await phone.connection.dispatch('POST', '/data/delete', { ids: [sale.id], view: 20 })).toBe(false);
+});
+
 test('a line is not discarded with a refused product that it no longer has', async () => {
   await go_out();
   const product = await save_values('product', { id: -1, name: '', code: 'NEW' });
