@@ -150,8 +150,8 @@ export const spanish: { [name: string]: string } = {
     'No tiene conexión: "{name}" no se puede usar ahora en una búsqueda.',
   'You are offline: "{name}" can only be changed with a network. Your changes are still here.':
     'No tiene conexión: "{name}" solo se puede cambiar con conexión. Sus cambios siguen aquí.',
-  'The server may already have this new line. You can delete it as soon as the server has answered.':
-    'Es posible que el servidor ya tenga esta línea nueva. Podrá eliminarla en cuanto el servidor responda.',
+  'The server may already have this. You can delete it as soon as the server has answered.':
+    'Es posible que el servidor ya lo tenga. Podrá eliminarlo en cuanto el servidor responda.',
   'This record has reached the server. Open it again from its list to change it.':
     'Este registro ya está en el servidor. Ábralo de nuevo desde su lista para cambiarlo.',
   'This could not be stored on the device. Your changes are still here.':

@@ -676,6 +676,8 @@ test('a new record whose answer got lost stays on the device until the server wa
   await lose_answer(server, () => screen.default_save_action!.execute([record()]));
   expect([phone.connection.offline_mode, phone.store.pending_transaction_qty]).toEqual([true, 1]);
   expect(record().id).toBeLessThan(0);
+  // Deleting it here would leave it on the server.
+  expect(await remove(Number(record().id))).toBe(false);
   record().set_values({ remark: 'typed since' });
   await screen.default_save_action!.execute([record()]);
 

@@ -18,8 +18,7 @@ import { fields_by_id, named_in, without_records } from './values';
  */
 export const stored_since = 'This record has reached the server. Open it again from its list to change it.';
 
-const may_exist =
-  'The server may already have this new line. You can delete it as soon as the server has answered.';
+const may_exist = 'The server may already have this. You can delete it as soon as the server has answered.';
 const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
 
 /**
@@ -64,6 +63,7 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const builds_on = (each: LightTransaction) =>
     !own.has(each._id) && [...named_in(record_in(each))].some(id => gone.has(id));
   if (all.some(builds_on)) throw new NotOffline(is_needed);
+  if (all.some(({ _id, doubt }) => doubt && own.has(_id))) throw new NotOffline(may_exist);
   const done = all.filter(each => own.has(each._id) && store.outbox.state_of(each) === 'done');
   if (done.some(({ update_records }) => !update_records?.ids?.length)) throw new NotOffline(stored_since);
 
