@@ -108,7 +108,7 @@ export async function dispatch(
   }
   if (opts.about && !(await store.may_begin(opts.about))) return opts.fits ? new Failure('refused') : false;
   args = store.with_server_ids(args);
-  const asked_at = store.pool.writes;
+  const asked_at = ++store.pool.writes;
   const answer = send(connection, type, address, headers, { ...sent, args });
   if (type !== 'GET') {
     const res = await server_search.watch(answer, given_up.now);

@@ -128,3 +128,30 @@ test('a record that is read right after its save stays as it was read', async ()
   await busy;
   await expect_same();
 });
+
+test('a record is shown as it was saved last, also while the device stores what was read before', async () => {
+  /** Keeps the device busy until the returned function is called. */
+  const be_busy = () => {
+    let go_on = () => {};
+    const until = new Promise<void>(resolve => (go_on = resolve));
+    const began = new Promise<void>(resolve => {
+      void phone.store.exclusively(() => {
+        resolve();
+        return until;
+      });
+    });
+    return { began, go_on };
+  };
+  movement(1).quantity = 77;
+  const [before_read, after_read] = [be_busy(), await read().then(be_busy)];
+  await save({ id: 1, remark: 'typed' });
+  const answer = server.world.faults.hold('/data/get');
+  const shown = read() as Promise<StoredRow[]>;
+  await answer.ready;
+  before_read.go_on();
+  await after_read.began;
+  answer.release();
+  const row = (await shown).find(({ id }) => id === 1);
+  after_read.go_on();
+  expect(row).toMatchObject({ remark: 'typed' });
+});

@@ -69,7 +69,7 @@ const chunk = 500;
 /** The models whose records are kept on the device, by name. */
 export class Pool {
   models: { [name: string]: Model } = Object.create(null);
-  /** Counts the saves of single records. Rows that were requested before a save must not overwrite it. */
+  /** Counts saves and the user's reads, to tell their order. Rows that were requested before a save must not overwrite it. */
   writes = 0;
 
   constructor(
@@ -379,13 +379,13 @@ export class Model {
   }
 
   /** Call this within `exclusively`. */
-  async write(documents: readonly Document[], is_load = false): Promise<Written[]> {
+  async write(documents: readonly Document[], is_load = false, known_at?: number): Promise<Written[]> {
     this.check_company();
-    return this.pool.write(documents, is_load);
+    return this.pool.write(documents, is_load, known_at);
   }
   async note_written(copy: RecordCopy, is_load: boolean, known_at = this.pool.writes) {
     const copies = this.copies && (await this.copies);
-    if (!is_load) this.written.set(copy._id, known_at);
+    if (!is_load) this.written.set(copy._id, Math.max(known_at, this.written.get(copy._id) ?? 0));
     if (copy._deleted) copies?.delete(copy._id);
     else copies?.set(copy._id, copy);
   }
@@ -410,7 +410,7 @@ export class Model {
           const composed = this.compose(is_newer ? { ...row, ...copy } : this.with_typed(row, copy), copy);
           if (!copy || JSON.stringify(copy) !== JSON.stringify(composed)) changed.push(composed);
         }
-        const refused = (await this.write(changed, is_load)).filter(({ error }) => error);
+        const refused = (await this.write(changed, is_load, asked_at)).filter(({ error }) => error);
         if (refused.length)
           console.warn(`${refused.length} records of ${this.name} could not be kept`, refused[0]?.name);
       });
