@@ -76,6 +76,29 @@ journey('the user finds sales by date and customer, and sorts them', async ({ pa
   await results(page, of_all.length).waitFor();
 });
 
+journey('a card shows that it is pressed until the finger moves', async ({ page, server }) => {
+  await open_sales(page, server);
+  const card = cards(page).first();
+  const look = () =>
+    card.evaluate(part => {
+      let opacity = 1;
+      for (let at: Element | null = part; at; at = at.parentElement) opacity *= +getComputedStyle(at).opacity;
+      return opacity;
+    });
+  const { x, y } = (await card.boundingBox())!;
+  const session = await page.context().newCDPSession(page);
+  const touch = (
+    type: 'touchStart' | 'touchMove' | 'touchCancel',
+    ...touchPoints: { x: number; y: number }[]
+  ) => session.send('Input.dispatchTouchEvent', { type, touchPoints });
+  await touch('touchStart', { x: x + 20, y: y + 20 });
+  await expect.poll(look).toBe(0.6);
+  // Too short a way for the browser to scroll.
+  await touch('touchMove', { x: x + 20, y: y + 12 });
+  await expect.poll(look).toBe(1);
+  await touch('touchCancel');
+});
+
 journey('a list that was scrolled down shows a new search from its top', async ({ page, server }) => {
   await open_sales(page, server);
   const top = cards(page).first();

@@ -1,29 +1,61 @@
-import { flushSync } from 'react-dom';
+import { useRef } from 'react';
+import type { GestureResponderEvent } from 'react-native';
 import type { Place } from './press-timing';
-
-/**
- * The same for the browser, where these props have other names. There only the rows of lists wait, and shorter, because
- * drawing takes longer than on phones. The pressed look also outlasts a short touch, which phones see to by themselves:
- * so it stays until the work of the press is done.
- */
-export const press_timing = (place: Place): object => ({
-  delayPressIn: place === 'list' ? 40 : 0,
-  delayPressOut: 100,
-});
 
 /** In points: a finger that only presses moves less. The browser scrolls from 15 points on. */
 const still = 5;
 let start = { x: 0, y: 0 };
-let is_moving = false;
+let frame = 0;
+let look: Animation | undefined;
+
+function end_look() {
+  cancelAnimationFrame(frame);
+  look?.cancel();
+}
+
 addEventListener('pointerdown', ({ x, y }) => {
   start = { x, y };
-  is_moving = false;
 });
 addEventListener('pointermove', ({ x, y }) => {
-  is_moving ||= Math.hypot(x - start.x, y - start.y) > still;
+  if (Math.hypot(x - start.x, y - start.y) > still) end_look();
 });
 
-export const is_finger_moving = () => is_moving;
+/**
+ * Dims a button or a whole row softly, until the press ends or the finger moves. The browser draws an animation of
+ * opacity even while the press keeps the app busy. A timer would come too late then, and so would an animated colour.
+ */
+function begin_look(element: Element | null, { timeStamp }: GestureResponderEvent) {
+  end_look();
+  // The browser reports the moves of a finger just before each frame.
+  frame = requestAnimationFrame(() => {
+    // From 1 on, Chromium could keep the element slightly dimmed after the end, as it would see no change.
+    look = element?.animate({ opacity: [0.99, 0.6] }, { delay: 40, duration: 80, fill: 'both' });
+    // Counts from the touch itself: a busy app gets the event later.
+    if (look) look.startTime = timeStamp;
+  });
+}
 
-/** Draws a pressed look that comes after a wait. React would put it behind the browser's other work. */
-export const draw_at_once = (change: () => void) => flushSync(change);
+/**
+ * The same for the browser, where these props have other names. The pressed look also outlasts a short touch, which
+ * phones see to by themselves: so it stays until the work of the press is done.
+ */
+export const press_timing = (place: Place) => ({
+  delayPressIn: 0,
+  delayPressOut: 100,
+  ...(place === 'list' && {
+    onPressIn: (event: GestureResponderEvent) => begin_look(event.currentTarget as unknown as Element, event),
+    onPressOut: end_look,
+  }),
+});
+
+export function usePressedRow() {
+  const row = useRef<Element>(null);
+  return {
+    row,
+    is_pressed: false,
+    presses: {
+      onPressIn: (event: GestureResponderEvent) => begin_look(row.current, event),
+      onPressOut: end_look,
+    },
+  };
+}

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { ReactNode, Ref } from 'react';
 import { type LayoutChangeEvent, type StyleProp, View, type ViewStyle } from 'react-native';
 import { class_style } from './classes';
 import { elevation as elevations, radii, useTokens } from './tokens';
@@ -9,6 +9,7 @@ interface PaperProps {
   bordered?: boolean;
   className?: string;
   style?: StyleProp<ViewStyle>;
+  ref?: Ref<View>;
   onLayout?: (event: LayoutChangeEvent) => void;
   children?: ReactNode;
 }
@@ -20,6 +21,7 @@ export function Paper({
   bordered = false,
   className,
   style,
+  ref,
   onLayout,
   children,
 }: PaperProps) {
@@ -32,6 +34,7 @@ export function Paper({
     : elevations.medium;
   return (
     <View
+      ref={ref}
       onLayout={onLayout}
       style={[
         { width: '100%' },

@@ -60,19 +60,27 @@ const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'],
 export const PressPlace = createContext<Place>(undefined);
 
 /** The base of every button, card and option. A quick second touch doesn't press what has only just appeared. */
-export const Pressable = ({ repeats, is_known, style, onPress, onPressIn, ...props }: PressableProps) => (
-  <NativePressable
-    {...(controls.has(props.role) && space_presses)}
-    {...press_timing(useContext(PressPlace))}
-    {...props}
-    style={typeof style === 'function' ? style : ({ pressed }) => [style, pressed && styles.pressed]}
-    onPressIn={event => {
-      note_pressed_look();
-      onPressIn?.(event);
-    }}
-    onPress={once(onPress, repeats ?? state_of(props), is_known)}
-  />
-);
+export function Pressable({ repeats, is_known, style, onPress, onPressIn, ...props }: PressableProps) {
+  const timing = press_timing(useContext(PressPlace));
+  return (
+    <NativePressable
+      {...(controls.has(props.role) && space_presses)}
+      {...timing}
+      {...props}
+      style={state => {
+        const pressed = state.pressed && !timing.onPressIn;
+        return typeof style === 'function'
+          ? style({ ...state, pressed })
+          : [style, pressed && styles.pressed];
+      }}
+      onPressIn={event => {
+        note_pressed_look();
+        (onPressIn ?? timing.onPressIn)?.(event);
+      }}
+      onPress={once(onPress, repeats ?? state_of(props), is_known)}
+    />
+  );
+}
 
 /** A part of a text that can be pressed. */
 export const PressableText = ({ onPress, ...props }: TextProps) => (

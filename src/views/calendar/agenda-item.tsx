@@ -6,6 +6,7 @@ import { starts_day } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../hooks/translate';
+import { usePressedRow } from '../../host/press-timing';
 import { Icon, IconButton, radii, spacing, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 
@@ -42,8 +43,10 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
   const select = () => screen.changeSelection({ id });
   const selecting = () => screen.selected_records.length > 0;
   const lines = useLines(2);
+  const { row, is_pressed, presses } = usePressedRow();
   return (
     <View
+      ref={row}
       style={[
         styles.row,
         { backgroundColor: colors.surface.default, borderColor: colors.border.subtle },
@@ -52,16 +55,14 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
     >
       {/* A button can't contain other buttons, so the one that opens the event lies behind them. */}
       <Pressable
+        {...presses}
         role="button"
         aria-label={title}
         delayLongPress={300}
         repeats={() => (selecting() ? 'checkbox' : undefined)}
         onPress={() => (selecting() ? select() : screen.view_event_detail([record]))}
         onLongPress={() => (selecting() ? select() : screen.changeSelection({ id, toogle: true }))}
-        style={({ pressed }) => [
-          StyleSheet.absoluteFill,
-          pressed && { backgroundColor: colors.lightSelected },
-        ]}
+        style={() => [StyleSheet.absoluteFill, is_pressed && { backgroundColor: colors.lightSelected }]}
       />
       <View style={[styles.stripe, { backgroundColor: color }]} />
       <Pressable

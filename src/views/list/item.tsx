@@ -10,7 +10,7 @@ import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
-import { draw_at_once, is_finger_moving } from '../../host/press-timing';
+import { usePressedRow } from '../../host/press-timing';
 import { Icon, IconButton, Paper, spacing, to_edge, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
@@ -50,7 +50,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const { colors } = useTokens();
   const translate = useTranslate();
   const [menu_open, set_menu_open] = useState(false);
-  const [pressed, set_pressed] = useState(false);
+  const { row, is_pressed, presses } = usePressedRow();
   const lines = useLines(2);
   // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
@@ -70,14 +70,14 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selecting = () => screen.selected_records.length > 0;
   const gestures = {
     delayLongPress: 300,
-    onPressIn: () => draw_at_once(() => set_pressed(!is_finger_moving())),
-    onPressOut: () => set_pressed(false),
+    ...presses,
     repeats: () => (selecting() ? 'checkbox' : undefined),
     onPress: () => (selecting() ? select() : open()),
     onLongPress: () => screen.changeSelection({ id, toogle: true }),
   };
   return (
     <Paper
+      ref={row}
       bordered
       elevation="low"
       style={[
@@ -87,7 +87,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
           backgroundColor:
             transformToNativeStyle(record.base_style).backgroundColor ?? colors.surface.default,
         },
-        pressed && { backgroundColor: colors.lightSelected },
+        is_pressed && { backgroundColor: colors.lightSelected },
         selected && { backgroundColor: colors.lightSelected, borderColor: colors.primary },
         has_errors(record) && { borderColor: colors.state.error.border },
       ]}
