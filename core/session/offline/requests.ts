@@ -217,8 +217,8 @@ export async function mirror(
           throw error;
         });
         const rows = parts.slice(1).filter(row => row.values.id > 0);
-        await store.pool.save(await with_links(store, rows), answered_at);
         await replace_refused(store, rows);
+        await store.pool.save(await with_links(store, rows), answered_at);
       }
       await follow_plan(store);
     });

@@ -501,6 +501,16 @@ test.each([false, true])(
   },
 );
 
+test('the device keeps the corrected value of a line that was refused in its own list', async () => {
+  await go_out();
+  await save_values('sale.line', { id: 1, quantity: 0 });
+  phone.network(true);
+  await to_correct();
+  await save_values('sale', { id: 1, lines: [{ id: 1, quantity: 7 }] });
+  await all_sent();
+  expect(await phone.store.copies(['sale.line:1'])).toMatchObject([{ quantity: 7 }]);
+});
+
 test('without its refused line, a save is sent again', async () => {
   await go_out();
   const form = await open_sale(1);
