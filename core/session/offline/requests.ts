@@ -9,11 +9,11 @@ import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
 import { discard } from './saves/discarding';
-import { follow_plan } from './saves/follow-plan';
+import { follow_plan, replace_refused } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { type Part, split } from './saves/lines';
 import { picked, typed_values, without_twins } from './saves/matching';
-import { replace_refused, with_links } from './saves/saving';
+import { with_links } from './saves/saving';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
 const longest_wait = 15_000;

@@ -143,6 +143,24 @@ test.each([
   expect(server.world.db.get('sale.line', id)!.quantity).toBe(73);
 });
 
+test.each([
+  ['in a list of its own', ['sale', 'sale.line']],
+  ['within its record', ['sale.line', 'sale']],
+])(
+  'nobody is asked about a wrong line that was corrected %s before the server has seen it',
+  async (_, models) => {
+    await go_out();
+    for (const [at, model] of models.entries()) {
+      const line = { id: 1, quantity: 7 * at };
+      await save(model, model === 'sale' ? { id: 1, comment: 'With it', lines: [line] } : line);
+    }
+    phone.network(true);
+    await all_sent();
+    expect([server.world.db.get('sale.line', 1)!.quantity, sale().comment]).toEqual([7, 'With it']);
+    expect(questions()).toEqual([]);
+  },
+);
+
 test('a workflow step waits as long as the earlier saves of its record arrive one after another', async () => {
   await go_out();
   for (const remark of ['one', 'two', 'three']) await save('movement', { id: 2, remark });

@@ -2,10 +2,10 @@ import { runInAction } from 'mobx';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { PendingTransaction } from '../documents';
-import { noted } from './lines';
+import { noted, type Part, written_names } from './lines';
 import { deletion_of, type LightTransaction } from './outbox';
 import { make_plan, type Plan, type Save } from './plan';
-import { is_row_list, joined_saves, length_of, named_in, outline_of } from './values';
+import { is_row_list, joined_saves, length_of, named_in, outline_of, without_fields } from './values';
 
 /** The record that a save changes, as the id of its copy. */
 export function record_of(store: Database, { args }: LightTransaction): string {
@@ -80,7 +80,7 @@ function lengths_of(record: RecordValues, found = new Map<string, number>()) {
 }
 
 /**
- * Joins saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
+ * Changes saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
  * called within `exclusively`, after each save and each answer of the server. `correction` is a save that the user has just
  * made although a former one of its record is refused.
  */
@@ -88,8 +88,9 @@ export async function follow_plan(store: Database, correction?: string): Promise
   const { outbox } = store;
   let all = await outbox.all();
   let plan = make_plan(described(store, all, correction));
-  while (plan.join) {
-    await join(store, plan.join);
+  while (plan.join || plan.replaced) {
+    if (plan.join) await join(store, plan.join);
+    if (plan.replaced) await leave_out(store, plan.replaced);
     all = await outbox.all();
     plan = make_plan(described(store, all));
   }
@@ -101,6 +102,28 @@ export async function follow_plan(store: Database, correction?: string): Promise
     refusals.note([...plan.ask, ...elsewhere.map(({ _id }) => _id)].map(id => [id, words.get(id)!]));
   });
   store.uploads.go_on();
+}
+
+/** Sends a save again without some of its values. */
+async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
+  const whole = (await store.outbox.read(save))!;
+  let [left]: (StoredRow | undefined)[] = Object.values(whole.args.values ?? {});
+  for (const value of values) {
+    const [copy = '', name = ''] = value.split(' ');
+    const row = copy !== record_of(store, whole) && Number(copy.split(':')[1]);
+    left = left && without_fields(left, [name], row);
+  }
+  await keep_only(store, whole, left);
+}
+
+/** The server has newer values of these records, or has deleted them. Refused saves are sent again without these values. */
+export async function replace_refused(store: Database, parts: readonly Part[]): Promise<void> {
+  for (const part of parts) {
+    const copy = store.get_record_id(part.model, part.values.id);
+    const values = written_names(part).map(name => `${copy} ${name}`);
+    for (const save of store.pending.transactions_of(copy))
+      if (store.refusals.has(save)) await leave_out(store, { save, values });
+  }
 }
 
 async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {

@@ -92,6 +92,14 @@ test.each<[string, Save[], Partial<Plan>]>([
     { join: { saves: ['1', '3'], at: 3 } },
   ],
   [
+    'a refused stop is sent again without the value of a line that was corrected in its own list',
+    [
+      save(1, 'refused', 'stop', {}, { copies: ['stop', 'line'], values: new Map([['line.amount', 9]]) }),
+      save(2, 'held', 'line', { amount: 9 }),
+    ],
+    { replaced: { save: '1', values: ['line.amount'] } },
+  ],
+  [
     'a stop keeps its place before its trip when it is corrected',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),
@@ -257,8 +265,16 @@ class World {
   /** Does one step of the plan. Returns the saves about which it asks the user. */
   private follow_plan(): Waiting[] {
     const described = this.described();
-    const { send, join, ask } = make_plan(described);
+    const { send, join, replaced, ask } = make_plan(described);
     const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
+    if (replaced) {
+      this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
+      const [changed] = found([replaced.save]) as [Waiting];
+      for (const key of replaced.values) changed.values.delete(key);
+      Object.assign(changed, { state: 'held', refused: undefined });
+      this.saves = this.saves.filter(({ values }) => values.size);
+      return [];
+    }
     if (join) {
       this.log.push(`joins ${join.saves} at ${join.at}`);
       const [first, ...others] = found(join.saves) as [Waiting, ...Waiting[]];

@@ -43,6 +43,8 @@ export interface Plan {
   send: string[];
   /** Saves of one record to be sent as a single one, the oldest first, and its time. Make a new plan after that. */
   join?: { saves: string[]; at: number };
+  /** Values that other records have saved since, such as a line in a list of its own. Make a new plan without them. */
+  replaced?: { save: string; values: string[] };
   /** Refused saves about which only the user can decide. */
   ask: string[];
   /** The saves that get on without the user. */
@@ -118,6 +120,12 @@ export function make_plan(saves: readonly Save[]): Plan {
     const later = all.filter(({ record, at }) => record === first.record && at > first.at);
     // Later saves that have passed this one can't be joined until the server has answered.
     if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;
+    for (const other of all) {
+      if (other.at < first.at || other.record === first.record || !coming.has(other)) continue;
+      const values = [...first.values.keys()].filter(value => other.values.has(value));
+      if (values.length)
+        return { send: [], replaced: { save: first.id, values }, ask: [], moving: new Set() };
+    }
     const is_needed = first.state === 'refused' || later.some(each => write_same_value(first, each));
     const join = is_needed && (joined_in_order(first, later) ?? joined_with_correction(first, later));
     if (join) return { send: [], join, ask: [], moving: new Set() };

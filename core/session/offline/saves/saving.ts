@@ -9,11 +9,11 @@ import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
 import { stored_since } from './deletions';
-import { follow_plan, hold, keep_only, record_of } from './follow-plan';
+import { follow_plan, hold } from './follow-plan';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
 import { noted, type Part, split, with_lists, written_names } from './lines';
 import { deletion_of } from './outbox';
-import { joined_saves, type SavedRecords, without_fields } from './values';
+import { joined_saves, type SavedRecords } from './values';
 import { name_of } from './waiting-work';
 
 const new_transaction = () => `pending_transactions:${new_uuid()}`;
@@ -116,7 +116,6 @@ async function save_now(store: Database, request: OfflineRequest) {
     await take_back(store, fresh, replaced);
     throw error;
   }
-  await replace_refused(store, parts);
   await follow_plan(store, corrects ? fresh : undefined);
   const rows: StoredRow[] = [];
   for (const copy of saved)
@@ -147,29 +146,6 @@ async function amend(
     awaits,
   });
   return former;
-}
-
-/**
- * A line can be refused within its record and corrected in a list of its own, or the other way round. The refused save is
- * sent again without what was saved since.
- */
-export async function replace_refused(store: Database, parts: readonly Part[]): Promise<void> {
-  const { outbox, pending, refusals } = store;
-  const copy_of = ({ model, values }: Part) => store.get_record_id(model, values.id);
-  // Saves of the same record are joined.
-  const records = parts.filter(({ links }) => !links).map(copy_of);
-  for (const part of parts)
-    for (const id of pending.transactions_of(copy_of(part)).filter(each => refusals.has(each))) {
-      const refused = (await outbox.read(id))!;
-      const [record] = Object.values(refused.args.values ?? {});
-      const key = record_of(store, refused);
-      if (!record || records.includes(key)) continue;
-      await keep_only(
-        store,
-        refused,
-        without_fields(record, written_names(part), key !== copy_of(part) && part.values.id),
-      );
-    }
 }
 
 async function unchanged_copies(store: Database, model: Model, values: SavedRecords) {
