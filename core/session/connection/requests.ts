@@ -114,7 +114,7 @@ export async function dispatch(
     const res = await server_search.watch(answer, given_up.now);
     // Goes offline if the server is out of reach. The next attempt to save is then stored on the device.
     if (is_lost(res) || failed_at_network(res)) await server_search.check_server();
-    return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res) : res;
+    return type === 'POST' || type === 'DELETE' ? mirrored(store, type, address, args, res, asked_at) : res;
   }
   if (blob) return answer;
   try {

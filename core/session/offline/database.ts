@@ -114,6 +114,8 @@ export class Database {
   following_company: Promise<unknown> = Promise.resolve();
   /** The company whose records are open. */
   private records_of = '';
+  /** The value of `Pool.writes` when the user has switched to this company. */
+  private records_since = 0;
   private readonly opened_records = new Map<string, Documents>();
   /** Whether view descriptions have arrived, and records were loaded since the last full synchronisation. */
   private is_described = false;
@@ -249,6 +251,7 @@ export class Database {
       await this.open_records(Database);
       await this.pending.read();
       this.pool.initialize(this.connection.offline_models);
+      this.records_since = ++this.pool.writes;
       await follow_plan(this);
     });
     this.following_company = following.catch(() => {});
@@ -618,6 +621,7 @@ export class Database {
   }
 
   async mirrorAction(answer: Mirrored): Promise<void> {
-    if (this.local_db && !this.closed) await mirror(this, answer);
+    const is_for_former_company = (answer.asked_at ?? this.records_since) < this.records_since;
+    if (this.local_db && !this.closed && !is_for_former_company) await mirror(this, answer);
   }
 }

@@ -792,6 +792,22 @@ test('a save right after returning to a company does not overtake the work that 
   }
 });
 
+test('an answer that arrives after a change of company is not kept among the records of the new one', async () => {
+  const eva = users.find(({ id }) => id === 5)!;
+  const { companies } = eva;
+  eva.companies = [1, 2];
+  onTestFinished(() => void Object.assign(eva, { companies }));
+  const held = server.world.faults.hold('/data/save');
+  const saving = save(phone, { id: 1, remark: 'typed' });
+  await held.ready;
+  const context = phone.connection.user_context;
+  await (context && context.updateUserContext({ portal_company: 2 }));
+  await phone.store.following_company;
+  held.release();
+  await saving;
+  expect(await phone.store.exclusively(() => phone.store.copies(['movement:1']))).toEqual([]);
+});
+
 test.each([[[null]], [[{}]]])('keeps the copies when the list is answered with %j', async body => {
   server.world.faults.add({ path: '/data/get', body });
   await phone.store.populateModels().catch(() => {});
