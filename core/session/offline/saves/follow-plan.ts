@@ -55,19 +55,16 @@ function described(store: Database, all: readonly LightTransaction[], correction
 function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   const { outbox, pending } = store;
   const others = all.filter(({ _id }) => !pending.has(_id));
-  const is_underway = (each: LightTransaction) => ['held', 'sent'].includes(outbox.state_of(each));
-  const underway = others.filter(is_underway).map(({ _id }) => _id);
   // Only that company knows which ids the server has given to lines.
   const is_stuck = (each: LightTransaction) =>
-    each.awaits?.length || !(is_underway(each) || outbox.state_of(each) === 'done');
+    each.awaits?.length || !['held', 'sent', 'done'].includes(outbox.state_of(each));
   const stuck = others.filter(is_stuck).map(each => record_of(store, each));
   return others.flatMap(each => {
     const record = record_of(store, each);
     if (stuck.includes(record)) return [];
-    const { _id: id, created_at, dependencies = {} } = each;
-    const names = Object.values(dependencies).filter(creator => underway.includes(creator));
+    const { _id: id, created_at } = each;
     const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
-    return { id, at, state, record: copies[0]!, copies, values: new Map(), makes: [id], names, links: [] };
+    return { id, at, state, record: copies[0]!, copies, values: new Map(), makes: [], names: [], links: [] };
   });
 }
 
