@@ -134,7 +134,7 @@ test('a save that is too large for the server holds up no others, and the user i
   await ready();
   phone.network(false);
   const large = 'x'.repeat(600_000);
-  await save({ id: 1, remark: large });
+  await save({ id: 1, remark: large, quantity: 5 });
   const [made] = Object.values<any>(await save({ id: -1, reference: 'NEW-1', remark: large }));
   const [wrong] = Object.values<any>(await save({ id: -1, reference: 'NEW-2', remark: large }));
   await save({ id: 2, remark: 'small' });
@@ -154,12 +154,14 @@ test('a save that is too large for the server holds up no others, and the user i
   expect(await remove(wrong.id)).toEqual({ result: null });
   await save({ id: made.id, remark: 'smaller' });
   await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);
+  await save({ id: 1, quantity: 7 });
+  await vi.waitFor(() => expect(movement(1).quantity).toBe(7), patience);
 
   limit = Number.POSITIVE_INFINITY;
   phone.network(false);
   phone.network(true);
   await all_sent();
-  expect(movement(1).remark).toBe(large);
+  expect(movement(1)).toMatchObject({ remark: large, quantity: 7 });
 });
 
 test('small saves reach a server that takes them only one by one', async () => {

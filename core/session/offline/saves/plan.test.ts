@@ -29,7 +29,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'a smaller photo replaces one that is too large',
     [save(1, 'too large', 'stop', { photo: 2 * photo }), save(2, 'held', 'stop', { photo })],
-    { join: { saves: ['1', '2'], at: 1 } },
+    { replaced: { save: '1', values: ['stop.photo'] } },
   ],
   [
     'other records pass a save about which the user has to decide',

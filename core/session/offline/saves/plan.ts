@@ -121,7 +121,9 @@ export function make_plan(saves: readonly Save[]): Plan {
     // Later saves that have passed this one can't be joined until the server has answered.
     if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;
     for (const other of all) {
-      if (other.at < first.at || other.record === first.record || !coming.has(other)) continue;
+      if (other.at < first.at || !coming.has(other)) continue;
+      // Later saves of a record pass one that is too large. With others, they are joined.
+      if (first.state !== 'too large' && other.record === first.record) continue;
       const values = [...first.values.keys()].filter(value => other.values.has(value));
       if (values.length)
         return { send: [], replaced: { save: first.id, values }, ask: [], moving: new Set() };
