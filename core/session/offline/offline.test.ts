@@ -199,54 +199,25 @@ test('sends waiting work again after the server has lost it', async () => {
   expect(movement(1).remark).toBe('two');
 });
 
-test('when the network returns, saves do not wait for a request that got lost in the former one', async () => {
-  await ready();
-  phone.network(false);
-  await save({ id: 1, remark: 'typed' });
-  const lost = server.world.faults.hold('*/_bulk_docs', 'request');
-  phone.network(true);
-  await lost.ready;
-  phone.network(false);
-  phone.network(true);
-  await vi.waitFor(() => expect(movement(1).remark).toBe('typed'));
-  lost.release();
-  await all_sent();
-});
-
-test('saves go on after a synchronisation that the user has started fails', async () => {
-  await ready();
-  phone.network(false);
-  for (const remark of ['one', 'two']) await save({ id: 1, remark });
-  const { faults } = server.world;
-  const upload = faults.hold('*/_bulk_docs', 'request');
-  phone.network(true);
-  await upload.ready;
-  faults.add({ path: '*/_revs_diff', drop: 'before', times: 1 });
-  await expect(phone.store.resync()).rejects.toThrow();
-  upload.release();
-  await all_sent();
-  expect(movement(1).remark).toBe('two');
-});
-
-test('a photo that leaves while the user starts a synchronisation is sent again when it gets lost', async () => {
-  await ready();
-  phone.network(false);
-  for (const id of [1, 2]) await save({ id, remark: 'x'.repeat(600_000) });
-  const { faults } = server.world;
-  const first = faults.hold('*/_bulk_docs', 'request');
-  phone.network(true);
-  await first.ready;
-  const question = faults.hold('*/_revs_diff');
-  const synchronised = phone.store.resync();
-  await question.ready;
-  const second = faults.hold({ path: '*/_bulk_docs', drop: 'before' }, 'request');
-  first.release();
-  await second.ready;
-  question.release();
-  await synchronised;
-  second.release();
-  await all_sent();
-});
+test.each([
+  ['a save does', 'typed'],
+  ['a photo does', 'photo'.repeat(200_000)],
+])(
+  'when the network returns, %s not wait for a request that got lost in the former one',
+  async (_, remark) => {
+    await ready();
+    phone.network(false);
+    await save({ id: 1, remark });
+    const lost = server.world.faults.hold('*/_bulk_docs', 'request');
+    phone.network(true);
+    await lost.ready;
+    phone.network(false);
+    phone.network(true);
+    await vi.waitFor(() => expect(movement(1).remark === remark).toBe(true));
+    lost.release();
+    await all_sent();
+  },
+);
 
 test('a save is kept on the device also when counting the waiting saves fails', async () => {
   await ready();

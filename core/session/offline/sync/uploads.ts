@@ -22,6 +22,7 @@ interface Revised extends PendingTransaction {
 class Lane {
   private is_running = false;
   private is_called = false;
+  private is_over = false;
   private readonly retry = new Retry(longest_pause);
 
   constructor(private readonly send_next: () => Promise<boolean>) {}
@@ -33,15 +34,16 @@ class Lane {
     try {
       while (this.is_called) {
         this.is_called = false;
-        while (await this.send_next()) this.retry.stop();
+        while (!this.is_over && (await this.send_next())) this.retry.stop();
       }
     } catch {
-      this.retry.later(() => in_background(this.go_on()));
+      if (!this.is_over) this.retry.later(() => in_background(this.go_on()));
     } finally {
       this.is_running = false;
     }
   }
   stop() {
+    this.is_over = true;
     this.retry.stop();
   }
 }
@@ -51,13 +53,12 @@ class Lane {
  * photos go one by one beside the others, which would wait long for them on a weak line.
  */
 export class Uploads {
-  private is_open = false;
   /** Counts the exchanges, because one can end while the next one is being opened. */
   private exchange = 0;
   /** The saves that have left, but that the server may not have. */
   private readonly left = new Set<string>();
-  private small = new Lane(() => this.send_next(false));
-  private readonly large = new Lane(() => this.send_next(true));
+  /** For small saves and for large ones. Empty without a network. */
+  private lanes: Lane[] = [];
 
   constructor(private readonly store: Database) {}
 
@@ -73,24 +74,23 @@ export class Uploads {
     // Others may have left since the server was asked.
     for (const { _id } of sent) left.delete(_id);
     for (const id of Object.keys(missing)) left.add(id);
-    this.is_open = true;
-    // The former requests may have got lost, and nothing would tell that for a minute. Photos may still be on their way.
-    const lane = new Lane(async () => lane === this.small && this.send_next(false));
-    this.small = lane;
+    if (!this.lanes.length)
+      this.lanes = [false, true].map(is_large => new Lane(() => this.send_next(is_large)));
     await store.try_large_again();
-    await Promise.all([this.small.go_on(), this.large.go_on()]);
+    await Promise.all(this.lanes.map(lane => lane.go_on()));
   }
+  /** The next exchange doesn't wait for requests that are under way. They may be lost, and nothing tells that for minutes. */
   close() {
     this.exchange++;
-    this.is_open = false;
-    for (const lane of [this.small, this.large]) lane.stop();
+    for (const lane of this.lanes) lane.stop();
+    this.lanes = [];
   }
   go_on() {
-    for (const lane of [this.small, this.large]) in_background(lane.go_on());
+    for (const lane of this.lanes) in_background(lane.go_on());
   }
 
   private async send_next(is_large: boolean): Promise<boolean> {
-    const documents = this.is_open ? await this.take_next(is_large) : [];
+    const documents = await this.take_next(is_large);
     if (!documents.length) return false;
     await this.send(documents);
     return true;
