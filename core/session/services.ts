@@ -3,6 +3,7 @@ import type { Clause, Domain } from '../expr/types';
 import type { RecordId, StoredRow } from '../records/types';
 import type { FilterDomain, ScreenContext, ViewId } from '../screens/types';
 import type { Connection } from './connection/connection';
+import type { Doubt } from './connection/requests';
 import type { Database } from './offline/database';
 import type { RequestArgs } from './types';
 
@@ -44,8 +45,8 @@ export interface OfflineRequest {
   cache_write?: boolean;
   blob?: boolean;
   headers?: { [name: string]: string };
-  /** A search for the record that a creation without an answer may have left on the server. */
-  doubt?: Clause[];
+  /** For a creation that may have been done already: see `DispatchOptions`. */
+  doubt?: Doubt;
 }
 
 /**

@@ -16,13 +16,14 @@ const longest_text = 200;
 const keeps_its_form = (value: unknown) =>
   typeof value !== 'string' || (value !== '' && value.length <= longest_text && value === value.trim());
 
-/** The highest id of this model among the loaded records. A record that is created from now on gets a higher one. */
+/** The highest id of this model that the app knows. A record that is created from now on gets a higher one. */
 export function newest_known({ model, connection, data }: Screen): number {
   const group = connection.main_screen_group;
   const lists = group ? [...group.screens.values()].filter(screen => screen.model === model) : [];
   const rows = [data, ...lists.map(screen => screen.data)].flatMap(list => list.records);
   // The id of a group's row is not that of a record.
-  return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), 0);
+  const on_device = connection.db_handler?.pool.models[model]?.known_to ?? 0;
+  return rows.reduce((newest, { id, grouped_by }) => (grouped_by ? newest : Math.max(newest, id)), on_device);
 }
 
 /** Records whose creation was answered, by session. None of them comes from a lost save. */

@@ -27,6 +27,8 @@ export interface Identity {
     place: number;
     /** The rows that the list had before. None of them is the new row. */
     known: ReadonlySet<unknown>;
+    /** The highest id of this model that the app knew before. The new row has a higher one. */
+    newest: number;
     /** Set while the save is under way. Before it ends, a search can't tell whether it creates the row. */
     saving?: Promise<void>;
     /** The save has succeeded, so the server has the row for certain. */

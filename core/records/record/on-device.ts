@@ -1,5 +1,5 @@
-import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
+import type { Doubt } from '../../session/connection/requests';
 import type { Action } from '../action/action';
 import type { Record } from './record';
 
@@ -13,8 +13,8 @@ export function keeps_on_device({ connection, model, data_origin = 'standard' }:
  * After a creation without an answer, the device can store the record while the app is offline. Before it sends the
  * record again, it searches the server with these clauses, in case the record exists already.
  */
-export function doubt_for_device({ screen, work }: Record, action: Action | undefined): Clause[] | undefined {
+export function doubt_for_device({ screen, work }: Record, action: Action | undefined): Doubt | undefined {
   const { lost } = work;
   if (lost?.kind !== 'creation' || !lost.search.length || action?.custom_path) return undefined;
-  return keeps_on_device(screen) ? lost.search : undefined;
+  return keeps_on_device(screen) ? { search: lost.search } : undefined;
 }

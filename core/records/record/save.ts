@@ -40,6 +40,7 @@ import {
   forget_sent_rows,
   is_on_its_way,
   lists_saved,
+  newest_before,
   note_sent_rows,
   rows_in_doubt,
   type SentList,
@@ -241,7 +242,7 @@ async function post(
   for (let rows = in_doubt(); rows.length; rows = in_doubt().filter(is_on_its_way)) {
     // Without the server, only the device can find out later whether it has these rows.
     if (keeps_on_device(screen)) {
-      doubt ??= [];
+      doubt = { search: [], ...doubt, newest: newest_before(rows) };
       break;
     }
     if (!(await settle_rows(record, rows))) return false;

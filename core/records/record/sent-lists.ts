@@ -13,7 +13,7 @@ import type { RecordId, RecordValues, StoredRow } from '../types';
 import { opened_after_press } from './before-save';
 import { last_moment } from './edits';
 import { is_one2many } from './field-index';
-import { comparison } from './lost-creation';
+import { comparison, newest_known } from './lost-creation';
 import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -94,14 +94,18 @@ export type RowsSaved = (is_stored?: boolean) => void;
 /** Call this with the values that a save sends. */
 export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
   const rows = rows_in(screen, sent);
-  const lists = new Map<unknown, Set<unknown>>();
+  const lists = new Map<unknown, { known: Set<unknown>; newest: number }>();
   let end = () => {};
   const saving = new Promise<void>(resolve => {
     end = resolve;
   });
   for (const [place, each] of rows.entries()) {
-    const known = made_once(lists, each.beside, () => known_ids(each));
-    each.row.sent = { values: each.values, at: last_moment(), place, known, saving, is_stored: false };
+    const list = each.row.field.list_screen;
+    const before = made_once(lists, each.beside, () => ({
+      known: known_ids(each),
+      newest: list ? newest_known(list) : 0,
+    }));
+    each.row.sent = { ...before, values: each.values, at: last_moment(), place, saving, is_stored: false };
   }
   return is_stored => {
     for (const { row, values } of rows) {
@@ -140,6 +144,14 @@ export function rows_in_doubt(
   const sent_again = new Set(rows_in(screen, values()).map(({ row }) => row));
   return sent.filter(row => row.delete_stored || sent_again.has(row));
 }
+
+/** The highest ids that the app knew before these rows were sent, by their model. */
+export const newest_before = (rows: readonly Identity[]): { [model: string]: number } =>
+  Object.fromEntries(
+    rows.flatMap(({ field, sent }) =>
+      field.list_screen && sent ? [[field.list_screen.model, sent.newest]] : [],
+    ),
+  );
 
 /** Gives rows the ids under which the server has created them. False if the server can't tell now. */
 export const find_sent_rows = (rows: readonly Record[]): Promise<boolean> =>

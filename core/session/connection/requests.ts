@@ -27,14 +27,19 @@ export interface DispatchOptions {
   timeout?: number;
   /** The records that a write concerns. Their earlier offline changes must reach the server before it. */
   about?: SentRecords;
-  /**
-   * For a creation that may have been done already, because its last answer got lost: a search for the record, or an
-   * empty one for new rows of a known record. An offline device asks the server before it sends the creation again.
-   */
-  doubt?: Clause[];
+  /** For a creation that may have been done already, because its last answer got lost. */
+  doubt?: Doubt;
   /** The user context in which offline work was done. The user may have switched to another company since. */
   context?: string;
   abort?: AbortController;
+}
+
+/** What an offline device needs to ask the server before it sends a creation again. */
+export interface Doubt {
+  /** Finds the record. Empty for new rows of a known record. */
+  search: Clause[];
+  /** The highest id before the first attempt, for each model of the new rows in its lists. */
+  newest?: { [model: string]: number };
 }
 
 export interface SentRecords {

@@ -669,7 +669,7 @@ test('a record whose answer got lost is sent although the network returns while 
   phone.network(false);
   phone.connected = true;
   const args = { values: { [-1]: { id: -1, reference: 'LOST', quantity: 1 } }, model: 'movement' };
-  const doubt: Clause[] = [['reference', '=', 'LOST']];
+  const doubt = { search: [['reference', '=', 'LOST'] satisfies Clause] };
   await phone.connection.dispatch('POST', '/data/save', args, false, false, false, false, { doubt });
   await vi.waitFor(() => expect(named('LOST')).toHaveLength(1), patience);
 });

@@ -1,5 +1,4 @@
-import type { Clause } from '../../expr/types';
-import type { SentRecords } from '../connection/requests';
+import type { Doubt, SentRecords } from '../connection/requests';
 import { is_session_over, type Owner } from '../session-owner';
 import type { RequestArgs } from '../types';
 import { failed_at_network, is_object } from './answers';
@@ -27,7 +26,7 @@ export interface WriteOptions {
   /** The records that the write concerns: see `DispatchOptions`. */
   about?: SentRecords;
   /** For a creation that may have been done: see `DispatchOptions`. */
-  doubt?: Clause[];
+  doubt?: Doubt;
   /** For offline work: see `DispatchOptions`. */
   context?: string;
 }

@@ -63,6 +63,8 @@ interface Order extends Document {
   ids?: RecordId[];
 }
 
+const highest = (ids: readonly RecordId[]): number => ids.reduce((most, id) => Math.max(most, id), 0);
+
 /** How many copies are written at once. In between, other work gets its turn. */
 const chunk = 500;
 
@@ -158,6 +160,8 @@ export class Model {
   private order?: Promise<Map<RecordId, number>>;
   private readonly written = new Map<string, number>();
   private load?: Promise<string>;
+  /** The device has all records up to this id. Lists that the user reads may have brought some of the later ones. */
+  known_to?: number;
 
   constructor(
     readonly pool: Pool,
@@ -474,6 +478,7 @@ export class Model {
       );
       await this.keep_order(rows.map(({ id }) => id));
     });
+    this.known_to = highest(rows.map(({ id }) => id));
     if (!this.pool.connection.offline_mode) this.release();
     return this.name;
   }
@@ -488,7 +493,7 @@ export class Model {
   /** The highest id among the copies, which belongs to the newest record of the server that the device knows. */
   async newest(): Promise<number> {
     const { rows } = await this.local_db.allDocs(ids_of(this.name));
-    return rows.reduce((id, row) => Math.max(id, Number(row.id.slice(this.name.length + 1))), 0);
+    return highest(rows.map(({ id }) => Number(id.slice(this.name.length + 1))));
   }
   fetch_newer(newest: number): Promise<StoredRow[]> {
     return this.request([['id', '>', newest]]);

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { users } from '../../../../devserver/data/users';
 import { type DevServer, start_server } from '../../../../devserver/server';
 import '../../..';
-import type { Clause } from '../../../expr/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
+import type { Doubt } from '../../connection/requests';
 import type { PendingTransaction } from '../documents';
 import { Phone, with_short_pauses } from '../testing';
 
@@ -261,7 +261,7 @@ test('a missing value can be added although another record already refers to the
 test('a record whose save got no answer holds up no others if the server can not search for it', async () => {
   await go_out();
   server.world.faults.add({ path: '/data/get', drop: 'before' });
-  const doubt: Clause[] = [['reference', '=', 'LOST']];
+  const doubt: Doubt = { search: [['reference', '=', 'LOST']] };
   const args = { model: 'movement', values: { [-1]: { id: -1, reference: 'LOST', quantity: 1 } } };
   await phone.store.dispatch({ type: 'POST', path: '/app/v1/data/save', args, doubt });
   await save('movement', { id: 2, reference: '' });

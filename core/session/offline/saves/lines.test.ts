@@ -677,6 +677,33 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  ['a stored sale', 1],
+  ['a new sale', undefined],
+])('a line of %s is stored once if the device has read it since its answer got lost', async (_case, id) => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale(id);
+  if (!id) form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await form.save();
+  await phone.store.populateModels();
+  phone.network(false);
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  phone.network(true);
+  if (!id) {
+    const { dialog_queue } = phone.connection.notifications;
+    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
+    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+  }
+  await all_sent();
+  expect(server.world.db.all('sale.line').filter(({ note }) => note === 'New')).toMatchObject([
+    { quantity: 7 },
+  ]);
+});
+
 test('refuses to save lines that the server does not offer offline, and keeps what was typed', async () => {
   await go_out();
   delete phone.store.pool.models['sale.line'];

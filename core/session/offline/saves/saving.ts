@@ -32,6 +32,8 @@ export async function register(
   created_at = store.pending.next_time(),
 ): Promise<Written> {
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
+  // The device may have read the new rows since the first attempt.
+  Object.assign(note.highest, doubt?.newest);
   await store.pending.note(_id, { ...note, created_at });
   const transaction: PendingTransaction = {
     _id,
@@ -47,7 +49,7 @@ export async function register(
     args: JSON.parse(JSON.stringify(args ?? {})),
     dependencies,
     awaits,
-    ...(doubt && { doubt }),
+    ...(doubt && { doubt: doubt.search }),
   };
   const answer = await store.structure.put(transaction).catch(error => {
     store.pending.forget(_id);
