@@ -1,8 +1,10 @@
 import { type ReactNode, useContext, useEffect } from 'react';
 import { SessionContext } from '../../core';
+import { in_background } from '../../core/session/requests/background';
+import { poll_in_foreground } from '../host/app-state';
 import { is_connected, watch_network } from '../host/network';
 
-/** Tells the session whether the device has a network. */
+/** Tells the session whether the device has a network, and when the user comes back to the app. */
 export function ConnectionWrapper({ children }: { children?: ReactNode }) {
   const connection = useContext(SessionContext);
   useEffect(() => {
@@ -14,5 +16,9 @@ export function ConnectionWrapper({ children }: { children?: ReactNode }) {
       former = connected;
     });
   }, [connection]);
+  useEffect(
+    () => poll_in_foreground(() => in_background(connection.db_handler?.renewal.renew())),
+    [connection],
+  );
   return children;
 }

@@ -91,6 +91,8 @@ export class Connection {
   @observable accessor offline_mode = false;
   readonly server_search = new network.ServerSearch(this);
   readonly recovery = new Recovery();
+  /** Number of reads that wait for the server. Long loads in the background let them go first. */
+  reading = 0;
   @observableRef accessor status_getter: () => Promise<boolean> = network.browser_is_online;
   @observableRef accessor main_screen_group: ScreenGroup | false = false;
   @observable accessor loading = false;

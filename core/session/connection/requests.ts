@@ -302,10 +302,13 @@ async function read_get(
   options: GetOptions,
 ): Promise<{ ok: boolean; result: unknown }> {
   const { recovery } = connection;
-  const answer = await fetch_get(connection, address, headers, options).catch(error => {
-    if (error instanceof Unreachable) recovery.note_failure();
-    throw error;
-  });
+  connection.reading++;
+  const answer = await fetch_get(connection, address, headers, options)
+    .catch(error => {
+      if (error instanceof Unreachable) recovery.note_failure();
+      throw error;
+    })
+    .finally(() => connection.reading--);
   const fits = options.opts?.fits;
   const is_read = answer.ok && (fits ? fits(answer.result) : has_content(answer.result));
   if (is_read) recovery.recover_later();

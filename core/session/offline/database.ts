@@ -45,6 +45,7 @@ import { register } from './saves/saving';
 import { complete_open_forms, take_over_sent } from './saves/take-over';
 import { title_of, type WaitingRecord, waiting_records } from './saves/waiting-work';
 import { open_remote } from './sync/remote';
+import { Renewal } from './sync/renewal';
 import { Replications } from './sync/replication';
 import { note_waiting, others_wait } from './sync/shared-device';
 import { Uploads } from './sync/uploads';
@@ -55,9 +56,6 @@ const log_names = ['struct_last_sync', 'transaction_last_sync', 'records_last_sy
 
 /** Milliseconds. The user isn't told about a refused synchronisation that is over sooner. */
 const brief = 8000;
-
-/** Milliseconds. Copies that are newer than this aren't loaded again when the network returns. */
-const fresh_for = 10 * 60_000;
 
 /** Also shown on the synchronisation screen. */
 export const shut_out =
@@ -120,7 +118,7 @@ export class Database {
   /** Whether view descriptions have arrived, and records were loaded since the last full synchronisation. */
   private is_described = false;
   private has_loaded = false;
-  private loaded_at = Number.NEGATIVE_INFINITY;
+  readonly renewal = new Renewal(this);
   private opening?: Promise<void>;
   private populating?: Promise<void>;
   private closed = false;
@@ -280,6 +278,7 @@ export class Database {
     await this.opening?.catch(() => {});
     this.stop_watching?.();
     this.reload.stop();
+    this.renewal.stop();
     this.clearing.stop();
     this.resuming.stop();
     this.replications.stop();
@@ -309,8 +308,7 @@ export class Database {
     this.start_live_sync();
     complete_open_forms(this.connection.main_screen_group);
     in_background(this.getDoneTransactions());
-    // After a short gap in the network, the copies are still fresh enough.
-    if (uptime() - this.loaded_at > fresh_for) in_background(this.populateModels());
+    in_background(this.renewal.renew());
   }
 
   /** Loads the descriptions first. Then it synchronises until the session ends. */
@@ -409,20 +407,25 @@ export class Database {
     this.setStatus({ records: 'syncing' });
     try {
       await this.getDoneTransactions();
-      await this.pool.populateModels();
-      await this.answers.load_first_answers(this.connection);
-      await this.answers.load_definitions(this.connection);
+      // A complete load can take minutes on a slow line, so read new records first.
+      in_background(this.pool.catch_up());
+      await Promise.all([this.pool.populateModels(), this.load_views()]);
     } catch (error) {
       this.setStatus({ records: false });
       if (!this.closed) this.reload.later(() => in_background(this.populateModels()));
       throw error;
     }
     this.reload.stop();
-    this.loaded_at = uptime();
+    this.renewal.note_load();
     this.setStatus({ records: 'synced' });
     await this.registerSyncDate('records_last_sync');
     this.has_loaded = true;
     await this.note_full_sync();
+  }
+
+  private async load_views(): Promise<void> {
+    await this.answers.load_first_answers(this.connection);
+    await this.answers.load_definitions(this.connection);
   }
 
   async resync(): Promise<string | undefined> {

@@ -515,7 +515,9 @@ test.each([
   await ready();
   phone.network(false);
   const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
-  const asked = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
+  // The app reads the record by its id. It also looks for other new records.
+  const asked = () =>
+    server.world.requests.filter(({ query }) => decodeURIComponent(query).includes('["id","in"')).length;
   const before = asked();
   server.world.faults.add({ path: '/data/get', ...fault });
   phone.network(true);

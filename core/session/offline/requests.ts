@@ -3,6 +3,7 @@ import type { RecordId, RecordValues, StoredRow } from '../../records/types';
 import type { SentRecords } from '../connection/requests';
 import { translated } from '../language/translated';
 import { is_object, same_id, succeeded } from '../requests/answers';
+import { in_background } from '../requests/background';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { with_files } from './copies/files';
 import { NotOffline } from './copies/selectors';
@@ -208,20 +209,24 @@ export async function mirror(
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
     const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
+    const created = new Set<string>();
     await store.exclusively(async () => {
       await model.save({ values, answered_at });
       // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
       for (const record of Object.values(args?.values ?? {})) {
         const { parts } = await split(store, model.name, record).catch((error): { parts: Part[] } => {
-          if (error instanceof NotOffline) return { parts: [] };
+          if (error instanceof NotOffline) return { parts: [{ model: model.name, values: record }] };
           throw error;
         });
+        for (const { model, values } of parts) if (!(values.id > 0)) created.add(model);
         const rows = parts.slice(1).filter(row => row.values.id > 0);
         await replace_refused(store, rows);
         await store.pool.save(await with_links(store, rows), answered_at);
       }
       await follow_plan(store);
     });
+    // The answer names no new rows, and shows a part of a new record.
+    for (const name of created) in_background(store.pool.models[name]?.catch_up());
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // A text in place of null says why nothing was deleted.
@@ -244,16 +249,24 @@ export async function mirror(
   }
 }
 
-/**
- * Stores the rows that the user reads in the list from which the copies are made, or in a form, which shows more of a
- * record than that list.
- */
-async function keep_read(store: Database, args: Mirrored['original_args'], res: unknown, asked_at?: number) {
+/** Keeps what the user sees: the rows of the list from which the copies are made, of forms, and what others show anew. */
+async function keep_read(
+  store: Database,
+  args: Mirrored['original_args'],
+  res: unknown,
+  asked_at = store.pool.writes,
+) {
   const model = store.pool.models[args?.model ?? ''];
   if (!model || !Array.isArray(res)) return;
+  const view = args!.view_id;
+  const rows = res.filter(is_row).filter(row => !row._childs_domain);
+  if (same_id(view, model.master_view)) {
+    await model.bulk_write(rows, asked_at);
+    return;
+  }
+  const differing = await model.seen.differing(rows, view, asked_at);
+  // A form may show more of a record than that list.
   const is_opened = res.length === 1 && searched_id(args!) !== undefined;
-  const is_kept = is_opened
-    ? store.connection.offlineAvailable(args!.view_id!)
-    : same_id(args!.view_id, model.master_view);
-  if (is_kept) await model.bulk_write(res, asked_at);
+  if (is_opened && store.connection.offlineAvailable(view!)) await model.bulk_write(rows, asked_at);
+  in_background(model.seen.read_again(differing, view));
 }

@@ -24,7 +24,9 @@ import { is_lasting } from '../saves/lasting-ids';
 import { type Part, with_lists } from '../saves/lines';
 import { typed_values, without_twins } from '../saves/matching';
 import { with_files, without_content } from './files';
+import { LongReads } from './portions';
 import { listed, with_text } from './rows';
+import { SeenRows } from './seen';
 import {
   all_of,
   clause_selector,
@@ -73,11 +75,14 @@ export class Pool {
   models: { [name: string]: Model } = Object.create(null);
   /** Counts saves and the user's reads, to tell their order. Rows that were requested before a save must not overwrite it. */
   writes = 0;
+  readonly long_reads: LongReads;
 
   constructor(
     readonly db: Database,
     readonly connection: Connection,
-  ) {}
+  ) {
+    this.long_reads = new LongReads(connection);
+  }
 
   /** A model that is the same as before stays, because it may be loading, and its copies may be in memory. */
   initialize(models: readonly { model?: string; view: ViewId }[]) {
@@ -141,6 +146,10 @@ export class Pool {
   populateModels(): Promise<string[]> {
     return Promise.all(Object.values(this.models).map(model => model.loadRecords()));
   }
+  /** Reads what the server has created since the last load, and what could not be read again then. */
+  async catch_up(): Promise<void> {
+    await Promise.all(Object.values(this.models).map(model => model.catch_up()));
+  }
 
   /** Reads records again that the server has changed. They are given by the route that shows them. */
   async getUpdatedRecords(ids_by_route: { [route: string]: RecordId[] }): Promise<void> {
@@ -162,6 +171,7 @@ export class Model {
   private load?: Promise<string>;
   /** The device has all records up to this id. Lists that the user reads may have brought some of the later ones. */
   known_to?: number;
+  readonly seen = new SeenRows(this);
 
   constructor(
     readonly pool: Pool,
@@ -467,18 +477,21 @@ export class Model {
   }
 
   private async load_all(): Promise<string> {
-    const before = await this.getCurrentDocs();
-    const asked_at = this.pool.writes;
-    const rows = await this.request([], { order: [], offset: 0 });
-    const kept = new Set(await this.bulk_write(rows, asked_at, true));
-    await this.pool.db.exclusively(async () => {
-      await this.delete_missing(
-        before.map(({ _id }) => _id).filter(id => !kept.has(id)),
-        asked_at,
-      );
-      await this.keep_order(rows.map(({ id }) => id));
-    });
-    this.known_to = highest(rows.map(({ id }) => id));
+    const before = [...(await this.all_copies()).values()].map(({ id }) => id);
+    const read = async (page: OfflineArgs) => {
+      const asked_at = this.pool.writes;
+      const rows = await this.request([], { order: [], ...page });
+      await this.bulk_write(rows, asked_at, true);
+      return rows;
+    };
+    // The first load begins at once, because the device has nothing to show offline yet.
+    const order = await this.pool.long_reads.read(read, !before.length);
+    const kept = new Set(order);
+    // A record may have moved to a part of the list that was already read, so it is only deleted if it's really gone.
+    await this.refresh(before.filter(id => !kept.has(id)));
+    await this.pool.db.exclusively(() => this.keep_order(order));
+    // Records that were created during this load may be missing, so a higher id is only known from `catch_up`.
+    this.known_to ??= highest(order);
     if (!this.pool.connection.offline_mode) this.release();
     return this.name;
   }
@@ -486,7 +499,8 @@ export class Model {
   /** Reads records from the server. Those that are missing in the answer no longer exist. */
   async fetch(ids: readonly RecordId[]): Promise<StoredRow[]> {
     const rows: StoredRow[][] = [];
-    for (const asked of portions_of(ids)) rows.push(await this.request([['id', 'in', asked]]));
+    for (const asked of portions_of(ids.filter(id => id > 0)))
+      rows.push(await this.request([['id', 'in', asked]]));
     return rows.flat();
   }
 
@@ -499,7 +513,19 @@ export class Model {
     return this.request([['id', '>', newest]]);
   }
 
-  async refresh(ids: RecordId[]): Promise<void> {
+  /** Reads the records that were created since the last load, and those that could not be read again then. */
+  async catch_up(): Promise<void> {
+    this.known_to ??= (await this.newest()) || undefined;
+    // The first load brings everything.
+    if (this.known_to === undefined) return;
+    const asked_at = this.pool.writes;
+    const rows = await this.fetch_newer(this.known_to);
+    await this.bulk_write(rows, asked_at);
+    this.known_to = highest([this.known_to, ...rows.map(({ id }) => id)]);
+    await this.seen.read_outdated();
+  }
+
+  async refresh(ids: readonly RecordId[]): Promise<void> {
     const asked_at = this.pool.writes;
     const kept = await this.bulk_write(await this.fetch(ids), asked_at);
     const missing = ids.map(id => this.get_record_id(id)).filter(id => !kept.includes(id));

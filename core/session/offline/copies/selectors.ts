@@ -91,7 +91,7 @@ const plain = (value: unknown) => (value === undefined || value === '' ? null : 
 const truth = (value: unknown) => value === true || value === 1 || value === '1' || value === 'true';
 
 /** Compares as the server does: an empty text is no value, a flag may be sent as "1", and an id as text. */
-function same(value: unknown, wanted: unknown): boolean {
+export function same(value: unknown, wanted: unknown): boolean {
   const [one, other] = [plain(value), plain(wanted)];
   if (Array.isArray(one)) {
     if (Array.isArray(other)) return String(one) === String(other);

@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { type DevServer, start_server } from '../../../../devserver/server';
+import '../../..';
+import { Phone, with_short_pauses } from '../testing';
+
+let server: DevServer;
+let phone: Phone;
+const patience = 60_000;
+with_short_pauses();
+
+beforeEach(async () => {
+  server = await start_server({ today: '2026-03-10' });
+  phone = new Phone(server.url);
+  await phone.sign_in('eva@example.com');
+  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await phone.close_app();
+  await server.close();
+});
+
+const task = (id: number) => server.world.db.get('task', id)!;
+const copy = async (id: number) => (await phone.store.copies([`task:${id}`]))[0];
+const come_back = () => phone.store.renewal.renew();
+
+test.each([
+  ['the user comes back to the app', come_back],
+  [
+    'the network returns',
+    async () => {
+      phone.network(false);
+      phone.network(true);
+    },
+  ],
+])('a new record is there offline after %s, without loading all others', async (_case, back) => {
+  const { id: _, ...values } = task(1);
+  const made = server.world.db.insert('task', { ...values, title: 'Planned by the office' });
+  const { requests } = server.world;
+  requests.splice(0);
+  await back();
+  await vi.waitFor(async () => expect(await copy(made.id)).toMatchObject({ title: made.title }), patience);
+  expect(requests.filter(({ query }) => new URLSearchParams(query).get('search') === '[]')).toEqual([]);
+});
+
+test.each([
+  ['eleven minutes later', 11],
+  ['after the clock was set back', -60],
+])('copies are renewed when the user comes back %s, although the app has slept', async (_case, minutes) => {
+  task(1).due = '2026-04-01';
+  await come_back();
+  expect(await copy(1)).not.toMatchObject({ due: '2026-04-01' });
+  const now = Date.now.bind(Date);
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + minutes * 60_000);
+  await come_back();
+  expect(await copy(1)).toMatchObject({ due: '2026-04-01' });
+});
