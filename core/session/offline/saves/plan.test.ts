@@ -332,6 +332,10 @@ class World {
       [...values].some(([key, { is_empty }]) => is_empty || this.is_closed(copy_of(key))) ||
       // A save can't name a line that it creates.
       typed.some(([, { link }]) => values.has(`${link}.id`)) ||
+      // Saves that will leave sooner or later aren't joined, also if what they name is in doubt.
+      typed.some(([, { link }]) =>
+        this.saves.some(each => each.state === 'in doubt' && each.values.has(`${link}.id`)),
+      ) ||
       this.saves.some(
         each =>
           each.record !== record &&
