@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import { is, is_not } from '../../../devserver/views/build';
 import '../..';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Record } from '../../records/record/record';
 import type { FormScreen } from '../../screens/form';
 import type { ViewDefinition } from '../../screens/types';
@@ -89,4 +90,21 @@ test('a chosen name stays after an offline save, although the device keeps no re
   await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
   const again = await open_sale(sale().id);
   expect(again.screen.get_field_by_name('party')!.get_string_value(again.sale())).toBe(named(2).rec_name);
+});
+
+test('a line that the device has not read yet keeps its values when it is changed offline', async () => {
+  const { sale, save } = await open_sale(1);
+  const lines = sale().get_field('lines') as One2ManyField;
+  lines.initialize(sale());
+  await vi.waitFor(() => expect(lines.getRecords().length).toBeGreaterThan(0));
+  const [line] = lines.getRecords() as [Record];
+  const product = line.get_value('product');
+  const key = phone.store.get_record_id('sale.line', line.id);
+  await phone.store.exclusively(() => phone.store.pool.get('sale.line').delete([key]));
+  phone.network(false);
+  line.set_value('quantity', 7);
+  await save();
+  expect(await phone.store.copies([key])).toMatchObject([
+    { quantity: 7, product, 'product.': { id: product } },
+  ]);
 });

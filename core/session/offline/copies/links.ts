@@ -1,4 +1,4 @@
-import type { RecordValues } from '../../../records/types';
+import type { RecordId, RecordValues } from '../../../records/types';
 import type { Connection } from '../../connection/connection';
 import { screens_of } from '../../open-screens/in-sight';
 import { is_object } from '../../requests/answers';
@@ -16,4 +16,11 @@ export function shown_links({ main_screen_group }: Connection, model: string): R
       return records_in(screen).flatMap(record => links.flatMap(({ name }) => record.get_value(`${name}.`)));
     });
   return rows.filter(is_object);
+}
+
+/** What the open screens show of a record. Empty if they don't show it. */
+export function shown_values({ main_screen_group }: Connection, model: string, id: RecordId): RecordValues {
+  const screens = screens_of(main_screen_group).flatMap(with_opened);
+  const records = screens.filter(screen => screen.model === model).flatMap(records_in);
+  return records.find(record => record.id === id)?._values ?? {};
 }

@@ -24,6 +24,7 @@ import { is_lasting } from '../saves/lasting-ids';
 import { type Part, with_lists } from '../saves/lines';
 import { typed_values, without_twins } from '../saves/matching';
 import { with_files, without_content } from './files';
+import { shown_values } from './links';
 import { LongReads } from './portions';
 import { listed, with_text } from './rows';
 import { SeenRows } from './seen';
@@ -126,7 +127,9 @@ export class Pool {
       const model = this.get(name);
       const id = model.get_record_id(values.id);
       const former = (await model.stored([id])).get(id);
-      const copy = model.compose(transaction ? values : model.with_typed(values, former), former);
+      // The server may have created it a moment ago, and a copy of a few values would show the others as empty.
+      const complete = former ? values : { ...shown_values(this.connection, name, values.id), ...values };
+      const copy = model.compose(transaction ? complete : model.with_typed(complete, former), former);
       documents.push(copy);
     }
     const refused = (await this.write(documents, false, known_at)).find(({ error }) => error);
