@@ -85,7 +85,11 @@ const error_types: { [name: string]: ErrorConstructor | undefined } = {
   TypeError,
 };
 
+export const too_slow = 'The script took too long';
+
 export function make_error(name: string, message: string): Error {
+  // The engine interrupts a script that takes too long. Its promise may tell that before the engine does.
+  if (name === 'InternalError' && message === 'interrupted') return new Error(too_slow);
   const error = new (Object.hasOwn(error_types, name) ? error_types[name]! : Error)(message);
   if (error.name !== name) error.name = name;
   return error;

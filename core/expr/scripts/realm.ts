@@ -1,7 +1,7 @@
 import type { QuickJSContext, QuickJSHandle, QuickJSWASMModule } from 'quickjs-emscripten-core';
 import { uptime } from '../clock';
 import { guest_source } from './guest';
-import { type Encoded, fitting, Membrane, make_error } from './membrane';
+import { type Encoded, fitting, Membrane, make_error, too_slow } from './membrane';
 import type { watch } from './quickjs.bundle.js';
 
 export type Watch = typeof watch;
@@ -284,7 +284,7 @@ export class Realm {
   }
 
   private end(reason: string): Error {
-    const message = reason === 'interrupted' ? 'The script took too long' : `The script broke off: ${reason}`;
+    const message = reason === 'interrupted' ? too_slow : `The script broke off: ${reason}`;
     this.ended ??= new Error(message);
     return this.ended;
   }
