@@ -17,8 +17,7 @@ with_short_pauses();
 beforeEach(async () => {
   server = await start_server({ today: '2026-03-10' });
   phone = new Phone(server.url);
-  await phone.sign_in('eva@example.com');
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready();
 });
 afterEach(async () => {
   await phone.close_app().catch(() => {});

@@ -14,8 +14,7 @@ beforeEach(async () => {
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 40) db.remove('movement', id);
   phone = new Phone(server.url);
-  await phone.sign_in('eva@example.com');
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready();
   phone.network(false);
 });
 afterEach(async () => {

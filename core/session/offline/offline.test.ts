@@ -43,11 +43,7 @@ const remove = (id: number) =>
   phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 50 }) as Promise<unknown>;
 const saves = () => server.world.requests.filter(({ path }) => path === '/data/save').length;
 
-/** Signs in, and waits until everything needed offline is on the device. */
-async function ready(email = 'eva@example.com') {
-  await phone.sign_in(email);
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
-}
+const ready = (email?: string) => phone.get_ready(email);
 const all_sent = () => vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(0), patience);
 
 test('offline work survives a restart and reaches the server once and in order', async () => {

@@ -14,8 +14,7 @@ beforeEach(async () => {
   const { db } = server.world;
   for (const { id } of db.all('movement')) if (id > 10) db.remove('movement', id);
   phone = new Phone(server.url);
-  await phone.sign_in('eva@example.com');
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready();
 });
 afterEach(async () => {
   await phone.close_app();

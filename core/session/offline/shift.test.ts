@@ -34,8 +34,7 @@ afterEach(async () => {
 async function another_phone(email = 'eva@example.com') {
   const made = new Phone(server.url);
   phones.push(made);
-  await made.sign_in(email);
-  await vi.waitFor(() => expect(made.store.last_sync).toMatch(/GMT/), patience);
+  await made.get_ready(email);
   return made;
 }
 

@@ -2,7 +2,7 @@ import http_adapter from 'pouchdb-adapter-http';
 import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
-import { afterEach, beforeEach } from 'vitest';
+import { afterEach, beforeEach, expect, vi } from 'vitest';
 import type { DevServer } from '../../../devserver/server';
 import { declare_environment } from '../../expr/environment';
 import { change_delays } from '../../testing';
@@ -75,6 +75,11 @@ export class Phone {
   async sign_in(email: string) {
     if (!this.connection) await this.open_app();
     if (!(await this.connection.login({ email, password: 'demo' }))) throw new Error(`${email} was refused`);
+  }
+  /** Signs in, and waits until everything needed offline is on the device. */
+  async get_ready(email = 'eva@example.com') {
+    await this.sign_in(email);
+    await vi.waitFor(() => expect(this.store.last_sync).toMatch(/GMT/), 60_000);
   }
   async close_app() {
     await this.store?.close();

@@ -44,8 +44,7 @@ const people = ['eva@example.com', 'rita@example.com'];
 users.find(({ email }) => email === people[1])!.role = 2;
 
 async function sign_in(person: number) {
-  await phone.sign_in(people[person]!);
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready(people[person]!);
 }
 async function sign_out() {
   phone.connection.logout();

@@ -25,8 +25,7 @@ afterEach(async () => {
 });
 
 async function go_out(email = 'eva@example.com') {
-  await phone.sign_in(email);
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready(email);
   phone.network(false);
   const { id } = users.find(user => user.email === email)!;
   const database = (server.sync as any).databases.get(id);

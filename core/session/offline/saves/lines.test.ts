@@ -27,8 +27,7 @@ afterEach(async () => {
 
 /** Signs in, waits until everything needed offline is on the device, and leaves the network. */
 async function go_out(email = 'eva@example.com') {
-  await phone.sign_in(email);
-  await vi.waitFor(() => expect(phone.store.last_sync).toMatch(/GMT/), patience);
+  await phone.get_ready(email);
   phone.network(false);
 }
 async function restart() {
@@ -58,6 +57,13 @@ async function to_correct(): Promise<number> {
   await dialog_queue[0].callbackWrapper(dialog_queue[0].actions[0].callback);
   await vi.waitFor(() => expect(opened).toHaveBeenCalled());
   return Number(/-?\d+/.exec(opened.mock.calls[0][0].split('?')[1])![0]);
+}
+
+/** Answers the question whether the server has a record whose save got no answer. */
+async function say_it_is_this_one() {
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
 }
 
 async function open_sale(id?: number, has_lines = !!id, more?: Partial<ViewDefinition>) {
@@ -636,11 +642,7 @@ test.each([
   expect([snack_texts(phone.connection).at(-1), form.shown()]).toEqual(['Saved', lines]);
   server.world.faults.clear();
   phone.network(true);
-  if (!id) {
-    const { dialog_queue } = phone.connection.notifications;
-    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
-    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
-  }
+  if (!id) await say_it_is_this_one();
   await all_sent();
   await form.save();
   const { db } = server.world;
@@ -667,9 +669,7 @@ test.each([false, true])(
     await form.save();
     if (restarted) await restart();
     phone.network(true);
-    const { dialog_queue } = phone.connection.notifications;
-    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
-    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+    await say_it_is_this_one();
     await all_sent();
     const [sale, ...others] = server.world.db.all('sale').filter(({ comment }) => comment === 'Changed');
     expect([others, on_server(sale!.id)]).toEqual([[], ['3,2,First', '3,2,Third', '3,7,Second']]);
@@ -693,11 +693,7 @@ test.each([
   form.line('New').set_value('quantity', 7);
   await form.save();
   phone.network(true);
-  if (!id) {
-    const { dialog_queue } = phone.connection.notifications;
-    await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Is it this one?'), patience);
-    await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
-  }
+  if (!id) await say_it_is_this_one();
   await all_sent();
   expect(server.world.db.all('sale.line').filter(({ note }) => note === 'New')).toMatchObject([
     { quantity: 7 },
