@@ -12,7 +12,7 @@ import { is_row } from './documents';
 import { discard } from './saves/discarding';
 import { follow_plan, replace_refused } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
-import { type Part, split } from './saves/lines';
+import { type Part, split, take_ids } from './saves/lines';
 import { picked, typed_values, without_twins } from './saves/matching';
 import { with_links } from './saves/saving';
 
@@ -213,19 +213,22 @@ export async function mirror(
     await store.exclusively(async () => {
       await model.save({ values, answered_at });
       // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
-      for (const record of Object.values(args?.values ?? {})) {
-        const { parts } = await split(store, model.name, record).catch((error): { parts: Part[] } => {
-          if (error instanceof NotOffline) return { parts: [{ model: model.name, values: record }] };
+      for (const [at, sent] of Object.values(args?.values ?? {}).entries()) {
+        const record = { ...sent, id: rows[at]?.id ?? sent.id };
+        const parts = await split(store, model.name, record).catch((error): Part[] => {
+          if (error instanceof NotOffline) return [{ model: model.name, values: record }];
           throw error;
         });
+        if (!(sent.id > 0)) created.add(model.name);
         for (const { model, values } of parts) if (!(values.id > 0)) created.add(model);
-        const rows = parts.slice(1).filter(row => row.values.id > 0);
-        await replace_refused(store, rows);
-        await store.pool.save(await with_links(store, rows), answered_at);
+        await take_ids(store, parts, rows[at]);
+        const lines = parts.slice(1).filter(({ values }) => values.id > 0);
+        await replace_refused(store, lines);
+        await store.pool.save(await with_links(store, lines), answered_at);
       }
       await follow_plan(store);
     });
-    // The answer names no new rows, and shows a part of a new record.
+    // The answer shows a part of a new record, and perhaps not which rows are new.
     for (const name of created) in_background(store.pool.models[name]?.catch_up());
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];

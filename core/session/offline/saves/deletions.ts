@@ -10,7 +10,7 @@ import type { DoneTransaction } from './finishing';
 import { follow_plan, keep_only } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import { deletion_of, type LightTransaction } from './outbox';
-import { fields_by_id, named_in, without_records } from './values';
+import { ids_in, named_in, without_records } from './values';
 
 /**
  * For a record made on this device that the server has, but whose id there is unknown. Saving it again would make a
@@ -82,7 +82,7 @@ async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const own = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   if (own.some(each => named_in(record_in(each)).has(id))) throw new NotOffline(is_needed);
-  const changing = own.filter(each => fields_by_id(record_in(each)).has(id));
+  const changing = own.filter(each => ids_in(record_in(each)).includes(id));
   // Once the save has left the device, the server may have the row.
   if (!changing.every(each => outbox.is_here(each))) throw new NotOffline(may_exist);
   for (const { _id } of changing) {

@@ -7,7 +7,7 @@ import { follow_plan, keep_only, record_of } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import type { LightTransaction } from './outbox';
 import { type Discarded, take_back_discarded } from './take-over';
-import { fields_by_id, outline_of, type SavedRecords, without, without_records } from './values';
+import { ids_in, outline_of, type SavedRecords, without, without_records } from './values';
 import { name_of } from './waiting-work';
 
 const record_in = ({ values = {} }: { values?: SavedRecords }): StoredRow | undefined =>
@@ -34,7 +34,7 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
   // On another device or in another company, nobody knows what was saved first.
   const discarded = (!is_whole && note?.refused_first) || (record && outline_of(record));
   if (!record || !discarded) return { saves: [], left_of: (_, given) => given };
-  const gone = new Set(note?.made.filter(made => fields_by_id(discarded).has(made)));
+  const gone = new Set(note?.made.filter(made => ids_in(discarded).includes(made)));
   const is_new = (made: number) => is_lasting(made) && !pending.created.has(made);
   const left_of: Loss['left_of'] = (save, given) => {
     const rest = save === id ? without(given, discarded) : given;
@@ -49,8 +49,8 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
       const left = left_of(each._id, given);
       if (JSON.stringify(left && outline_of(left)) === JSON.stringify(outline_of(given))) continue;
       saves.add(each);
-      const kept = left ? fields_by_id(left) : new Map();
-      for (const made of pending.note_of(each._id)!.made) if (!kept.has(made)) gone.add(made);
+      const kept = left ? ids_in(left) : [];
+      for (const made of pending.note_of(each._id)!.made) if (!kept.includes(made)) gone.add(made);
     }
   }
   return { saves: [...saves], left_of };

@@ -1,11 +1,11 @@
 import { runInAction } from 'mobx';
-import type { RecordValues, StoredRow } from '../../../records/types';
+import type { StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { PendingTransaction } from '../documents';
-import { noted, type Part, written_names } from './lines';
+import { noted, type Part, rows_by_copy, written_names } from './lines';
 import { deletion_of, type LightTransaction } from './outbox';
 import { make_plan, type Plan, type Save } from './plan';
-import { is_row_list, joined_saves, length_of, named_in, outline_of, without_fields } from './values';
+import { ids_in, joined_saves, length_of, named_in, nested, outline_of, without } from './values';
 
 /** The record that a save changes, as the id of its copy. */
 export function record_of(store: Database, { args }: LightTransaction): string {
@@ -14,7 +14,11 @@ export function record_of(store: Database, { args }: LightTransaction): string {
 }
 
 /** What the plan has to know of the saves that are not over. */
-function described(store: Database, all: readonly LightTransaction[], correction?: string): Save[] {
+function described(
+  store: Database,
+  all: readonly LightTransaction[],
+  corrections: readonly string[] = [],
+): Save[] {
   const { outbox, pending } = store;
   const left = all.filter(({ _id }) => !pending.is_withdrawn(_id));
   const own = left.filter(({ _id }) => pending.has(_id));
@@ -31,21 +35,23 @@ function described(store: Database, all: readonly LightTransaction[], correction
     const [record = { id: 0 } as StoredRow] = Object.values(args.values ?? {});
     const key = record_of(store, transaction);
     const written = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
-    const lengths = lengths_of(record);
+    const rows = rows_by_copy(record, key, note);
     const values = written.flatMap(([copy, { names }]) =>
-      names.map(name => [`${copy} ${name}`, lengths.get(`${copy.split(':')[1]} ${name}`) ?? 0] as const),
+      names.map(name => [`${copy} ${name}`, length_of(rows.get(copy)?.values[name])] as const),
     );
+    // A new row can lie in the list of another one that an earlier save creates.
+    const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
     return {
       id: _id,
       state: outbox.state_of(transaction),
       at: Date.parse(created_at),
       record: key,
-      copies: written.map(([copy]) => copy),
+      copies: [...new Set([...written.map(([copy]) => copy), ...owners])],
       values: new Map(values),
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
-      corrects: _id === correction,
+      corrects: corrections.includes(_id),
     };
   });
   return [...saves, ...elsewhere(store, left)];
@@ -68,23 +74,15 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   });
 }
 
-/** The lengths of all values of a record and its rows, by id and field. */
-function lengths_of(record: RecordValues, found = new Map<string, number>()) {
-  for (const [name, value] of Object.entries(record))
-    if (is_row_list(value)) for (const row of value) lengths_of(row, found);
-    else found.set(`${record.id} ${name}`, length_of(value));
-  return found;
-}
-
 /**
  * Changes saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
- * called within `exclusively`, after each save and each answer of the server. `correction` is a save that the user has just
- * made although a former one of its record is refused.
+ * called within `exclusively`, after each save and each answer of the server. `corrections` are saves that the user has just
+ * made although former ones of their records are refused.
  */
-export async function follow_plan(store: Database, correction?: string): Promise<void> {
+export async function follow_plan(store: Database, corrections?: readonly string[]): Promise<void> {
   const { outbox } = store;
   let all = await outbox.all();
-  let plan = make_plan(described(store, all, correction));
+  let plan = make_plan(described(store, all, corrections));
   while (plan.join || plan.replaced) {
     if (plan.join) await join(store, plan.join);
     if (plan.replaced) await leave_out(store, plan.replaced);
@@ -104,13 +102,13 @@ export async function follow_plan(store: Database, correction?: string): Promise
 /** Sends a save again without some of its values. */
 async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
   const whole = (await store.outbox.read(save))!;
-  let [left]: (StoredRow | undefined)[] = Object.values(whole.args.values ?? {});
-  for (const value of values) {
-    const [copy = '', name = ''] = value.split(' ');
-    const row = copy !== record_of(store, whole) && Number(copy.split(':')[1]);
-    left = left && without_fields(left, [name], row);
-  }
-  await keep_only(store, whole, left);
+  const [record] = Object.values(whole.args.values ?? {});
+  const rows = rows_by_copy(record!, record_of(store, whole), store.pending.note_of(save)!);
+  const outline = [...rows].flatMap(([copy, { place, values: row }]) => {
+    const names = Object.keys(row).filter(name => values.includes(`${copy} ${name}`));
+    return names.map(name => [place, { [name]: true }] as const);
+  });
+  await keep_only(store, whole, outline.length ? without(record!, nested(outline)) : record);
 }
 
 /** The server has newer values of these records, or has deleted them. Refused saves are sent again without these values. */
@@ -162,7 +160,8 @@ export async function hold(
 /** Sends a save again with what is left of its record, if anything is. */
 export async function keep_only(store: Database, save: PendingTransaction, left: StoredRow | undefined) {
   if (left) {
-    await store.pending.reduce(save._id, left);
+    const rows = rows_by_copy(left, record_of(store, save), store.pending.note_of(save._id)!);
+    await store.pending.reduce(save._id, left, rows);
     await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
   } else {
     await store.structure.bulkDocs([deletion_of(save)]);

@@ -489,6 +489,18 @@ test('a line that was refused within its sale can be corrected in its own list',
   expect(server.world.db.get('sale', 1)!.comment).toBe('With it');
 });
 
+test('asks about a refused sale again after its line with the same id was corrected in its own list', async () => {
+  await go_out();
+  const delivery = '2020-01-01 10:00:00';
+  await save_values('sale', { id: 1, delivery, note: 'Own', lines: [{ id: 1, quantity: 0, note: 'Typed' }] });
+  phone.network(true);
+  await to_correct();
+  await save_values('sale.line', { id: 1, quantity: 7, note: 'Corrected' });
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  expect(server.world.db.get('sale.line', 1)).toMatchObject({ quantity: 7, note: 'Corrected' });
+});
+
 test.each([false, true])(
   'a line that was refused in its own list can be corrected in its sale (online: %s)',
   async online => {
@@ -506,6 +518,38 @@ test.each([false, true])(
     await vi.waitFor(() => expect(form.line('Typed').get_value('quantity')).toBe(7));
   },
 );
+
+test.each([
+  ['made in its own list and changed in its sale', 'sale.line', 'sale'],
+  ['made in its sale and changed in its own list', 'sale', 'sale.line'],
+])('a new line arrives that was %s, also after a refusal', async (_case, made_in, changed_in) => {
+  await go_out();
+  const save = (model: string, values: StoredRow) =>
+    save_values(model, model === 'sale' ? { id: 1, lines: [values] } : values);
+  await save(made_in, line({ sale: 1, product: 3, quantity: 0 }));
+  const [id] = (await open_sale(1)).ids().filter(id => id < 0) as [number];
+  await save(changed_in, { id, note: 'Changed' });
+  phone.network(true);
+  await to_correct();
+  await save(changed_in, { id, quantity: 7 });
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,7,Changed'].sort());
+});
+
+test('new lines keep their order when the first one is corrected', async () => {
+  await go_out();
+  const form = await open_sale();
+  form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('First');
+  form.add('Second');
+  await form.save();
+  form.line('First').set_value('quantity', 7);
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  const notes = server.world.db.all('sale.line').map(({ note }) => note);
+  expect(notes.slice(-2)).toEqual(['First', 'Second']);
+});
 
 test('the device keeps the corrected value of a line that was refused in its own list', async () => {
   await go_out();
@@ -553,6 +597,35 @@ test('a discarded save takes its new lines off the list', async () => {
   await vi.waitFor(() => expect(form.shown()).toEqual(first));
   phone.network(false);
   expect((await open_sale(1)).shown()).toEqual(first);
+});
+
+test.each([
+  ['the server has answered its save', false],
+  ['the server has answered the save of a new sale', false, true],
+  ['it was found after a lost answer', true],
+])('a new line stays in sight if the network goes right after %s', async (_case, is_lost, is_new = false) => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale(is_new ? undefined : 1);
+  if (is_new) form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  if (is_lost) {
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    await form.save();
+    await phone.connection.checkConnection();
+  }
+  const { faults } = server.world;
+  const answer = faults.hold(is_lost ? '/data/get' : '/data/save');
+  const saving = form.save();
+  await answer.ready;
+  faults.add({ path: '*', drop: 'before' });
+  answer.release();
+  await saving;
+  phone.network(false);
+  await form.save();
+  const expected = is_new ? ['3,2,New'] : [...first, '3,2,New'].sort();
+  await vi.waitFor(() => expect(form.shown()).toEqual(expected));
+  expect((await open_sale(form.sale().id)).shown()).toEqual(expected);
 });
 
 test('a line that a colleague deletes meanwhile does not hold up the others', async () => {

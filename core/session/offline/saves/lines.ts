@@ -11,7 +11,7 @@ import type { Database } from '../database';
 import { is_row } from '../documents';
 import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
 import type { Note } from './pending';
-import { named_in, rows_of } from './values';
+import { type Place, places_in, rows_of, type SavedRows } from './values';
 
 /*
  * The rows in the lists of a record, such as the lines of an order. On the device, as on the server, they are records of
@@ -27,11 +27,16 @@ export interface Part {
   links?: readonly string[];
   /** The transaction that sends these values, unless they come from the server. */
   transaction?: string;
+  /** Where the save has it. */
+  place?: Place;
+  /** What the save sends. The copy also gets the values that link a row to its record. */
+  sent?: StoredRow;
 }
+export type SentPart = Part & Required<Pick<Part, 'place' | 'sent'>>;
 
 /** The fields that a save writes. Those that only link a row to its record aren't among them. */
-export const written_names = ({ values, links = [] }: Part): string[] =>
-  Object.keys(values).filter(name => name !== 'id' && !links.includes(name));
+export const written_names = ({ values, links = [], sent = values }: Part): string[] =>
+  Object.keys(sent).filter(name => name !== 'id' && !links.includes(name));
 
 /** The lists in the forms of a model, by the name of their field. */
 async function lists_of(store: Database, model: string): Promise<Map<string, Partial<FieldDefinition>>> {
@@ -57,55 +62,75 @@ const links_to = (record: RecordValues, model: string, { domain }: Partial<Field
 const needs_network =
   'You are offline: "{name}" can only be changed with a network. Your changes are still here.';
 
-/**
- * Splits a save into what each transaction sends, and what the copies get. The changes of a new row go into the
- * transaction that creates it if that is among the `held` ones, and everything else into `transaction`.
- */
+/** Splits the record of a save into itself and the rows of its lists, without those that don't change. */
 export async function split(
   store: Database,
   model: string,
   record: StoredRow,
-  transaction = '',
-  held: ReadonlySet<string> = new Set(),
-): Promise<{ sent: Map<string, StoredRow>; parts: Part[] }> {
+  place: Place = { id: record.id },
+): Promise<[SentPart, ...SentPart[]]> {
   const arrays = Object.entries(record).filter(([, value]) => Array.isArray(value));
   const known_lists = arrays.length ? await lists_of(store, model) : undefined;
   const lists = arrays.filter(([name]) => known_lists!.has(name));
   const own = { ...record };
   for (const [name] of lists) delete own[name];
-  const sent = new Map([[transaction, own]]);
-  const parts: Part[] = [];
+  const parts: SentPart[] = [];
   for (const [name, value] of lists) {
     const list = known_lists!.get(name)!;
-    const rows = new Map<string, StoredRow[]>();
-    for (const given of (value as unknown[]).filter(is_object)) {
-      const [row] = is_row(given)
-        ? [given]
-        : Object.values(with_lasting_ids({ new: { ...given, id: -1 } }).values);
-      const origin = store.pending.origin_of(row.id);
-      // Rows that a save leaves out stay as they are, and a colleague may have deleted them meanwhile.
-      const is_unchanged = (each: StoredRow) => Object.keys(each).length === 1 && (row.id > 0 || !!origin);
-      if (is_unchanged(row)) continue;
-      if (!(model_of(list) in store.pool.models))
-        throw new NotOffline(needs_network, String(list.description || name));
+    const rows = (value as unknown[]).filter(is_object).flatMap(row => {
+      return is_row(row) ? row : Object.values(with_lasting_ids({ new: { ...row, id: -1 } }).values);
+    });
+    const is_changed = (row: StoredRow) =>
+      Object.keys(row).length > 1 || !(row.id > 0 || store.pending.origin_of(row.id));
+    if (!(model_of(list) in store.pool.models)) {
+      if (!rows.some(is_changed)) continue;
+      throw new NotOffline(needs_network, String(list.description || name));
+    }
+    const copies = await store.copies(rows.map(({ id }) => store.get_record_id(model_of(list), id)));
+    for (const row of rows) {
+      // The device keeps what the form shows of rows that it has not read yet. It doesn't send them: a colleague may have
+      // deleted them.
+      if (!is_changed(row) && copies.some(({ id }) => id === row.id)) continue;
       const links = links_to(record, model, list);
       const known = Object.keys(links).filter(link => Object.hasOwn(row, link));
       // A new record has another id in its form, which its rows may contain.
       const linked = { ...row, ...Object.fromEntries(known.map(link => [link, links[link]])) };
-      const changed_by = store.pending.transactions_of(store.get_record_id(model_of(list), row.id));
-      // A row that names another new record waits for that one. The save that creates the row doesn't.
-      const names_others = [...named_in(row)].some(id => id !== record.id);
-      const creator = held.has(origin!) && changed_by.length === 1 && !names_others ? origin : transaction;
-      const below = await split(store, model_of(list), linked, creator, held);
-      for (const [each, part] of below.sent)
-        if (!is_unchanged(part)) rows.set(each, [...(rows.get(each) ?? []), part]);
-      const [copy, ...others] = below.parts;
-      const values = { ...copy.values, ...links };
-      parts.push({ ...copy, values, links: Object.keys(links) }, ...others);
+      const below = { id: row.id, list: name, owner: place };
+      const [part, ...others] = await split(store, model_of(list), linked, below);
+      parts.push({ ...part, values: { ...part.sent, ...links }, links: Object.keys(links) }, ...others);
     }
-    for (const [each, part] of rows) sent.set(each, { id: record.id, ...sent.get(each), [name]: part });
   }
-  return { sent, parts: [{ model, values: own, transaction }, ...parts] };
+  return [{ model, values: own, sent: own, place }, ...parts];
+}
+
+/**
+ * Gives the new rows of a record the ids that the server's answer names, if these are as many. Otherwise, some may belong to
+ * rows of a colleague.
+ */
+export async function take_ids(store: Database, parts: readonly Part[], answer: RecordValues = {}) {
+  for (const [list, ids] of Object.entries(answer)) {
+    const made = parts.filter(
+      ({ place, values }) => place?.list === list && !place.owner?.owner && !(values.id > 0),
+    );
+    if (!made.length || !Array.isArray(ids)) continue;
+    const copies = await store.copies(ids.map(id => store.get_record_id(made[0]!.model, id)));
+    const known = new Set([...copies, ...parts.map(({ values }) => values)].map(({ id }) => id));
+    const given = ids.filter(id => !known.has(id)).sort((one, other) => one - other);
+    if (given.length === made.length) for (const [at, row] of made.entries()) row.values.id = given[at];
+  }
+}
+
+/** The rows of a save by their copies. Two models can have the same id, so the list tells which row is meant. */
+export function rows_by_copy(record: StoredRow, own: string, { lines = {} }: Pick<Note, 'lines'>): SavedRows {
+  const copies = new Map(
+    Object.entries(lines).map(([copy, { list = '' }]) => [`${list} ${copy.split(':')[1]}`, copy]),
+  );
+  const rows = places_in(record).flatMap(([place, values]) => {
+    const { id, list, owner } = place;
+    const copy = owner ? (copies.get(`${list} ${id}`) ?? copies.get(` ${id}`)) : own;
+    return copy ? [[copy, { place, values }] as const] : [];
+  });
+  return new Map(rows);
 }
 
 /** What the device notes of a save. The records that it creates itself are no dependencies. */
@@ -127,10 +152,10 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   const links_to: string[] = [];
   const highest: { [model: string]: number } = {};
   for (const part of parts) {
-    const { model, values, links } = part;
+    const { model, values, links = [], place } = part;
     const copy = store.get_record_id(model, values.id);
     copies.push(copy);
-    if (links) lines = { ...lines, [copy]: { names: written_names(part), links } };
+    if (place?.owner) lines = { ...lines, [copy]: { names: written_names(part), links, list: place.list } };
     else {
       names.push(...written_names(part));
       links_to.push(...(await links_of(store, model, values)));

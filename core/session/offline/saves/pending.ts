@@ -3,7 +3,7 @@ import type { StoredRow } from '../../../records/types';
 import { type Document, type Documents, documents_of, read_document } from '../documents';
 import { with_ids } from './lasting-ids';
 import type { Outbox } from './outbox';
-import { fields_by_id } from './values';
+import { ids_in, type SavedRows } from './values';
 
 /** Pairs of a lasting id and the id that the server has given to the record. */
 interface Created extends Document {
@@ -16,6 +16,8 @@ interface Created extends Document {
 interface Line {
   names: readonly string[];
   links: readonly string[];
+  /** The field of the list that has the row. Missing in notes of older versions. */
+  list?: string;
 }
 
 /** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */
@@ -46,8 +48,8 @@ const all_of = (...lists: (readonly string[] | undefined)[]) => [
 
 function joined_notes(former: Note | undefined, later: Sent): Note {
   const lines = { ...former?.lines };
-  for (const [copy, { names, links }] of Object.entries(later.lines ?? {}))
-    lines[copy] = { names: all_of(lines[copy]?.names, names), links };
+  for (const [copy, line] of Object.entries(later.lines ?? {}))
+    lines[copy] = { ...line, names: all_of(lines[copy]?.names, line.names) };
   return {
     copies: all_of(former?.copies, later.copies, Object.keys(lines)),
     made: [...new Set([...(former?.made ?? []), ...later.made])],
@@ -116,23 +118,20 @@ export class PendingWork {
     await this.write(transaction, { ...all.reduce(joined_notes), refused_first });
     for (const id of others) await this.write(id, { copies: [], made: [] });
   }
-  /** The transaction now sends no more than these values of its record. */
-  async reduce(transaction: string, record: StoredRow): Promise<void> {
+  /** The transaction now sends no more than this. */
+  async reduce(transaction: string, record: StoredRow, rows: SavedRows): Promise<void> {
     const note = this.notes.get(transaction)!;
-    const sent = fields_by_id(record);
-    const id_of = (copy: string) => Number(copy.split(':')[1]);
-    const lines = Object.entries(note.lines ?? {}).filter(([copy]) => sent.has(id_of(copy)));
+    const ids = ids_in(record);
+    const lines = Object.entries(note.lines ?? {}).flatMap(([copy, line]) => {
+      const row = rows.get(copy)?.values;
+      return row ? [[copy, { ...line, names: line.names.filter(name => name in row) }]] : [];
+    });
     await this.write(transaction, {
       ...note,
-      copies: note.copies.filter(copy => sent.has(id_of(copy))),
-      made: note.made.filter(id => sent.has(id)),
+      copies: note.copies.filter(copy => rows.has(copy)),
+      made: note.made.filter(id => ids.includes(id)),
       names: note.names?.filter(name => name in record),
-      lines: Object.fromEntries(
-        lines.map(([copy, { names, links }]) => {
-          const written = names.filter(name => sent.get(id_of(copy))!.has(name));
-          return [copy, { names: written, links }];
-        }),
-      ),
+      lines: Object.fromEntries(lines),
       refused_first: undefined,
     });
   }

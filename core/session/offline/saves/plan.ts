@@ -114,6 +114,21 @@ export function make_plan(saves: readonly Save[]): Plan {
       before.get(save)!.every(each => found.has(each) || !holds_up(each, save)),
   );
 
+  // The server can't find a row before it has created it, so the save that creates a row takes in a change that follows it.
+  for (const save of all) {
+    const is_new = (copy: string) => creators.get(copy) === first;
+    const [first, ...others] = needed.get(save)!;
+    const joins =
+      first?.record === save.record &&
+      [first, save].every(({ state }) => state === 'held') &&
+      save.copies.some(copy => copy !== save.record && is_new(copy)) &&
+      !save.names.some(is_new) &&
+      before.get(save)!.every(each => each === first) &&
+      others.every(each => each === first || needed.get(first)!.includes(each));
+    if (joins)
+      return { send: [], join: { saves: [first.id, save.id], at: first.at }, ask: [], moving: new Set() };
+  }
+
   const ask: string[] = [];
   for (const first of all) {
     if (coming.has(first)) continue;

@@ -1,22 +1,19 @@
 import { made_once } from '../../../expr/common/made-once';
-import { new_uuid } from '../../../expr/common/uuid';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import { in_background } from '../../requests/background';
 import type { OfflineRequest } from '../../services';
-import type { Model } from '../copies/models';
 import { as_row } from '../copies/rows';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
 import { stored_since } from './deletions';
-import { follow_plan, hold } from './follow-plan';
+import { follow_plan } from './follow-plan';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
-import { noted, type Part, split, with_lists, written_names } from './lines';
+import { noted, type Part, type SentPart, split, with_lists } from './lines';
 import { deletion_of } from './outbox';
-import { joined_saves, type SavedRecords } from './values';
+import { nested } from './values';
 import { name_of } from './waiting-work';
-
-const new_transaction = () => `pending_transactions:${new_uuid()}`;
+import { by_transaction, type Entry, new_transaction } from './ways';
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 
@@ -29,8 +26,8 @@ export async function register(
     values,
   })),
   _id = new_transaction(),
-  created_at = store.pending.next_time(),
 ): Promise<Written> {
+  const created_at = store.pending.next_time();
   const { dependencies, awaits, note } = await noted(store, parts, args?.values);
   // The device may have read the new rows since the first attempt.
   Object.assign(note.highest, doubt?.newest);
@@ -81,44 +78,25 @@ async function save_now(store: Database, request: OfflineRequest) {
   for (const { id } of Object.values(request.args?.values ?? {}))
     if (is_lasting(id) && !store.pending.origin_of(id)) throw new NotOffline(stored_since);
   const { values, sent_as } = with_lasting_ids(request.args?.values ?? {});
-  const all = await store.outbox.all();
-  const held = new Set(all.flatMap(each => (store.outbox.state_of(each) === 'held' ? each._id : [])));
-  const fresh = new_transaction();
-  const sent = new Map<string, SavedRecords>();
-  const parts: Part[] = [];
-  for (const [id, record] of Object.entries(values)) {
-    const apart = await split(store, model.name, record, fresh, held);
-    for (const [transaction, part] of apart.sent)
-      sent.set(transaction, { ...sent.get(transaction), [id]: part });
-    parts.push(...apart.parts);
-  }
-  // Actions save their records first, also if nothing was changed.
-  const is_changed = (part: Part) =>
-    written_names(part).length > 0 || !(part.values.id > 0 || store.pending.origin_of(part.values.id));
-  const changed = new Set(parts.filter(is_changed).map(({ transaction }) => transaction!));
-  // A refused save is sent again together with this one. The server may accept it now.
-  const is_refused = ({ id }: StoredRow) => !!store.refusals.words_about(model.name, id);
-  const corrects = Object.values(values).some(is_refused);
-  if (corrects) changed.add(fresh);
-  if (!changed.size) return unchanged_copies(store, model, values);
-  for (const part of parts) if (!changed.has(part.transaction!)) part.transaction = undefined;
+  const parts: SentPart[] = [];
+  for (const record of Object.values(values)) parts.push(...(await split(store, model.name, record)));
+  const entries = await by_transaction(store, parts);
   const shown = await with_links(store, parts);
-  const replaced: PendingTransaction[] = [];
   let saved: RecordCopy[];
   try {
-    for (const id of changed) {
-      const changes = sent.get(id)!;
-      const own = parts.filter(({ transaction }) => transaction === id);
-      if (id === fresh)
-        await register(store, { ...request, args: { ...request.args, values: changes } }, own, id);
-      else replaced.push(await amend(store, id, changes, own));
-    }
+    for (const entry of entries) await store_entry(store, request, entry);
     saved = await store.pool.save(shown);
   } catch (error) {
-    await take_back(store, fresh, replaced);
+    await take_back(
+      store,
+      entries.map(({ id }) => id),
+    );
     throw error;
   }
-  await follow_plan(store, corrects ? fresh : undefined);
+  await follow_plan(
+    store,
+    entries.flatMap(({ id, corrects }) => (corrects ? id : [])),
+  );
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))
@@ -128,43 +106,24 @@ async function save_now(store: Database, request: OfflineRequest) {
   );
 }
 
-/** Adds changes of its new lines to a save that has not left the device. Returns it as it was. */
-async function amend(
-  store: Database,
-  id: string,
-  changes: SavedRecords,
-  parts: readonly Part[],
-): Promise<PendingTransaction> {
-  const former = (await store.outbox.read(id))!;
-  const { values: sent = {}, ...args } = former.args;
-  const values = joined_saves([sent, changes]);
-  const { dependencies, awaits, note } = await noted(store, parts, values, id);
-  await store.pending.note(id, { ...note, created_at: former.created_at });
-  // The same JSON as in the body of a request.
-  await hold(store, {
-    ...former,
-    args: JSON.parse(JSON.stringify({ ...args, values })),
-    dependencies,
-    awaits,
-  });
-  return former;
-}
-
-async function unchanged_copies(store: Database, model: Model, values: SavedRecords) {
-  const copies = await store.copies(Object.keys(values).map(id => store.get_record_id(model.name, id)));
-  const rows = await model.shown_in(undefined, copies.map(as_row) as StoredRow[]);
-  return { ...values, ...Object.fromEntries(rows.map(row => [row.id, row])) };
+async function store_entry(store: Database, request: OfflineRequest, { id, record, former, parts }: Entry) {
+  const row = nested(parts.map(({ place, sent }) => [place, sent] as const));
+  const [model = ''] = record.split(':');
+  const is_changed = parts.some(({ place }) => !place.owner);
+  const { args } = former ? (await store.outbox.read(former._id))! : request;
+  await register(
+    store,
+    { ...request, args: { ...args, values: { [row.id]: row } }, doubt: former ? undefined : request.doubt },
+    is_changed ? parts : [{ model, values: { id: row.id } }, ...parts],
+    id,
+  );
 }
 
 /** The save has failed, so nothing of it may be sent. */
-async function take_back(store: Database, id: string, replaced: readonly PendingTransaction[]) {
-  const current = new Map((await store.outbox.all()).map(each => [each._id, each]));
-  const made = current.get(id);
-  await store.structure.bulkDocs([
-    ...replaced.map(each => ({ ...each, _rev: current.get(each._id)?._rev })),
-    ...(made ? [deletion_of(made)] : []),
-  ]);
-  store.pending.forget(id);
+async function take_back(store: Database, ids: readonly string[]) {
+  const made = (await store.outbox.all()).filter(({ _id }) => ids.includes(_id));
+  await store.structure.bulkDocs(made.map(deletion_of));
+  for (const id of ids) store.pending.forget(id);
   await store.updatePendingTransactionQty();
 }
 

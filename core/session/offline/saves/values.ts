@@ -31,24 +31,51 @@ export const rows_of = (record: RecordValues): [string, StoredRow[]][] =>
     is_row_list(value) ? [[name, value.filter(row => is_object(row))]] : [],
   );
 
-/** The names of all fields that a record and its rows have, by their ids. */
-export function fields_by_id(record: StoredRow, found = new Map<number, Set<string>>()) {
-  found.set(record.id, new Set([...(found.get(record.id) ?? []), ...Object.keys(record)]));
-  for (const [, rows] of rows_of(record)) for (const row of rows) fields_by_id(row, found);
-  return found;
+/** Where a save has a record: by itself, or as a row in the list of another one, its `owner`. */
+export interface Place {
+  id: number;
+  list?: string;
+  owner?: Place;
+}
+
+/** A record with its place, and all rows in its lists. Each row comes after its owner. */
+export function places_in(record: StoredRow, list?: string, owner?: Place): [Place, StoredRow][] {
+  const place = { id: record.id, list, owner };
+  const rows = rows_of(record).flatMap(([name, rows]) => rows.flatMap(row => places_in(row, name, place)));
+  return [[place, record], ...rows];
+}
+/** The record of a save, and the rows in its lists, by the ids of their copies. */
+export type SavedRows = ReadonlyMap<string, { place: Place; values: StoredRow }>;
+
+export const ids_in = (record: StoredRow): number[] => places_in(record).map(([{ id }]) => id);
+
+/** Puts values at their places in one record. */
+export function nested(all: readonly (readonly [Place, RecordValues])[]): StoredRow {
+  const made = new Map<string, StoredRow>();
+  const key_of = ({ id, list, owner }: Place): string => (owner ? `${key_of(owner)} ${list} ${id}` : '');
+  const row_at = (place: Place): StoredRow => {
+    const { id, list = '', owner } = place;
+    const known = made.get(key_of(place));
+    if (known) return known;
+    const row = { id };
+    made.set(key_of(place), row);
+    if (owner) {
+      const record = row_at(owner);
+      record[list] ??= [];
+      (record[list] as StoredRow[]).push(row);
+    }
+    return row;
+  };
+  for (const [place, values] of all) Object.assign(row_at(place), values);
+  return made.get('')!;
 }
 
 /** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */
 function joined(earlier: unknown, later: unknown): unknown {
   if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
-  const among = (rows: unknown[], row: unknown) =>
-    is_object(row) ? rows.filter(is_object).find(({ id }) => id === row.id) : undefined;
-  const kept = earlier.filter(row => is_object(row) && !among(later, row));
-  const merged = later.map(row => {
-    const former = among(earlier, row);
-    return former ? joined_records(former, row as RecordValues) : row;
-  });
-  return [...kept, ...merged];
+  const rows = new Map(earlier.filter(is_object).map(row => [row.id, row]));
+  for (const row of later.filter(is_object)) rows.set(row.id, joined_records(rows.get(row.id) ?? {}, row));
+  return [...rows.values(), ...later.filter(row => !is_object(row))];
 }
 
 function joined_records(earlier: RecordValues, later: RecordValues): RecordValues {
@@ -87,19 +114,6 @@ export function without(record: StoredRow, outline: StoredRow): StoredRow | unde
     return rows.length ? [[name, rows]] : [];
   });
   return left.length > 1 ? (Object.fromEntries(left) as StoredRow) : undefined;
-}
-
-/** The record without these fields of its own, or of the row with the given id. Undefined if nothing is left of it. */
-export function without_fields(
-  record: StoredRow,
-  names: readonly string[],
-  row: number | false,
-): StoredRow | undefined {
-  const fields = Object.fromEntries(names.map(name => [name, true]));
-  if (row === false) return without(record, { ...fields, id: record.id });
-  const lists = rows_of(record).filter(([, rows]) => rows.some(({ id }) => id === row));
-  const outline = lists.map(([name]) => [name, [{ ...fields, id: row }]]);
-  return without(record, { ...Object.fromEntries(outline), id: record.id });
 }
 
 /**

@@ -6,7 +6,7 @@ import type { Document, Documents, PendingTransaction } from '../documents';
 import { take_off } from '../saves/discarding';
 import { is_lasting } from '../saves/lasting-ids';
 import { type LightTransaction, with_known_ids } from '../saves/outbox';
-import { fields_by_id, length_of, without_records } from '../saves/values';
+import { ids_in, length_of, without_records } from '../saves/values';
 
 /** Characters. Weak lines and gateways refuse larger requests, such as one with all photos of a day. */
 const largest_request = 500_000;
@@ -152,7 +152,7 @@ export class Uploads {
 async function without_lost_lines(store: Database, save: PendingTransaction): Promise<PendingTransaction> {
   const { pending } = store;
   const [record] = Object.values(save.args.values ?? {});
-  const ids = record && pending.has(save._id) ? [...fields_by_id(record).keys()] : [];
+  const ids = record && pending.has(save._id) ? ids_in(record) : [];
   const lost = ids.filter(id => is_lasting(id) && id !== record!.id && pending.origin_of(id) !== save._id);
   if (!lost.length) return save;
   await take_off(

@@ -1,0 +1,79 @@
+import { new_uuid } from '../../../expr/common/uuid';
+import type { Database } from '../database';
+import { record_of } from './follow-plan';
+import { is_lasting } from './lasting-ids';
+import { type SentPart, written_names } from './lines';
+import type { LightTransaction } from './outbox';
+import { type Place, places_in } from './values';
+
+export const new_transaction = () => `pending_transactions:${new_uuid()}`;
+
+/** How a record or row reaches the server. */
+interface Way {
+  /** The record with which it is sent, as the id of its copy. */
+  record: string;
+  place: Place;
+  /** The latest transaction that has it. For a row that is being added: that of the new row around it. */
+  former?: LightTransaction;
+}
+
+/** A new transaction, which gets a part of the user's save. */
+export interface Entry {
+  id: string;
+  /** The record that it changes, as the id of its copy. */
+  record: string;
+  /** An earlier transaction of that record, unless the user has saved the record itself. */
+  former?: LightTransaction;
+  /** Whether the server has refused earlier changes of these records. */
+  corrects: boolean;
+  parts: SentPart[];
+}
+
+/**
+ * Sorts the changed parts of a save by the transactions that send them. The server can't find a row that it has not created
+ * yet. Until then, the changes of a row travel the way in which it was created, whatever form they are typed in: inside the
+ * same record, or by themselves.
+ */
+export async function by_transaction(store: Database, parts: readonly SentPart[]): Promise<Entry[]> {
+  const { outbox, pending, refusals } = store;
+  const made = new Map<number, Way>();
+  const waiting = (await outbox.all()).filter(({ _id }) => pending.has(_id));
+  waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
+  for (const former of waiting)
+    for (const record of Object.values(former.args.values ?? {}))
+      for (const [place] of places_in(record))
+        if (is_lasting(place.id)) made.set(place.id, { record: record_of(store, former), place, former });
+
+  const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
+  const ways = new Map<Place, Way>();
+  const entries = new Map<string, Entry>();
+  for (const part of parts) {
+    const { model, place: typed } = part;
+    const copy = store.get_record_id(model, typed.id);
+    const owner = typed.owner && ways.get(typed.owner);
+    const known = made.get(typed.id);
+    const way = known ?? { record: copy, ...owner, place: { ...typed, owner: owner?.place } };
+    ways.set(typed, way);
+    const { record, place, former } = way;
+    const is_refused = !!refusals.words_about(model, typed.id);
+    const is_new = typed.id < 0 && !pending.origin_of(typed.id);
+    // Actions save their records first, also if nothing was changed. A refused record is then sent again.
+    if (!written_names(part).length && !is_new && !(is_refused && !typed.owner)) continue;
+    // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
+    const joins = (known ?? owner)?.place.owner && former && outbox.state_of(former) === 'held';
+    const key = joins ? former._id : record;
+    const entry = entries.get(key) ?? {
+      id: new_transaction(),
+      record,
+      former: own.includes(key) ? undefined : former,
+      corrects: false,
+      parts: [],
+    };
+    entries.set(key, entry);
+    entry.corrects ||= is_refused;
+    const links = part.links ?? (former && pending.note_of(former._id)!.lines?.[copy]?.links);
+    entry.parts.push(Object.assign(part, { place, links, transaction: entry.id }));
+  }
+  // The record of the form comes last, because its save may close it.
+  return [...entries.values()].sort((one, other) => Number(!one.former) - Number(!other.former));
+}
