@@ -35,6 +35,13 @@ test.each<[string, LayoutItem[], number, string, string[]]>([
     ['a/4 b/4'],
   ],
   [
+    'a field beyond the last column begins another row',
+    [item('a', 0, 0, 1), item('b', 4, 0, 4), item('c', 8, 0, 1), item('d', 3, 1, 1)],
+    2,
+    'a b c d',
+    ['a/1', 'b/2', 'c/1', 'd/1'],
+  ],
+  [
     'hidden fields are left out, and fields without a place follow',
     [item('x', 0, 0, 2), item('a', 0, 1, 1)],
     2,

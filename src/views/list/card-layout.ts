@@ -47,17 +47,21 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   const placed = new Set(items.map(({ i }) => i));
   const rows = [...lines.entries()]
     .sort(([one], [other]) => one - other)
-    .map(([, line]) => {
+    .flatMap(([, line]) => {
+      const cells: CardCell[][] = [[]];
       let cursor = 0;
-      return line
-        .sort((one, other) => one.x - other.x)
-        .map((item): CardCell => {
-          const gap = Math.max(0, item.x - cursor);
-          cursor += gap;
-          const width = Math.max(0, Math.min(item.w, columns - cursor));
-          cursor += width;
-          return { field: by_name.get(item.i)!, gap, width };
-        });
+      for (const item of line.sort((one, other) => one.x - other.x)) {
+        let x = Math.max(item.x, cursor);
+        // The layout may be made for more columns than a phone has. A field beyond the last one begins another row.
+        if (x >= columns) {
+          if (cursor) cells.push([]);
+          x = cursor = 0;
+        }
+        const width = Math.min(item.w, columns - x);
+        cells.at(-1)!.push({ field: by_name.get(item.i)!, gap: x - cursor, width });
+        cursor = x + width;
+      }
+      return cells;
     });
   const rest = fields.filter(({ original_name }) => !placed.has(original_name));
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
