@@ -78,6 +78,16 @@ journey('a filter applies to all tiles of a dashboard', async ({ page, server })
     .waitFor();
 });
 
+journey('a dashboard shows its tiles if its layout names them by their ids', async ({ page, server }) => {
+  const { definition, widgets } = server.world.designs.edit(77);
+  for (const item of definition.view_layout.layouts.mobile)
+    item.i = String(widgets.find(({ key }) => key === item.i)!.id);
+  await sign_in(page, server.url);
+  await button(page, 'New sale').waitFor();
+  await page.getByText('Sales to confirm').waitFor();
+  expect(await button(page, 'New sale').count()).toBe(1);
+});
+
 journey("the message after a tile's action appears at the top of the screen", async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Every kind of tile', 'Samples');

@@ -122,11 +122,14 @@ export const BoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
 /** A dashboard whose tiles follow the view's layout. */
 export const GridBoardView = observer(({ screen, ScreenView }: BoardViewProps) => {
   const { widgets } = screen;
+  // Layouts name a tile by its id or by its key. The grid draws only the elements that its layout names.
   const tiles = useMemo(
     () =>
-      widgets.map(widget => (
-        <Tile key={widget.original_name} whole widget={widget} ScreenView={ScreenView} />
-      )),
+      widgets.flatMap(widget =>
+        [String(widget.id), widget.original_name].map(name => (
+          <Tile key={name} whole widget={widget} ScreenView={ScreenView} />
+        )),
+      ),
     [widgets, ScreenView],
   );
   return (
