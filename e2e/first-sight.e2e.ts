@@ -2,25 +2,29 @@
 import type { Page } from 'playwright-core';
 import {
   button,
+  connect,
+  enter,
   expect,
   field,
   journey,
   open_route,
   open_sale,
   open_specimen,
+  phone,
   pick,
   results,
   sign_in,
+  tablet,
 } from './harness.ts';
 
 /** Notes in each frame from now on what has moved in the window. Returns a function that tells it. */
-async function watch_moves(page: Page) {
-  await page.evaluate(() => {
+async function watch_moves(page: Page, watched = 'h1, input, textarea, [aria-label^="More: "]') {
+  await page.evaluate(watched => {
     const places = new Map<string, string>();
     const moves = new Set<string>();
     const look = () => {
       const seen = new Set<string>();
-      for (const control of document.querySelectorAll('h1, input, textarea, [aria-label^="More: "]')) {
+      for (const control of document.querySelectorAll(watched)) {
         const { x, y, width } = control.getBoundingClientRect();
         const name = control.ariaLabel ?? control.textContent!;
         if (!width || y > innerHeight || seen.has(name)) continue;
@@ -35,41 +39,51 @@ async function watch_moves(page: Page) {
     };
     requestAnimationFrame(look);
     Object.assign(window, { moves: () => [...moves] });
-  });
+  }, watched);
   return () => page.evaluate(() => (window as unknown as { moves(): string[] }).moves());
 }
 
-/** Notes in each frame from now on which fields lie over each other. Returns a function that tells them. */
-async function watch_overlaps(page: Page) {
-  await page.evaluate(() => {
+/** Notes in each frame from now on which controls lie over each other. Returns a function that tells them. */
+async function watch_overlaps(page: Page, watched: string) {
+  await page.evaluate(watched => {
     const found = new Set<string>();
     const look = () => {
-      const controls = [...document.querySelectorAll('input, textarea, [aria-label^="More: "]')]
+      const controls = [...document.querySelectorAll(watched)]
         .filter(control => control.checkVisibility({ opacityProperty: true }))
-        .map(control => ({ name: control.ariaLabel, box: control.getBoundingClientRect() }));
+        .map(control => ({
+          name: control.ariaLabel ?? control.textContent,
+          box: control.getBoundingClientRect(),
+        }));
       for (const [at, one] of controls.entries())
         for (const other of controls.slice(at + 1)) {
           const width = Math.min(one.box.right, other.box.right) - Math.max(one.box.left, other.box.left);
           const height = Math.min(one.box.bottom, other.box.bottom) - Math.max(one.box.top, other.box.top);
           if (width > 1 && height > 1) found.add(`${one.name} and ${other.name}`);
         }
-      requestAnimationFrame(look);
     };
-    requestAnimationFrame(look);
+    // The browser calls resize observers right before it draws a frame. So let an element change its size in each frame.
+    const clock = document.body.appendChild(document.createElement('canvas'));
+    clock.style.position = 'fixed';
+    new ResizeObserver(look).observe(clock);
+    const tick = () => {
+      clock.width = 1 + (clock.width % 2);
+      requestAnimationFrame(tick);
+    };
+    tick();
     Object.assign(window, { overlaps: () => [...found] });
-  });
+  }, watched);
   return () => page.evaluate(() => (window as unknown as { overlaps(): string[] }).overlaps());
 }
 
 journey(
-  'no field lies over another while a form opens, also behind another view',
+  'no field lies over another while a form or its lines open, also behind another view',
   async ({ open, server }) => {
     // High enough to show the whole form.
     const page = await open({ viewport: { width: 360, height: 1600 } });
     await sign_in(page, server.url);
     await open_route(page, 'Sales', 'Sales and customers');
     await results(page, 120).waitFor();
-    const overlaps = await watch_overlaps(page);
+    const overlaps = await watch_overlaps(page, 'input, textarea, [aria-label^="More: "], [role="checkbox"]');
     const reading = server.world.faults.hold('/data/get');
     await page.getByText('S-0001 -').click();
     await reading.ready;
@@ -83,10 +97,45 @@ journey(
 
     await button(page, 'Back to the list').click();
     await page.getByText('S-0002 -').click();
-    await page.getByRole('button', { name: 'Lines (1)' }).waitFor();
+    await page.getByRole('button', { name: 'Lines (1)' }).click();
+    await page.getByRole('checkbox', { name: /^Select / }).waitFor();
     expect(await overlaps()).toEqual([]);
   },
 );
+
+/** The last text that appears on the start page. */
+const second_list = (page: Page) => page.getByText(/^\d+ Results$/).nth(1);
+
+for (const viewport of [phone, tablet])
+  journey(
+    `the tiles of the start page keep their places while they load, ${viewport.width} points wide`,
+    async ({ open, server }) => {
+      const page = await open({ viewport });
+      await connect(page, server.url);
+      const overlaps = await watch_overlaps(page, '[role="heading"], [role="status"], [role="checkbox"]');
+      const moves = await watch_moves(page, '[aria-label="New sale"]');
+      const greeting = server.world.faults.hold('/view/render_html_content');
+      await enter(page);
+      await greeting.ready;
+      await second_list(page).waitFor();
+      greeting.release();
+      await page.frameLocator('iframe[title="Greeting"]').getByText('Tasks today').waitFor();
+      expect(await overlaps()).toEqual([]);
+      expect(await moves()).toEqual([]);
+    },
+  );
+
+journey('a tile whose page could not be loaded has room for "Try again"', async ({ page, server }) => {
+  await connect(page, server.url);
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  server.world.faults.hold('/view/render_html_content');
+  await enter(page);
+  const failures = page.getByText("The records couldn't be loaded");
+  await expect.poll(() => failures.count()).toBe(3);
+  const retry = (await button(page, 'Try again').first().boundingBox())!;
+  const below = (await button(page, 'New sale').boundingBox())!;
+  expect(retry.y + retry.height).toBeLessThan(below.y);
+});
 
 journey(
   'a new sale says that its defaults are coming, and "Save" keeps its place',

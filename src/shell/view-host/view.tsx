@@ -20,6 +20,7 @@ import { FormActionBar } from '../../views/form/action-bar';
 import { FailedRecord } from '../../views/form/failed-record';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
+import { useCellHeight } from '../../views/grid/grid-item';
 import { HtmlView } from '../../views/html/html-view';
 import { FailedActions } from '../../views/list/placeholders';
 import { SpreadSheet } from '../../views/list/spread-sheet';
@@ -87,11 +88,14 @@ export const View_ = observer((props: ViewProps) => {
   const is_focused = useIsFocused();
   // Lists in a form have no `ViewWrapper`, but their actions print and export, too.
   useLayoutEffect(() => screen.set_file_handler(file_handler(translate)), [screen]);
-  if (screen.load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
+  // A tile or a section of a form changes its height with each step of a load.
+  const { data, loadingFields, load_failed } = screen;
+  useCellHeight(loadingFields, load_failed, data.loading, data.load_failure, data.records);
+  if (load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
   // In a dialog, a form is only as high as its fields.
   const fill =
     screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
-  if (screen.loadingFields) {
+  if (loadingFields) {
     return (
       <View style={fill}>
         <LoadingState label={translate('Loading...')} />

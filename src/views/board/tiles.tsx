@@ -39,6 +39,7 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
   const { colors } = useTokens();
   const height = tile_height(screen.type, widget.height, useWindowDimensions().height);
   const has_page = screen.type === 'html';
+  const is_whole = whole && !fills_height(screen.type);
   return (
     <Paper bordered elevation="low" style={styles.view}>
       {widget.name ? (
@@ -50,7 +51,7 @@ const ViewTile = observer(({ widget, screen, ScreenView, whole }: TileProps & { 
           {widget.name}
         </Text>
       ) : null}
-      <View style={has_page || (whole && !fills_height(screen.type)) ? undefined : { height }}>
+      <View style={has_page ? { minHeight: height } : is_whole ? undefined : { height }}>
         <KeptAboveKeyboard>
           <ScreenView
             screen={screen}

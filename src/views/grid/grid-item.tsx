@@ -14,12 +14,12 @@ import { span_of } from './placement';
 const CellContext = createContext(() => {});
 
 /**
- * For components that change their height by themselves: measures the cell around them whenever `cause` changes. So the
- * cells below move in the same frame, before the user sees or touches them in their old places.
+ * For components that change their height by themselves: measures the cell around them whenever one of `causes` changes.
+ * So the cells below move in the same frame, before the user sees or touches them in their old places.
  */
-export function useCellHeight(cause: unknown) {
+export function useCellHeight(...causes: unknown[]) {
   const measure = useContext(CellContext);
-  useLayoutEffect(measure, [measure, cause]);
+  useLayoutEffect(measure, [measure, ...causes]);
 }
 
 interface GridItemProps {

@@ -18,7 +18,7 @@ const css = 'body{padding:16px}img{height:auto}';
 export const HtmlView = observer(({ screen, height }: HtmlViewProps) => {
   const translate = useTranslate();
   const { content, processing, data } = screen;
-  const place = height === undefined ? { flex: 1 } : { height };
+  const place = height === undefined ? { flex: 1 } : { minHeight: height };
   if (content)
     return (
       <View style={place}>

@@ -41,7 +41,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const has_hint = editable && is_counted && !count;
   // The hint may need two lines.
-  useCellHeight(has_hint);
+  useCellHeight(has_hint, expanded);
   const error = error_of(field, record);
   const add = () => {
     // The list draws the form of the new row, so open the section first.
