@@ -137,6 +137,22 @@ journey('a tile whose page could not be loaded has room for "Try again"', async 
   expect(retry.y + retry.height).toBeLessThan(below.y);
 });
 
+journey('a form that opens shows its loading sign in one place', async ({ page, server }) => {
+  const { faults } = server.world;
+  await sign_in(page, server.url);
+  await second_list(page).waitFor();
+  const steps = ['definition', 'fields', 'default_values'].map(path => faults.hold(`/view/${path}`));
+  await button(page, 'New sale').click();
+  const sign = page.locator('[role="progressbar"]').last();
+  await steps[0]!.ready;
+  const place = await sign.boundingBox();
+  for (const { ready, release } of steps) {
+    await ready;
+    await expect.poll(() => sign.boundingBox()).toEqual(place);
+    release();
+  }
+});
+
 journey(
   'a new sale says that its defaults are coming, and "Save" keeps its place',
   async ({ page, server }) => {

@@ -11,6 +11,7 @@ import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-wo
 import { useTranslate } from '../../hooks/translate';
 import { EmptyState, LoadingState } from '../../ui';
 import { give_up_edits } from '../../views/form/edits';
+import { OpeningSign } from '../../views/form/waiting';
 import type { Routes } from '../router/navigation-provider';
 import { FailedView } from './failed-view';
 import { search_state } from './search-state';
@@ -163,5 +164,5 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   if (screen) return <ViewWrapper screen={screen} Component={View_} />;
   if (screen === false)
     return <EmptyState icon="cloud-off" title={translate('This View is not available in offline mode')} />;
-  return <LoadingState label={translate('Loading...')} />;
+  return view.type === 'form' ? <OpeningSign /> : <LoadingState label={translate('Loading...')} />;
 });

@@ -20,6 +20,7 @@ import { FormActionBar } from '../../views/form/action-bar';
 import { FailedRecord } from '../../views/form/failed-record';
 import { FormView } from '../../views/form/form-view';
 import { NewFormView } from '../../views/form/new-form-view';
+import { FormOpening, OpeningSign } from '../../views/form/waiting';
 import { useCellHeight } from '../../views/grid/grid-item';
 import { HtmlView } from '../../views/html/html-view';
 import { FailedActions } from '../../views/list/placeholders';
@@ -69,6 +70,7 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
         ) : (
           <FormView {...form_props} />
         )}
+        <FormOpening screen={screen} />
       </>
     );
   }
@@ -93,12 +95,13 @@ export const View_ = observer((props: ViewProps) => {
   useCellHeight(loadingFields, load_failed, data.loading, data.load_failure, data.records);
   if (load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
   // In a dialog, a form is only as high as its fields.
-  const fill =
-    screen.modal && screen.type === 'form' && !screen.use_view_layout ? styles.shrink : styles.fill;
+  const is_form = screen.type === 'form';
+  const fits = screen.modal && is_form && !screen.use_view_layout;
+  const fill = fits ? styles.shrink : styles.fill;
   if (loadingFields) {
     return (
       <View style={fill}>
-        <LoadingState label={translate('Loading...')} />
+        {is_form && !fits ? <OpeningSign /> : <LoadingState label={translate('Loading...')} />}
       </View>
     );
   }

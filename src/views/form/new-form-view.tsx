@@ -10,7 +10,7 @@ import { FormGridHoc } from './form-grid';
 import { useNoKeyboardWhileSaving } from './no-keyboard-while-saving';
 import { StepNotice } from './step-notice';
 import { useTopOfRecord } from './use-top-of-record';
-import { EmptyFormWaiting, FormWaiting } from './waiting';
+import { FormWaiting } from './waiting';
 import { WorkflowArea } from './workflow-area';
 
 interface NewFormViewProps {
@@ -50,7 +50,7 @@ export const NewFormView = observer(({ screen, openCamera, disableAnimation }: N
   );
   const { top_floating_fields = [] } = screen as FormScreen;
   const fields = [...top_floating_fields, ...visible_fields];
-  if (!active_record) return <EmptyFormWaiting />;
+  if (!active_record) return null;
   return (
     <View style={styles.fill}>
       <StepNotice screen={screen} />

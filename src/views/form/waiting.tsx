@@ -1,24 +1,31 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet } from 'react-native';
+import { lacks_record } from '../../../core/records/group/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { LoadingIndicator } from '../../ui';
 
-/** The sign of an empty form. It has no veil: otherwise the page would turn grey each time a form opens. */
-export const EmptyFormWaiting = () => <LoadingIndicator spinner style={styles.open} />;
+/** The sign of a form that opens. It has no veil: otherwise the page would turn grey each time a form opens. */
+export const OpeningSign = () => <LoadingIndicator spinner style={styles.open} />;
 
-/** The sign that a form is loading or busy. While only defaults are missing, the user can already type. */
-export const FormWaiting = observer(({ screen, full_screen }: { screen: Screen; full_screen?: boolean }) => {
-  const { active_record, data, processing } = screen;
-  const is_busy = data.loading || !!processing;
-  if (!is_busy && !(active_record && active_record.awaits_defaults)) return null;
-  return (
-    <LoadingIndicator
-      spinner
-      full_screen={full_screen}
-      message={processing}
-      style={is_busy && active_record ? undefined : styles.open}
-    />
-  );
+const is_busy = ({ data, processing }: Screen) => data.loading || !!processing;
+
+/**
+ * Shown until the form has its record, and the defaults of a new one. The user can already type while those are missing.
+ * The host draws it, so that it is in the same place as before the form was there.
+ */
+export const FormOpening = observer(({ screen }: { screen: Screen }) => {
+  const { active_record } = screen;
+  const is_opening = active_record
+    ? active_record.awaits_defaults && !is_busy(screen)
+    : !lacks_record(screen.data);
+  return is_opening ? <OpeningSign /> : null;
 });
+
+/** The sign that a form with a record is loading or busy. */
+export const FormWaiting = observer(({ screen, full_screen }: { screen: Screen; full_screen?: boolean }) =>
+  screen.active_record && is_busy(screen) ? (
+    <LoadingIndicator spinner full_screen={full_screen} message={screen.processing} />
+  ) : null,
+);
 
 const styles = StyleSheet.create({ open: { backgroundColor: 'transparent', pointerEvents: 'none' } });
