@@ -14,6 +14,7 @@ import {
   pick,
   results,
   sign_in,
+  still_box,
   tablet,
 } from './harness.ts';
 
@@ -151,6 +152,20 @@ journey('a form that opens shows its loading sign in one place', async ({ page, 
     await expect.poll(() => sign.boundingBox()).toEqual(place);
     release();
   }
+});
+
+journey('the fields of a new line stay in place when its buttons arrive', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0001');
+  await page.getByRole('button', { name: 'Lines (3)' }).waitFor();
+  const actions = server.world.faults.hold('/view/actions');
+  await button(page, 'New line').click();
+  await actions.ready;
+  const quantity = page.getByRole('dialog').getByLabel('Quantity', { exact: true });
+  const before = await still_box(quantity);
+  actions.release();
+  await button(page, 'Save').last().waitFor();
+  expect(await quantity.boundingBox()).toEqual(before);
 });
 
 journey(

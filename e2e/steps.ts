@@ -173,7 +173,7 @@ export async function press_twice(
 }
 
 /** The place of an element after it has stopped moving. */
-async function still_box(target: Locator) {
+export async function still_box(target: Locator) {
   await target.waitFor();
   for (let before = await target.boundingBox(); ; ) {
     await target.page().waitForTimeout(50);

@@ -21,7 +21,7 @@ export async function load_actions(screen: Screen, use_cache: boolean): Promise<
   if (!screen.initialize_actions) return false;
   const args = { view_id: screen.id, environment: environment() };
   const cached = use_cache || !!screen.modal;
-  screen.actions_failed = false;
+  screen.actions_failed = undefined;
   const again = missing_in(screen, 'actions', () => load_actions(screen, false));
   const found = await ask(screen.connection, '/view/actions', args, are_definitions, { cached, again });
   screen.actions_failed = found instanceof Failure;
@@ -46,7 +46,7 @@ export function retry_actions(screen: Screen): void {
  * don't count, since the app creates them itself.
  */
 export const lacks_actions = ({ actions_failed, actions }: Screen): boolean =>
-  actions_failed && actions.every(({ group_action }) => group_action);
+  !!actions_failed && actions.every(({ group_action }) => group_action);
 
 export function create_actions(screen: Screen, definitions: readonly ActionDefinition[]): void {
   screen.actions = definitions.map(definition => new Action(definition, screen));

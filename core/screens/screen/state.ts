@@ -153,8 +153,8 @@ export abstract class ScreenState {
   /** Set if the fields couldn't be loaded. The host then offers `retry_load`. */
   @observable accessor load_failed = false;
   retry_load!: () => Promise<void>;
-  /** Set if the actions couldn't be loaded. The next reload tries again. */
-  @observable accessor actions_failed = false;
+  /** Set if the actions couldn't be loaded. The next reload tries again. Undefined until the server has answered. */
+  @observable accessor actions_failed: boolean | undefined;
   on_load_actions: ScreenCallback = false;
   /** False for embedded lists, whose rows are saved with their record. */
   auto_save = true;

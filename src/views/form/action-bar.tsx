@@ -65,7 +65,10 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     !!screen.chat_enabled &&
     !!screen.active_record &&
     known_to_server(screen.active_record.id);
-  if (!buttons.length && !deletes && !options.length && !has_list && !has_chat) return null;
+  // The buttons can arrive after the fields. In a dialog, which is centred, they would then move the fields up.
+  const keeps_room =
+    is_loaded && !!screen.modal && screen.initialize_actions && screen.actions_failed === undefined;
+  if (!buttons.length && !deletes && !options.length && !has_list && !has_chat && !keeps_room) return null;
   return (
     <Paper
       style={[
@@ -162,7 +165,8 @@ const styles = StyleSheet.create({
   },
   // In a dialog the bar is below the form. In landscape there is no room for it, so it is beside the close button.
   beside_close: { position: 'absolute', top: 0, right: 0, width: '80%', ...elevation.none },
-  foot: { paddingVertical: spacing.xs, borderTopWidth: 1 },
+  // Before its buttons arrive, the bar is as high as with them.
+  foot: { minHeight: 44 + 2 * spacing.xs + 1, paddingVertical: spacing.xs, borderTopWidth: 1 },
   // Icon buttons have their own padding. A text button at the end needs this one.
   ends_in_button: { paddingRight: spacing.md },
   // "Save" comes first, at the left: the buttons to its right appear and disappear with the first save of a record, and
