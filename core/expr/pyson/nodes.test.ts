@@ -115,6 +115,13 @@ test.each<[string, InstanceType<typeof pyson.PYSON>, string, string]>([
   expect(`${condition.replace(to)}`).toBe(text);
 });
 
+test('converts a group of conditions to the other kind', () => {
+  const both: any = new And([true, name()]);
+  const either: any = pyson.Or.init_from_object(both);
+  expect(`${either}`).toBe('Or(true, Bool(Eval("n", "")))');
+  expect(`${And.init_from_object(either)}`).toBe(`${both}`);
+});
+
 test('describes a condition for editors', () => {
   expect(new Not(new Equal(x(), 5)).operator).toEqual({ value: 'NotEqual', label: '!=' });
   expect(new Equal(x(), 5).replace('GreaterEqual').operator).toEqual({ value: 'Greater', label: '>=' });

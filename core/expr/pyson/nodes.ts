@@ -156,8 +156,9 @@ export class And extends Condition {
     this._statements = (Array.isArray(statements) ? statements : []).map(statement => as_boolean(statement));
     check(() => this._statements.length >= 2, 'must have at least 2 statements');
   }
-  static override init_from_object({ s }: Members): PYSON {
-    return new And(s);
+  /** The object can be a group's node, which a host converts to this group. */
+  static override init_from_object({ s, _statements = s }: Members): PYSON {
+    return new And(_statements);
   }
   override pyson(): Members {
     return { __class__: 'And', s: this._statements };
@@ -179,8 +180,8 @@ export class And extends Condition {
 export class Or extends And {
   static override readonly tag = 'Or';
 
-  static override init_from_object({ s }: Members): PYSON {
-    return new Or(s);
+  static override init_from_object({ s, _statements = s }: Members): PYSON {
+    return new Or(_statements);
   }
   override pyson() {
     return { __class__: 'Or', s: this._statements };
