@@ -145,6 +145,19 @@ test('board widgets, view settings and smart filters can be saved', async () => 
   await until(() => list.smart_filters.some(({ name }) => name === 'Mine'));
 });
 
+test('a host deletes filters without a question', async () => {
+  const { screen } = await design<Json>(sale_list, []);
+  const [smart, ...others] = screen.smart_filters;
+  screen.active_tab_domain = smart;
+  await screen._delete_smart_filter([smart.id]);
+  expect([screen.smart_filters, screen.active_tab_domain]).toEqual([others, false]);
+  const filters = () => view(sale_list).definition.default_filters as Json[];
+  const [{ filter_id }, ...rest] = filters();
+  await screen._delete_filter([filter_id]);
+  expect(filters()).toEqual(rest);
+  expect(snack_texts(connection)).toEqual(['Smart Filter Deleted', 'Filter Deleted']);
+});
+
 test('column widths are saved after the fields, and reordered smart filters keep their order after a reload', async () => {
   const { screen, editor } = await design<Json>(sale_list, []);
   screen.set_columns_changed({ 1: 300 }, 1000);

@@ -159,29 +159,25 @@ export async function update_view_attributes(
   return write_design(screen, '/view_handler/view/update', { values });
 }
 
-function confirm_deletion(screen: Screen, message: string, run: () => Promise<void>): void {
+export function confirm_deletion(screen: Screen, message: string, run: () => Promise<void>): void {
   const work = () => in_background(run());
   ask_person(screen.connection, message, [['OK', 'primary', work]], { html: true, back: true });
 }
 
-export function delete_filter(screen: Screen, ids: readonly number[]): void {
-  confirm_deletion(screen, 'Are you sure you want to delete this filter ?', async () => {
-    const answer = await write_design(screen, '/view_handler/view/filter/delete', { ids });
-    if (answer instanceof Failure) return;
-    await screen.reinitialize();
-    screen.notifications.addSnack({ message: 'Filter Deleted', level: 'error', timeout: 2000 });
-  });
+export async function delete_filter(screen: Screen, ids: readonly number[]): Promise<void> {
+  const answer = await write_design(screen, '/view_handler/view/filter/delete', { ids });
+  if (answer instanceof Failure) return;
+  await screen.reinitialize();
+  screen.notifications.addSnack({ message: 'Filter Deleted', level: 'error', timeout: 2000 });
 }
 
-export function delete_smart_filter(screen: Screen, ids: readonly number[]): void {
-  confirm_deletion(screen, 'Are you sure you want to delete this smart filter ?', async () => {
-    const path = '/view_handler/view/smart_filter/delete';
-    if ((await write_design(screen, path, { ids })) instanceof Failure) return;
-    screen.smart_filters = screen.smart_filters.filter(({ id }) => !ids.includes(id));
-    const tab = screen.active_tab_domain;
-    if (tab && ids.includes(tab.id)) screen.active_tab_domain = false;
-    screen.notifications.addSnack({ message: 'Smart Filter Deleted', level: 'error', timeout: 2000 });
-  });
+export async function delete_smart_filter(screen: Screen, ids: readonly number[]): Promise<void> {
+  const path = '/view_handler/view/smart_filter/delete';
+  if ((await write_design(screen, path, { ids })) instanceof Failure) return;
+  screen.smart_filters = screen.smart_filters.filter(({ id }) => !ids.includes(id));
+  const tab = screen.active_tab_domain;
+  if (tab && ids.includes(tab.id)) screen.active_tab_domain = false;
+  screen.notifications.addSnack({ message: 'Smart Filter Deleted', level: 'error', timeout: 2000 });
 }
 
 export function swap_smart_filters(screen: Screen, from: number, to: number): void {

@@ -448,10 +448,18 @@ export class Screen extends ScreenWithConversations {
     this.field_value_editors = editors;
   }
   deleteFilter(filter_ids: readonly number[]): void {
-    design.delete_filter(this, filter_ids);
+    const question = 'Are you sure you want to delete this filter ?';
+    design.confirm_deletion(this, question, () => this._delete_filter(filter_ids));
+  }
+  _delete_filter(filter_ids: readonly number[]): Promise<void> {
+    return design.delete_filter(this, filter_ids);
   }
   deleteSmartFilter(filter_ids: readonly number[]): void {
-    design.delete_smart_filter(this, filter_ids);
+    const question = 'Are you sure you want to delete this smart filter ?';
+    design.confirm_deletion(this, question, () => this._delete_smart_filter(filter_ids));
+  }
+  _delete_smart_filter(filter_ids: readonly number[]): Promise<void> {
+    return design.delete_smart_filter(this, filter_ids);
   }
   @action swap_smart_filters(from: number, to: number): void {
     design.swap_smart_filters(this, from, to);
