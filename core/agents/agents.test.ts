@@ -68,6 +68,21 @@ test('the first prompt creates the session, which is polled only while the agent
   expect(again.loading).toBe(false);
 });
 
+test('a host can connect the event bus of a run again', async () => {
+  await begin_long_task();
+  const bus = manager.event_bus!;
+  bus.disconnect();
+  const followed: unknown[] = [];
+  bus.on('connected', ({ type }) => followed.push(type)).on('event', event => followed.push(event));
+  bus.connect();
+  bus.connect();
+  server.world.agents.advance(Date.now() + 1e9);
+  await idle();
+  expect(followed[0]).toBe('polling');
+  expect(followed.length).toBeGreaterThan(1);
+  expect(followed.filter(each => each === 'polling')).toHaveLength(1);
+});
+
 test('a prompt is not sent after another user has signed in while its session was being created', async () => {
   const creation = server.world.faults.hold({ path: '/ai/sessions', method: 'POST' });
   const sent = manager.submit('hello');

@@ -36,24 +36,32 @@ const longest_interval = 30_000;
 type Listener = (payload: any) => unknown;
 type ConnectionStatus = 'disconnected' | 'connecting' | 'connected' | 'error';
 
-/** Polls the events of one agent session while a run is in progress. After `disconnect` it can't be started again. */
+/** Polls the events of one agent session while a run is in progress. */
 export class AgentEventBus {
   readonly listeners = new Map<string, Set<Listener>>();
   /** Time of the newest event so far. Each poll asks for the events after it. */
   last_event_timestamp: string | null;
   connection_status: ConnectionStatus = 'disconnected';
   is_connected = false;
-  private readonly polling: Polling;
+  private polling!: Polling;
   /** Number of polls since the last event. */
   private silence = 0;
-  private readonly loading_disposer: () => void;
+  private loading_disposer?: () => void;
 
   constructor(
     readonly agent_manager: RunOwner,
     readonly session_uuid: string,
-    { initial_since, polling_interval = 3000 }: EventBusOptions = {},
+    private readonly options: EventBusOptions = {},
   ) {
-    this.last_event_timestamp = initial_since ?? null;
+    this.last_event_timestamp = options.initial_since ?? null;
+    this.connect();
+  }
+
+  /** Follows the session from the newest event that this bus has seen. */
+  connect() {
+    if (this.is_connected) return;
+    const { agent_manager } = this;
+    const { polling_interval = 3000 } = this.options;
     const clock = agent_manager.clock ?? real_clock;
     const interval = () =>
       agent_manager.is_queued
@@ -62,13 +70,13 @@ export class AgentEventBus {
     this.polling = new Polling(request => this.poll(request), interval, clock);
     this.is_connected = true;
     this.set_status('connected');
+    this.emit('connected', { type: 'polling' });
     this.loading_disposer = reaction(
       () => agent_manager.loading,
       loading => (loading ? this.polling.start() : this.polling.stop()),
       { fireImmediately: true },
     );
   }
-
   disconnect() {
     this.is_connected = false;
     this.polling.close();
@@ -118,7 +126,7 @@ export class AgentEventBus {
     const path = `${path_of(this.session_uuid)}/events`;
     const args = since ? { since } : {};
     const answer = await ask(connection, path, args, is_events, { abort: request, timeout: poll_timeout });
-    if (!this.is_connected) return;
+    if (request.signal.aborted) return;
     const failed = answer instanceof Failure;
     this.set_status(failed ? 'error' : 'connected');
     if (is_gone(answer)) this.agent_manager._on_gone?.();
