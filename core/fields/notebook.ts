@@ -75,9 +75,11 @@ export class NotebookField extends Field {
   }
   @action set_active_page(id: string) {
     if (id === this.active_page_id) return;
-    const left = this.active_page_id;
+    const left = this.active_page;
     const shown = this.sub_screen?.view_layout;
-    if (shown?.definition) this.change_page(left, { layout: plain_copy(shown.definition) });
+    // A page without a layout shows the fields that are on no page. A stored list of them would make them its own.
+    if (shown && (left.layout || shown.changed))
+      this.change_page(left.id, { layout: plain_copy(shown.definition) });
     this.active_page_id = id;
     this.refresh_layout();
   }

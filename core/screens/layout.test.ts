@@ -3,7 +3,7 @@ import type { Record } from '../records/record/record';
 import { active, sale_form } from '../records/record/testing';
 import { ScreenLayout } from './layout';
 import type { Screen } from './screen/screen';
-import { connection, open_view, until, with_server } from './testing';
+import { connection, open_view, server, until, with_server } from './testing';
 import type { LayoutItem, Layouts } from './types';
 
 type Json = any;
@@ -150,6 +150,35 @@ test('a notebook shows the fields of the active page', async () => {
   expect(shown()).toEqual(['note_one']);
   pages.set_active_page('second');
   expect(shown()).toEqual(['note_two']);
+});
+
+test.each<[string, (Layouts | undefined)[], string[]]>([
+  [
+    'pages with layouts',
+    [
+      {
+        default: [item('note_one', 0, 0, 12), item('note_two', 0, 1, 12)],
+        mobile: [item('note_one', 0, 0, 2)],
+      },
+      { default: [item('one', 0, 0, 12)] },
+    ],
+    ['note_one email', 'one email', 'note_one email'],
+  ],
+  ['pages without layouts', [undefined, undefined], Array(3).fill('one email note_one note_two')],
+])('a field on no page of a notebook shows on all pages: %s', async (_case, layouts, shown) => {
+  const { fields } = server.world.designs.edit(81);
+  const named = (name: string) => fields.find(field => field.name === name)!;
+  named('pages').pages = layouts.map((each, id) => ({ id: `${id}`, layout: each && { layouts: each } }));
+  for (const name of ['one', 'email']) named(name).parent_widget = named('note_one').parent_widget;
+  const form = await open_view<Screen>(connection, 81, { current_search: [['id', '=', 1]] });
+  form.set_current_breakpoint('mobile');
+  const notebook = form.get_field_by_name('pages') as Json;
+  const names = ['0', '1', '0'].map(page => {
+    notebook.set_active_page(page);
+    const { layouts } = notebook.sub_screen.view_layout.current_layout;
+    return (layouts.mobile ?? layouts.default).map(({ i }: Json) => i).join(' ');
+  });
+  expect(names).toEqual(shown);
 });
 
 test('a layout that the server refuses still counts as changed', async () => {

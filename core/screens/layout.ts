@@ -9,7 +9,7 @@ import type { Connection } from '../session/connection/connection';
 import type { NotificationManager } from '../session/notices/snacks';
 import * as design from './layout-design';
 import type { Screen } from './screen/screen';
-import type { SubScreen } from './sub-screen';
+import type { LayoutPart, SubScreen } from './sub-screen';
 import type { LayoutDefinition, LayoutItem, Layouts, ViewId } from './types';
 
 export const ui_defaults = frozen({
@@ -73,6 +73,7 @@ interface LayoutHost {
   /** For a part of a screen: the layout of the whole screen, which sets the columns and margins. */
   main_view_layout?: ScreenLayout;
   main_screen?: Screen;
+  parent_object?: LayoutPart;
 }
 
 type SaveLayout = (layout: string, nested_layouts: { [id: string]: string }) => Promise<unknown>;
@@ -166,7 +167,7 @@ export class ScreenLayout {
   /** The visible elements at the current breakpoint, as drawn by the grid. */
   @computed get current_layout(): { layouts: Layouts } {
     const clone = this.definition_clone;
-    const { type, currently_visible_fields, top_floating_fields, active_record } = this.screen;
+    const { type, currently_visible_fields, top_floating_fields, active_record, parent_object } = this.screen;
     if ((this.editor && this.editor.design_mode) || type === 'report_editor') return clone;
 
     const { layouts } = clone;
@@ -178,10 +179,14 @@ export class ScreenLayout {
     const elements = new Map(currently_visible_fields.map(element => [element.original_name, element]));
     const stored = layouts[name] || this.default_layout.layouts['default'];
     const items = stored.filter(({ i }) => elements.has(i)).sort((one, other) => one.y - other.y);
-    // A record can't be saved before its required fields are filled in. Draw those even if the layout leaves them out.
     const placed = new Set(items.map(({ i }) => i));
+    const on_page = new Set(Object.values(layouts).flatMap(list => list.map(({ i }) => i)));
     for (const [i, element] of elements) {
-      if (!active_record || placed.has(i) || !awaits_value(element, active_record)) continue;
+      if (placed.has(i)) continue;
+      // A notebook shows a field that is on no page on all of them. And a record can't be saved before its required
+      // fields are filled in, so draw those even if the layout leaves them out.
+      const is_on_all_pages = parent_object?.standalone_layout && !on_page.has(i);
+      if (!is_on_all_pages && !(active_record && awaits_value(element, active_record))) continue;
       items.push({ x: 0, y: (items.at(-1)?.y ?? 0) + 1, w: this.current_cols, h: 1, i });
     }
     for (const item of items) if (elements.get(item.i)?.collapsed) item.h = 1;
