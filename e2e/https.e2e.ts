@@ -64,6 +64,31 @@ journey('a device that has stored a plain address changes over', async ({ open, 
   expect(line.overheard).toEqual([harmless]);
 });
 
+journey(
+  'a device sends nothing over plain HTTP to a server that has once redirected it',
+  async ({ open, server, onTestFinished }) => {
+    const line = await behind_https(server.url);
+    onTestFinished(line.close);
+    const page = await open(certificate_of_a_test);
+    await sign_in(page, line.url);
+    line.redirect = 301;
+    await page.reload();
+    await the_bell(page).waitFor();
+
+    // As in a hotel: until the guest signs in to the network, only plain HTTP is answered.
+    line.redirect = 0;
+    line.overheard = [];
+    const over_https = `${line.secure_url}/**`;
+    await page.route(over_https, route => route.abort());
+    await page.reload();
+    await page.getByText("Couldn't reach this server.").waitFor();
+    await page.unroute(over_https);
+    await button(page, 'Retry').click();
+    await the_bell(page).waitFor();
+    expect(line.overheard).toEqual([]);
+  },
+);
+
 journey('work waits for the server while that moves to HTTPS', async ({ open, server, onTestFinished }) => {
   const line = await behind_https(server.url);
   onTestFinished(line.close);

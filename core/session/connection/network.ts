@@ -4,6 +4,7 @@ import { is_object } from '../requests/answers';
 import { Retry } from '../requests/retry';
 import { is_session_over, this_session } from '../session-owner';
 import type { Connection } from './connection';
+import { over_https } from './over-https';
 import { last_large_move } from './transfer';
 
 export const browser_is_online = async () => globalThis.navigator?.onLine ?? true;
@@ -118,7 +119,10 @@ async function server_answers(connection: Connection): Promise<boolean> {
   let timer = setTimeout(look, probe_timeout);
   try {
     const address = `${connection.getPath('/auth/login_view')}?lang=en`;
-    const answer = await fetch(address, { mode: 'cors', signal: abort.signal });
+    const answer = await fetch(await over_https(address, abort.signal), {
+      mode: 'cors',
+      signal: abort.signal,
+    });
     if (!is_object(await answer.json()) || answer.status >= 502) return false;
     connection.server_search.note_answer();
     return true;

@@ -1,3 +1,5 @@
+import { NativeStorage, scopedStorageKey } from '../storage';
+
 /**
  * Many servers answer a plain-HTTP address only with a redirect to HTTPS. For a password or a token that is too late,
  * because the redirected request has already carried it in clear text. So the app first sends a request without
@@ -6,6 +8,7 @@
  * The connection keeps the plain address, because the device stores drafts and unsent files under it.
  */
 
+const storage = new NativeStorage();
 /** By plain-HTTP origin: the origin that answers for it. */
 const answering = new Map<string, string>();
 
@@ -14,15 +17,21 @@ const host_of = (origin: string) => origin.replace(/^https?:\/\/|:\d+$/gi, '').t
 
 /** Asks a server for its sign-in form, which needs no session. `origin` is set if it has redirected to HTTPS. */
 export async function ask_server(server: string, signal: AbortSignal, request = fetch) {
-  const path = '/app/v1/auth/login_view?lang=en';
-  const { status, url = '' } = await request(server + path, { method: 'GET', signal });
   const asked = origin_of(server);
-  const found = origin_of(url || server);
+  const is_plain = /^http:/i.test(asked);
+  const key = scopedStorageKey('brimora_https_address', asked);
+  // Once a server has redirected to HTTPS, only HTTPS is used. The sign-in page of a network can answer plain HTTP.
+  const known = is_plain && (await storage.getItem(key));
+  const path = '/app/v1/auth/login_view?lang=en';
+  const { status, url = '' } = await request((known || server) + path, { method: 'GET', signal });
+  const found = known || origin_of(url || server);
   // A redirect to another host may lead to the sign-in page of a network. It says nothing about the server.
   if (host_of(found) !== host_of(asked)) return { status };
-  const is_secured = /^http:/i.test(asked) && /^https:/i.test(found);
+  const is_secured = is_plain && /^https:/i.test(found);
   answering.set(asked, is_secured ? found : asked);
-  return is_secured ? { status, origin: found } : { status };
+  if (!is_secured) return { status };
+  if (!known) await storage.setItem(key, found);
+  return { status, origin: found };
 }
 
 /** The address to which a request must be sent: on plain HTTP only if the server doesn't redirect it to HTTPS. */
