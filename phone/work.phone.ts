@@ -1,4 +1,4 @@
-import { expect, type Journey, journey, open_route, sign_in } from './harness.ts';
+import { enter, expect, type Journey, journey, open_route, sign_in } from './harness.ts';
 
 const sale = ({ server }: Journey, number: string) =>
   server.world.db.all('sale').find(each => each.number === number)!;
@@ -87,20 +87,40 @@ journey('the script of a field answers an edit, and the result is saved', async 
   expect(server.world.db.get('task', id)).toMatchObject({ progress: 100, state: 'done' });
 });
 
+/** Prints the sale on the screen, and opens it in another app. Gives the address of the file. */
+async function print({ phone }: Journey) {
+  await phone.press('Print');
+  if (phone.system === 'ios') await phone.choose('share');
+  const file = await phone.until(() => phone.opened.find(each => each.endsWith('.pdf')), 'opened file');
+  return file.replace('content:', 'file:');
+}
+
 journey('a printed sale opens in another app, and is deleted when its user signs out', async given => {
   const { phone } = given;
   await open_sale(given);
-  await phone.press('Print');
-  if (phone.system === 'ios') await phone.choose('share');
-  await phone.until(() => phone.opened.some(file => file.endsWith('.pdf')), 'opened file');
-  const [file] = phone.opened;
-  const stored = file!.replace('content:', 'file:');
+  const stored = await print(given);
   expect(phone.read_file(stored).toString('latin1')).toMatch(/^%PDF/);
 
   await phone.press('Open menu');
   await phone.press('Sign out');
   await phone.see(/^E-mail/);
   expect(phone.files.has(stored)).toBe(false);
+});
+
+journey('a printed sale is deleted when another user signs in after the end of the session', async given => {
+  const { phone, server } = given;
+  await open_sale(given);
+  const stored = await print(given);
+  for (const [email, is_kept] of [
+    ['ana@example.com', true],
+    ['ben@example.com', false],
+  ] as const) {
+    server.world.sign_out();
+    await phone.press(/^Notifica/);
+    await phone.see(/^E-mail/);
+    await enter(phone, email);
+    expect(phone.files.has(stored)).toBe(is_kept);
+  }
 });
 
 journey('a delivery gets its day and time from the pickers of the system', async given => {

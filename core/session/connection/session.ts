@@ -146,7 +146,11 @@ export async function setSession(
   // Without a user id, the next session may belong to another user.
   const user = given.context?.id ? `${given.context.id} ${connection.api_path}` : record.token;
   if (last_users.get(connection) === user) resume_scripts();
-  else end_scripts();
+  else {
+    end_scripts();
+    // After an expired session, another user may sign in. A restored session belongs to the last user.
+    if (!restore) session_services.delete_opened_files?.();
+  }
   last_users.set(connection, user);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
   try {
