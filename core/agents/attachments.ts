@@ -38,11 +38,7 @@ export class SessionAttachmentHandler {
     return (as_url && (await read_content(answer))) || undefined;
   }
   download_attachment(id: number, name?: string): Promise<boolean> {
-    return save_content(
-      { fileHandler: this.fileHandler, notifications: this.connection.notifications },
-      () => this.get_by_id(id, true),
-      plain_name(name),
-    );
+    return save_content(this, () => this.get_by_id(id, true), plain_name(name));
   }
   async edit_attachment(id: number, values: RequestArgs): Promise<unknown> {
     const path = `/attachment/edit/${encodeURIComponent(id)}`;

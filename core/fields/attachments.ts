@@ -9,6 +9,7 @@ import { unsent_files } from '../session/offline/unsent-files';
 import { Failure, plain_answer, tell_failure } from '../session/requests/failures';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/requests/reading';
 import { type WriteMethod, type WriteOptions, write } from '../session/requests/writing';
+import { is_session_over, this_session } from '../session/session-owner';
 import type { RequestArgs } from '../session/types';
 import { type Addition, has_arrived, may_have_arrived, note_outcome, note_sent } from './lost-additions';
 import type { FieldId, PickedFile } from './types';
@@ -29,22 +30,27 @@ export async function read_content(answer: unknown): Promise<string | false> {
   return readFile(content);
 }
 
-/** Reads a file's content and saves it on the device. Tells the user if there is none. */
+/**
+ * Reads a file's content and saves it on the device. Tells the user if there is none. A file that arrives after its user
+ * has signed out is dropped.
+ */
 export async function save_content(
-  target: Pick<Screen, 'fileHandler' | 'notifications'>,
+  target: Pick<Screen, 'fileHandler' | 'connection'>,
   read: () => Promise<string | false | null | undefined>,
   name: string,
 ): Promise<boolean> {
+  const session = this_session(target.connection);
   let content: string | false | null | undefined;
   try {
     content = await read();
-    if (content) await downloadFile(content, name, target);
+    if (content && !is_session_over(session)) await downloadFile(content, name, target);
   } catch (error) {
     console.warn('Download failed:', String(error));
     content = false;
   }
+  if (is_session_over(session)) return false;
   if (content) return true;
-  target.notifications?.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
+  target.connection.notifications.addSnack({ message: 'No se pudo descargar el archivo.', level: 'error' });
   return false;
 }
 

@@ -1,6 +1,7 @@
 import { autorun } from 'mobx';
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { Fault } from '../../../devserver/faults';
+import { SessionAttachmentHandler } from '../../agents/attachments';
 import { declare_environment } from '../../expr/environment';
 import type { Domain } from '../../expr/types';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -8,7 +9,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { remove_screen } from '../../session/open-screens/screen-group';
-import { signed_in } from '../../session/testing';
+import { NodeFileReader, signed_in } from '../../session/testing';
 import { ask_before_leaving, holds_unsaved, unsaved_in } from '../../session/unsaved-work';
 import type { Record } from '../record/record';
 import { latest_record } from '../record/replacing';
@@ -26,6 +27,7 @@ import {
 } from '../record/testing';
 import type { ActionDefinition } from '../types';
 import { Action } from './action';
+import { open_server_link } from './external-link';
 
 type Json = any;
 
@@ -686,6 +688,47 @@ test('gives the file of a report to the host, and none if the report fails', asy
   await print.execute([active(form)]);
   expect(files).toHaveLength(1);
   expect(files[0].mimetype).toBeTruthy();
+});
+
+describe('after the user has signed out', () => {
+  const export_of_list = (): Json =>
+    server.world.designs.view(sale_list)!.actions.find(({ name }: Json) => name === 'export');
+  const cases: { [name: string]: [path: string, open: (form: Screen) => Promise<unknown>] } = {
+    'a printed report': ['/actions/report', form => named(form, 'print').execute([active(form)])],
+    'a report of the view': ['/report/get/*', form => form.get_report(1)],
+    'an export': ['/data/export', form => new Action(export_of_list(), form).executeExportData()],
+    'a file of a record': ['/attachment/*', form => form.attachment_handler.download_attachment(1, 'a.pdf')],
+    'a file of a conversation': [
+      '/attachment/*',
+      ({ connection, fileHandler }) =>
+        new SessionAttachmentHandler(connection, { fileHandler }).download_attachment(1, 'a.pdf'),
+    ],
+    'a page outside the app': ['/actions/sao_link', form => open_server_link(form, '/actions/sao_link', {})],
+  };
+  beforeEach(() => {
+    vi.stubGlobal('FileReader', NodeFileReader);
+    server.world.db.insert('attachment', {
+      id: 1,
+      filename: 'a.pdf',
+      type: 'application/pdf',
+      data: 'JVBERg==',
+    });
+  });
+  afterEach(() => void vi.unstubAllGlobals());
+  test.each(Object.entries(cases))('%s does not open for the next one', async (_name, [path, open]) => {
+    const form = await open_sale(a_draft().id);
+    const host = vi.fn();
+    form.set_file_handler(host);
+    connection.linkOpener = host;
+    const answer = server.world.faults.hold(path);
+    const opening = open(form);
+    await answer.ready;
+    connection.logout();
+    await connection.login({ email: 'ben@example.com', password: 'demo' });
+    answer.release();
+    expect(await opening).toBeFalsy();
+    expect([host.mock.calls, messages()]).toEqual([[], []]);
+  });
 });
 
 describe('the steps around a run', () => {

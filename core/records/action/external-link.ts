@@ -3,6 +3,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/requests/failures';
 import { is_text, object_with, optional } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
+import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 
 const is_web_address = (url: string) => /^https?:\/\//i.test(url.trim());
@@ -21,6 +22,10 @@ export async function open_server_link(
   const opened = in_browser ? window.open('', '_blank') : null;
   try {
     const answer = await write(screen, 'POST', path, args, has_address);
+    if (is_session_over(screen)) {
+      opened?.close();
+      return false;
+    }
     const url = answer instanceof Failure ? '' : answer.url;
     if (!url || (in_browser && !is_web_address(url))) {
       opened?.close();

@@ -8,6 +8,7 @@ import { long_timeout } from '../../session/connection/timeout';
 import { is_object } from '../../session/requests/answers';
 import { Failure, plain_answer, tell_failure } from '../../session/requests/failures';
 import { ask, is_download } from '../../session/requests/reading';
+import { is_session_over } from '../../session/session-owner';
 import type { DownloadedFile, RequestArgs } from '../../session/types';
 import type { Record } from '../record/record';
 import type { Action } from './action';
@@ -21,6 +22,19 @@ export async function with_progress<Answer>(
 ): Promise<Answer> {
   const progress = screen.notifications.addSnack({ message, persistant: true });
   return request.finally(() => progress.remove());
+}
+
+/** Requests a file that the user waits for. False if there is none, or if the user has signed out meanwhile. */
+export async function request_file(
+  screen: Screen,
+  message: string,
+  path: string,
+  args: RequestArgs,
+): Promise<DownloadedFile | false> {
+  const options = { blob: true, tell: true, timeout: long_timeout };
+  const request = ask(screen.connection, path, args, is_download, options);
+  const answer = await with_progress(screen, message, request);
+  return !(answer instanceof Failure) && !is_session_over(screen) && answer;
 }
 
 /** Gives the file to the host's handler as it came. Without a handler, a browser downloads it. */
@@ -54,16 +68,11 @@ export async function export_data(
     action_id: action.id,
     origin_action_id: screen.action_id || '',
   };
-  const request = ask(screen.connection, '/data/export', args, is_download, {
-    blob: true,
-    tell: true,
-    timeout: long_timeout,
-  });
-  const answer = await with_progress(screen, 'Exportación en curso...', request);
-  if (answer instanceof Failure) return false;
-  await give_to_host(screen, answer, screen.title);
+  const file = await request_file(screen, 'Exportación en curso...', '/data/export', args);
+  if (!file) return false;
+  await give_to_host(screen, file, screen.title);
   screen.notifications.addSnack({ message: 'Descarga Completa' });
-  return answer;
+  return file;
 }
 
 /** A value may hold one id, a list of ids, or the text of such a list. */
@@ -106,6 +115,7 @@ export async function print_report(
   const message = 'Reporte en progreso...';
   if (action.send_to_queue) {
     const answer = await with_progress(screen, message, run_on_server(screen, 'report', 'GET', path, args));
+    if (is_session_over(screen)) return;
     if (return_data) return plain_answer(answer);
     if (is_object(answer) && answer.queued) {
       const told = String(answer.message || 'Reporte enviado a la cola de impresión');
@@ -113,14 +123,9 @@ export async function print_report(
     } else if (!(answer instanceof Failure)) tell_failure(screen, 'uncertain');
     return;
   }
-  const request = ask(screen.connection, path, args, is_download, {
-    blob: true,
-    tell: true,
-    timeout: long_timeout,
-  });
-  const answer = await with_progress(screen, message, request);
-  if (answer instanceof Failure) return;
-  const filename = action.report_filename || answer.filename || 'Report';
-  if (return_data) return { data: answer.data, filename };
-  return give_to_host(screen, answer, filename);
+  const file = await request_file(screen, message, path, args);
+  if (!file) return;
+  const filename = action.report_filename || file.filename || 'Report';
+  if (return_data) return { data: file.data, filename };
+  return give_to_host(screen, file, filename);
 }

@@ -1,15 +1,14 @@
 import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import { Action } from '../../records/action/action';
-import { give_to_host, with_progress } from '../../records/action/files';
+import { give_to_host, request_file } from '../../records/action/files';
 import type { Record } from '../../records/record/record';
 import { isSingleRecordView } from '../../records/single-record';
 import type { ActionDefinition } from '../../records/types';
 import { missing_in } from '../../session/connection/recovery';
-import { long_timeout } from '../../session/connection/timeout';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
-import { ask, description, is_download, list_of, object_with } from '../../session/requests/reading';
+import { ask, description, list_of, object_with } from '../../session/requests/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
@@ -86,8 +85,6 @@ export async function get_report(
   const selection = screen.selected_records ?? (screen.active_record ? [screen.active_record] : []);
   const ids = (records || selection).map(({ id }) => id);
   const path = `/report/get/${report_id}`;
-  const options = { blob: true, tell: true, timeout: long_timeout };
-  const request = ask(screen.connection, path, { report_id, ids }, is_download, options);
-  const file = await with_progress(screen, 'Report in progress...', request);
-  return is_download(file) && give_to_host(screen, file, file.filename || 'Report');
+  const file = await request_file(screen, 'Report in progress...', path, { report_id, ids });
+  return file && give_to_host(screen, file, file.filename || 'Report');
 }
