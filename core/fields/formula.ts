@@ -1,3 +1,4 @@
+import { read_dependencies } from '../expr/dependencies';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { is_object } from '../session/requests/answers';
@@ -13,13 +14,6 @@ export function underlying_type(definition: FieldDefinition): string {
   const type = definition.underlying_field_type || definition.formula_field_widget || 'char';
   // A computed field inside a computed field would never end.
   return computed_types.includes(type) ? 'char' : type;
-}
-
-export function read_dependencies(text: FieldDefinition['formula_dependencies']): string[] {
-  return String(text || '')
-    .split(/[;,]/)
-    .map(name => name.trim())
-    .filter(Boolean);
 }
 
 /** Creates the field that displays a computed value. Script and label stay with the outer field. */

@@ -1,4 +1,5 @@
 import { is_set } from '../expr/common/is-set';
+import { read_dependencies } from '../expr/dependencies';
 import { find_value } from '../expr/templates';
 import { BinaryValue } from '../records/holders/binary-value';
 import type { Record } from '../records/record/record';
@@ -6,7 +7,7 @@ import type { Screen } from '../screens/screen/screen';
 import { is_object } from '../session/requests/answers';
 import { type Grain, TemporalField } from './date';
 import { Field } from './field/field';
-import { formatted, inner_field, read_dependencies, underlying_type } from './formula';
+import { formatted, inner_field, underlying_type } from './formula';
 import { Many2OneField } from './many2one';
 import type { FieldDefinition, Style } from './types';
 

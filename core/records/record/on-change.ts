@@ -1,3 +1,4 @@
+import { emptied, outdated_by } from '../../expr/dependencies';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure, is_lost, tell_failure } from '../../session/requests/failures';
 import { object_with, or_null } from '../../session/requests/reading';
@@ -8,8 +9,8 @@ import { BinaryValue } from '../holders/binary-value';
 import { is_loaded } from '../same-record';
 import type { RecordValues } from '../types';
 import { files_due } from './before-save';
-import { last_moment } from './edits';
-import { is_one2many } from './field-index';
+import { changes_since, last_moment } from './edits';
+import { field_index, is_one2many } from './field-index';
 import type { Record } from './record';
 import { latest_record } from './replacing';
 import { edits_behind, unread_lists } from './values';
@@ -75,7 +76,7 @@ async function answer_to(record: Record, request: PendingRequest): Promise<boole
     const unread = unread_lists(record).filter(name => asked.has(name));
     if (unread.length) {
       // The server can't calculate with a part of a list. It is asked again before a save.
-      note_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
+      leave_unanswered(record, new Map([...asked].filter(([name]) => unread.includes(name))));
       asked = less(asked, unread);
       if (asked.size) continue;
       work.on_change = undefined;
@@ -117,11 +118,22 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   work.on_change = undefined;
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
-  if (has_ended || is_lost(failure)) note_unanswered(record, asked);
+  if (has_ended || is_lost(failure)) leave_unanswered(record, asked);
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
   return false;
+}
+
+/** Offline, the values that the server computes from these edits are empty until it answers. */
+function leave_unanswered(record: Record, asked: Asked) {
+  note_unanswered(record, asked);
+  if (!asked.size || !record.screen.connection.offline_mode) return;
+  const edits = [...asked.values()];
+  // Also what scripts have changed since.
+  const changed = [...asked.keys(), ...changes_since(record, Math.min(...edits) - 1)];
+  const outdated = outdated_by(field_index(record.screen).by_name.values(), changed);
+  apply_answer(record, emptied(outdated), { asked: [...asked.keys()], edit: Math.max(...edits) });
 }
 
 /** The server will be asked about these edits again: as soon as it can be reached, and before a save. */

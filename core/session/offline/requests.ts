@@ -14,6 +14,7 @@ import { follow_plan, replace_refused } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { type Part, split, take_ids } from './saves/lines';
 import { picked, typed_values, without_twins } from './saves/matching';
+import { without_outdated } from './saves/outdated';
 import { with_links } from './saves/saving';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
@@ -153,7 +154,8 @@ export async function with_typed(
   const made = await new_rows(store, model, args!);
   const is_line = ({ id }: StoredRow) => store.pending.is_line(id);
   const records = args?.offset ? [] : made.filter(row => !is_line(row));
-  return without_twins(store, model, [...records, ...rows, ...made.filter(is_line)]);
+  const all = await without_twins(store, model, [...records, ...rows, ...made.filter(is_line)]);
+  return without_outdated(store, model, all);
 }
 
 /** The records and lines that the server has not created yet, of those that a request asks for. */

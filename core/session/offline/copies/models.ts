@@ -23,6 +23,7 @@ import {
 import { is_lasting } from '../saves/lasting-ids';
 import { type Part, with_lists } from '../saves/lines';
 import { typed_values, without_twins } from '../saves/matching';
+import { without_outdated } from '../saves/outdated';
 import { with_files, without_content } from './files';
 import { shown_values } from './links';
 import { LongReads } from './portions';
@@ -266,13 +267,13 @@ export class Model {
   }
 
   /**
-   * The rows as a view gets them: with its files, and marked as copies, which hold only the fields of the master view and
-   * some that came along.
+   * The rows as a view gets them: with its files, without outdated values, and marked as copies, which hold only the fields
+   * of the master view and some that came along.
    */
   async shown_in<Row extends StoredRow>(view_id: ViewId | undefined, rows: readonly Row[]): Promise<Row[]> {
     const { db } = this.pool;
     const known = await db.fields_handler.names_of(this.master_view);
-    const complete = await with_files(db, this.name, rows, view_id);
+    const complete = await without_outdated(db, this.name, await with_files(db, this.name, rows, view_id));
     // Records made on this device are complete.
     return complete.map(row => (is_lasting(row.id) || !known.size ? row : mark_copy(row, known)));
   }

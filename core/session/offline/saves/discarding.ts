@@ -6,6 +6,7 @@ import type { Database } from '../database';
 import { follow_plan, keep_only, record_of } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import type { LightTransaction } from './outbox';
+import { outdated_values } from './outdated';
 import { type Discarded, take_back_discarded } from './take-over';
 import { ids_in, outline_of, type SavedRecords, without, without_records } from './values';
 import { name_of } from './waiting-work';
@@ -68,12 +69,14 @@ export async function discard(store: Database, ids: readonly string[], is_whole 
         const record = record_in(whole.args)!;
         const note = pending.note_of(_id);
         const copies = await store.copies(note?.copies ?? []);
+        const computed = await store.copies([...(await outdated_values(store, [_id])).keys()]);
         await keep_only(store, whole, left_of(_id, record));
         const never_made = (copy: { id: RecordId }) =>
           note!.made.includes(copy.id) && !pending.origin_of(copy.id) && !pending.created.has(copy.id);
         await store.pool.write(copies.filter(never_made).map(copy => ({ ...copy, _deleted: true })));
         // A created record may still have its lasting id here. It is updated when the server's record is read.
-        const shown = copies.filter(copy => !is_lasting(copy.id) || never_made(copy));
+        const others = computed.filter(copy => !note?.copies.includes(copy._id));
+        const shown = [...copies, ...others].filter(copy => !is_lasting(copy.id) || never_made(copy));
         const own = record_of(store, whole);
         for (const { _id: copy, model_, id } of shown)
           discarded.push({ model: model_, id, values: copy === own ? record : {} });

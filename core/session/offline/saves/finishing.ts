@@ -8,6 +8,7 @@ import { follow_plan } from './follow-plan';
 import { is_lasting, lasting_ids_in, members_with_ids } from './lasting-ids';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 import { deletion_of } from './outbox';
+import { outdated_values } from './outdated';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export interface DoneTransaction extends Document {
@@ -104,8 +105,11 @@ export async function finish(store: Database, given: readonly SentTransaction[])
   const { pending, records } = store;
   if (!given.length) return;
   const asked_at = store.pool.writes;
-  const known = await store.copies(pending.copies_of(given.map(({ _id }) => _id)));
-  const fresh = await read_again(store, given, known);
+  const saves = given.map(({ _id }) => _id);
+  const known = await store.copies(pending.copies_of(saves));
+  // The totals of these records depend on the saved ones.
+  const computed = await store.copies([...(await outdated_values(store, saves)).keys()]);
+  const fresh = await read_again(store, given, [...known, ...computed]);
 
   await store.exclusively(async () => {
     // The user has switched to another company.
@@ -156,7 +160,7 @@ export async function finish(store: Database, given: readonly SentTransaction[])
     await follow_plan(store);
   });
   await store.updatePendingTransactionQty();
-  store.on_sent(known);
+  store.on_sent([...known, ...computed]);
 }
 
 /** If the id of a new record can't be found, the server needs its save until it has carried out those that name it. */

@@ -45,7 +45,9 @@ export function with_lasting_ids(values: { [key: string]: StoredRow }) {
   const named = (record: StoredRow): StoredRow => {
     const is_known = record.id > 0 || is_lasting(record.id);
     const id = is_known ? record.id : lasting_id();
-    const members = Object.entries(record).map(([name, value]) => [
+    // As in JSON, undefined values are left out.
+    const given = Object.entries(record).filter(([, value]) => value !== undefined);
+    const members = given.map(([name, value]) => [
       name,
       Array.isArray(value) ? value.map(item => (is_row(item) ? named(item) : item)) : value,
     ]);

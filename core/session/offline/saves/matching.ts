@@ -34,18 +34,22 @@ export async function with_args<T extends { _id: string }>(
   };
 }
 
+/** The fields of a copy that a transaction writes. */
+export function written_by(pending: PendingWork, transaction: string, copy: string): readonly string[] {
+  const { names = [], lines = {} } = pending.note_of(transaction) ?? {};
+  return lines[copy]?.names ?? names;
+}
+
 /** The values of a copy that waiting transactions have written. Its other values are the server's. */
-export function typed_values(
+export const typed_values = (
   pending: PendingWork,
   copy: RecordCopy,
   transactions = pending.transactions_of(copy._id),
-): RecordValues {
-  const names = transactions.flatMap(id => {
-    const { names = [], lines = {} } = pending.note_of(id) ?? {};
-    return lines[copy._id]?.names ?? names;
-  });
-  return picked(copy, names);
-}
+): RecordValues =>
+  picked(
+    copy,
+    transactions.flatMap(id => written_by(pending, id, copy._id)),
+  );
 
 /** The sent values that can be compared with those of a row. */
 const comparable = (sent: RecordValues, row: RecordValues) =>

@@ -41,7 +41,7 @@ export function take_over_sent(
       for (const record of records) take_over(record, created.get(record.id));
     });
     // The server may have changed the rows, and added some of its own.
-    if (list && 'list_screen' in list) {
+    if (list && 'list_screen' in list && list.list_screen === screen) {
       const owner = list.current_record;
       if (owner && (records.length || is_sent(owner))) in_background(list.reload(owner, true));
     } else if (records.length > 1) in_background(data.reload_rows(records));
