@@ -4,6 +4,7 @@ import { compile_script } from '../../expr/scripts';
 import { BinaryValue } from '../../records/holders/binary-value';
 import { until_it_saves } from '../../records/record/before-save';
 import { last_moment } from '../../records/record/edits';
+import { empty_outdated } from '../../records/record/on-change';
 import type { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
 import type { ChangeScript, Field } from './field';
@@ -93,7 +94,7 @@ async function follow_up(field: Field, value: unknown, edited: Record, edit: num
       console.warn(`On-change request of field ${field.name} failed:`, String(error));
       return false;
     }
-  }
+  } else empty_outdated(record, new Map([[field.name, edit]]));
   const embedding = screen.field_instance;
   if (embedding && embedding !== field && '_notify_parent_on_change' in embedding)
     embedding._notify_parent_on_change(edit);

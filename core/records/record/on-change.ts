@@ -125,15 +125,19 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   return false;
 }
 
-/** Offline, the values that the server computes from these edits are empty until it answers. */
-function leave_unanswered(record: Record, asked: Asked) {
-  note_unanswered(record, asked);
-  if (!asked.size || !record.screen.connection.offline_mode) return;
+/** Offline, empties the values that the server computes from these edits, and from what scripts have changed since. */
+export function empty_outdated(record: Record, asked: Asked) {
+  if (!record.screen.connection.offline_mode) return;
   const edits = [...asked.values()];
-  // Also what scripts have changed since.
   const changed = [...asked.keys(), ...changes_since(record, Math.min(...edits) - 1)];
   const outdated = outdated_by(field_index(record.screen).by_name.values(), changed);
-  apply_answer(record, emptied(outdated), { asked: [...asked.keys()], edit: Math.max(...edits) });
+  if (!outdated.length) return;
+  apply_answer(record, emptied(outdated), { asked: changed, edit: Math.max(...edits) });
+}
+
+function leave_unanswered(record: Record, asked: Asked) {
+  note_unanswered(record, asked);
+  empty_outdated(record, asked);
 }
 
 /** The server will be asked about these edits again: as soon as it can be reached, and before a save. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../../devserver/server';
 import '../../..';
+import { compile_change_script } from '../../../fields/field/change';
 import type { One2ManyField } from '../../../fields/one2many/one2many';
 import type { Record } from '../../../records/record/record';
 import type { RecordValues } from '../../../records/types';
@@ -37,15 +38,14 @@ async function open_sale(id: number) {
   const lines = screen.get_field_by_name('lines') as One2ManyField;
   lines.initialize(sale());
   await vi.waitFor(() => expect(lines.getRecords().length).toBeGreaterThan(0), patience);
+  const line = () => lines.getRecords()[0]!;
   return {
     sale,
     total: () => sale().get_value('total'),
     amounts: () => lines.getRecords().map(row => row.get_value('amount')),
     /** Types into a cell of the first line. */
-    type: (name: string, value: unknown) => {
-      const [line] = lines.getRecords() as [Record];
-      line.get_field(name)!.choose(value, line);
-    },
+    type: (name: string, value: unknown) => line().get_field(name)!.choose(value, line()),
+    line,
     save: () => screen.default_save_action!.execute([sale()]),
   };
 }
@@ -98,6 +98,22 @@ test('values that an unsaved change has emptied come back with the network, or w
   expect([total(), amounts()[0]]).toEqual([undefined, undefined]);
   await reload_data(screen, true);
   expect([total(), ...amounts()]).toEqual(before);
+});
+
+test('a script that changes a quantity offline empties the amount, too, but not one that it has computed', async () => {
+  const { amounts, type, line } = await open_sale(1);
+  const scripts = ["record.set_value('quantity', 9)", 'record.set_values({ quantity: 2, amount: 18 })'];
+  phone.network(false);
+  for (const [script, amount] of [
+    [scripts[0]!, undefined],
+    [scripts[1]!, 18],
+  ] as const) {
+    compile_change_script(line().get_field('note')!, script);
+    type('note', script);
+    await vi.waitFor(() => expect(amounts()[0]).toBe(amount), patience);
+    await line().answered();
+    expect(amounts()[0]).toBe(amount);
+  }
 });
 
 test('a total is empty while lines from another list wait, and comes back if these are discarded', async () => {
