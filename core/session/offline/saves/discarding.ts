@@ -1,8 +1,10 @@
+import { emptied } from '../../../expr/dependencies';
 import type { RecordId, StoredRow } from '../../../records/types';
 import { translated } from '../../language/translated';
 import { screens_of } from '../../open-screens/in-sight';
 import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
+import type { RecordCopy } from '../documents';
 import { follow_plan, keep_only, record_of } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import type { LightTransaction } from './outbox';
@@ -68,15 +70,18 @@ export async function discard(store: Database, ids: readonly string[], is_whole 
         const whole = (await store.outbox.read(_id))!;
         const record = record_in(whole.args)!;
         const note = pending.note_of(_id);
-        const copies = await store.copies(note?.copies ?? []);
-        const computed = await store.copies([...(await outdated_values(store, [_id])).keys()]);
+        // Among these are totals of other records.
+        const outdated = await outdated_values(store, [_id]);
+        const copies = await store.copies([...new Set([...(note?.copies ?? []), ...outdated.keys()])]);
         await keep_only(store, whole, left_of(_id, record));
         const never_made = (copy: { id: RecordId }) =>
           note!.made.includes(copy.id) && !pending.origin_of(copy.id) && !pending.created.has(copy.id);
-        await store.pool.write(copies.filter(never_made).map(copy => ({ ...copy, _deleted: true })));
+        // The other copies keep the discarded values until they are read again, so their totals must stay empty.
+        const left = (copy: RecordCopy) =>
+          never_made(copy) ? { _deleted: true } : emptied(outdated.get(copy._id) ?? []);
+        await store.pool.write(copies.map(copy => ({ ...copy, ...left(copy) })));
         // A created record may still have its lasting id here. It is updated when the server's record is read.
-        const others = computed.filter(copy => !note?.copies.includes(copy._id));
-        const shown = [...copies, ...others].filter(copy => !is_lasting(copy.id) || never_made(copy));
+        const shown = copies.filter(copy => !is_lasting(copy.id) || never_made(copy));
         const own = record_of(store, whole);
         for (const { _id: copy, model_, id } of shown)
           discarded.push({ model: model_, id, values: copy === own ? record : {} });

@@ -116,28 +116,37 @@ test('a script that changes a quantity offline empties the amount, too, but not 
   }
 });
 
-test('a total is empty while lines from another list wait, and comes back if these are discarded', async () => {
-  const [of_first, of_second] = await listed();
-  const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === 1);
-  const save_line = (values: RecordValues) =>
-    phone.connection.dispatch('POST', '/data/save', {
-      model: 'sale.line',
-      values: { [values.id as number]: values },
-    });
-  phone.network(false);
-  await save_line({ id: line!.id, quantity: 0 });
-  expect(await listed()).toEqual([undefined, of_second]);
-  await save_line({ id: -1, sale: 2, product: 1, quantity: 3, price: 10 });
-  expect(await listed()).toEqual([undefined, undefined]);
+test.each([
+  ['with a network', true],
+  ['without one', false],
+])(
+  'a total is empty while lines from another list wait, and comes back if they are discarded %s',
+  async (_when, connected) => {
+    const [of_first, of_second] = await listed();
+    const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === 1);
+    const save_line = (values: RecordValues) =>
+      phone.connection.dispatch('POST', '/data/save', {
+        model: 'sale.line',
+        values: { [values.id as number]: values },
+      });
+    phone.network(false);
+    await save_line({ id: line!.id, quantity: 0 });
+    expect(await listed()).toEqual([undefined, of_second]);
+    await save_line({ id: -1, sale: 2, product: 1, quantity: 3, price: 10 });
+    expect(await listed()).toEqual([undefined, undefined]);
 
-  phone.network(true);
-  const { dialog_queue } = phone.connection.notifications;
-  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
-  await vi.waitFor(async () => expect(await listed()).toEqual([undefined, expect.any(Number)]), patience);
-  const { total } = await open_sale(1);
-  expect(total()).toBe(undefined);
-  const discard = dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!;
-  await dialog_queue[0]!.callbackWrapper(discard.callback);
-  await vi.waitFor(() => expect(total()).toBe(of_first), patience);
-  expect((await listed())[1]).toBeGreaterThan(of_second as number);
-});
+    phone.network(true);
+    const { dialog_queue } = phone.connection.notifications;
+    await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+    await vi.waitFor(async () => expect(await listed()).toEqual([undefined, expect.any(Number)]), patience);
+    const { total } = await open_sale(1);
+    expect(total()).toBe(undefined);
+    const discard = dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!;
+    phone.network(connected);
+    await dialog_queue[0]!.callbackWrapper(discard.callback);
+    if (!connected) expect((await listed())[0]).toBe(undefined);
+    phone.network(true);
+    await vi.waitFor(() => expect(total()).toBe(of_first), patience);
+    expect((await listed())[1]).toBeGreaterThan(of_second as number);
+  },
+);
