@@ -56,54 +56,57 @@ export async function answers_itself(
   if (!args) return false;
   const model = path === '/app/v1/data/delete' ? store.model_of_route(args.view) : args.model;
   if (!model || !(model in store.pool.models)) return false;
-  const transactions = (id: unknown) => store.pending.transactions_of(store.get_record_id(model, id));
   if (type === 'GET') return path === '/app/v1/data/get' && is_unmade(store, Number(searched_id(args)));
   if (path === '/app/v1/data/delete') {
-    const waiting = args.ids?.filter(id => is_unmade(store, id)).flatMap(transactions) ?? [];
-    const all = await store.outbox.all();
-    return all.some(each => waiting.includes(each._id) && store.outbox.is_here(each));
+    const ids = args.ids?.filter(id => is_unmade(store, id)) ?? [];
+    const { own } = saves_before(store, { model, ids });
+    return (await store.outbox.all()).some(each => own.includes(each._id) && store.outbox.is_here(each));
   }
   if (path !== '/app/v1/data/save') return false;
-  return (
-    !!doubt ||
-    [...lasting_ids_in(args.values)].some(id => is_unmade(store, id)) ||
-    Object.values(args.values ?? {}).some(
-      ({ id }) => is_lasting(id) || transactions(id).length > 0 || is_referred_to(store, model, id),
-    )
-  );
+  const ids = Object.values(args.values ?? {}).map(({ id }) => id);
+  const { own, others } = saves_before(store, { model, ids });
+  const names_unmade = () => [...lasting_ids_in(args.values)].some(id => is_unmade(store, id));
+  return !!doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade();
 }
 
-/** Whether saves get on that must reach the server before this record, such as those of stops before their trip. */
-function is_referred_to({ pending, plan, get_record_id }: Database, model: string, id: RecordId): boolean {
-  return pending.referring_to(get_record_id(model, id)).some(each => plan.moving.has(each));
+/**
+ * The saves that wait for the server: those of these records, and those of others that must be there before, such as of
+ * stops before their trip.
+ */
+function saves_before({ get_record_id, pending, plan }: Database, { model, ids }: SentRecords) {
+  // An open form may still have the id that a record had on this device.
+  const copies = ids.map(id => get_record_id(model, pending.created.get(Number(id)) ?? id));
+  const referring = copies.flatMap(copy => pending.referring_to(copy));
+  return {
+    own: [...new Set(copies.flatMap(copy => pending.transactions_of(copy)))],
+    others: referring.filter(id => plan.moving.has(id) || plan.undecided.has(id)),
+  };
 }
 
 /** Waits until earlier saves of these records have reached the server. False if they don't. */
-export async function has_sent(store: Database, { model, ids, is_whole }: SentRecords): Promise<boolean> {
-  if (!(model in store.pool.models)) return true;
-  const { pending } = store;
-  const copies = ids.map(id => store.get_record_id(model, id));
-  const transactions = copies.flatMap(copy => pending.transactions_of(copy));
-  const before = [...transactions, ...copies.flatMap(copy => pending.referring_to(copy))];
-  const is_moving = (id: string) => pending.has(id) && store.plan.moving.has(id);
-  const count_left = () => before.filter(is_moving).length;
+export async function has_sent(store: Database, records: SentRecords): Promise<boolean> {
+  if (!(records.model in store.pool.models)) return true;
+  const before = saves_before(store, records);
+  const all = [...before.own, ...before.others];
+  const count_left = () => all.filter(id => store.pending.has(id) && store.plan.moving.has(id)).length;
   const is_over = () => store.connection.offline_mode || !count_left();
   // The saves of a record go one by one, which can take longer than all of them at once.
   for (let left = Number.POSITIVE_INFINITY; !is_over() && count_left() < left; ) {
     left = count_left();
     await when(() => is_over() || count_left() < left, { timeout: longest_wait }).catch(() => {});
   }
+  const { own, others } = saves_before(store, records);
   // Other work, such as a deletion, doesn't need the saves that wait for the user.
-  const is_stuck = is_whole && transactions.some(id => pending.has(id));
-  return !count_left() && !is_stuck && !ids.some(id => is_unmade(store, id));
+  const is_stuck = others.length > 0 || (records.is_whole && own.length > 0);
+  return !count_left() && !is_stuck && !records.ids.some(id => is_unmade(store, id));
 }
 
 /** The saves of these records that wait for the user. Empty as long as the server can't work on the records. */
-function stuck_saves(store: Database, { model, ids }: SentRecords): string[] {
-  const { connection, pending, plan } = store;
-  const saves = ids.flatMap(id => pending.transactions_of(store.get_record_id(model, id)));
-  const is_coming = connection.offline_mode || saves.some(id => plan.moving.has(id));
-  return is_coming || ids.some(id => is_unmade(store, id)) ? [] : [...new Set(saves)];
+function stuck_saves(store: Database, records: SentRecords): string[] {
+  const { own, others } = saves_before(store, records);
+  const is_coming =
+    store.connection.offline_mode || others.length || own.some(id => store.plan.moving.has(id));
+  return is_coming || records.ids.some(id => is_unmade(store, id)) ? [] : own;
 }
 
 /**

@@ -385,6 +385,9 @@ test('asks the next question when the user has left the form that "Correct" has 
   expect(messages()).toEqual([]);
   group.active_screen = await open_view(50);
   await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('typed 2')]), patience);
+  // The first one was not corrected, so the user has yet to decide.
+  await press('typed 2', 'Keep');
+  await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('typed 1')]), patience);
 });
 
 test('records that can not be read do not hold up work on others', async () => {

@@ -189,6 +189,36 @@ test.each([false, true])(
   },
 );
 
+test.each([
+  ['new', 'without'],
+  ['new', 'with'],
+  ['known', 'without'],
+])(
+  'a record waits for the decision about a refused %s one that names it, also if saved %s network',
+  async (kind, network) => {
+    await go_out();
+    const { product } = server.world.db.get('movement', 2)!;
+    await save('movement', {
+      id: kind === 'new' ? -1 : 2,
+      reference: '',
+      quantity: 1,
+      ...(kind === 'new' && { product }),
+    });
+    const close = () => save('product', { id: product, name: 'Closed' });
+    if (network === 'without') await close();
+    phone.network(true);
+    await is_asked();
+    if (network === 'with') await close();
+    await phone.store.getDoneTransactions();
+    expect(phone.store.plan).toMatchObject({ send: [], moving: new Set() });
+    // Work on the product doesn't begin either, and the question stays.
+    expect(await phone.store.may_begin({ model: 'product', ids: [product], is_whole: true })).toBe(false);
+    expect(questions()[0]).toContain('reference is required');
+    await press('Keep');
+    await vi.waitFor(() => expect(server.world.db.get('product', product)!.name).toBe('Closed'), patience);
+  },
+);
+
 test('a photo on a weak line holds up no other saves', async () => {
   await go_out();
   await save('movement', { id: 1, remark: 'x'.repeat(600_000) });

@@ -52,6 +52,7 @@ function described(
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
       corrects: corrections.includes(_id),
+      is_kept: store.refusals.kept.has(transaction._rev),
     };
   });
   return [...saves, ...elsewhere(store, left)];

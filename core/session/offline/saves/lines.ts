@@ -172,7 +172,7 @@ async function links_of(store: Database, model: string, values: StoredRow): Prom
   const [copy] = await store.copies([store.get_record_id(model, values.id)]);
   const links = new Set<string>();
   for (const [name, id] of [...Object.entries(copy ?? {}), ...Object.entries(values)]) {
-    if (typeof id !== 'number' || !(`${name}.` in { ...copy, ...values })) continue;
+    if (typeof id !== 'number' || name === 'id') continue;
     const { target_model } = await store.fields_handler.getFieldByName(name, known.master_view);
     if (target_model) links.add(store.get_record_id(target_model, id));
   }

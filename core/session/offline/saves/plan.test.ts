@@ -32,13 +32,30 @@ test.each<[string, Save[], Partial<Plan>]>([
     { replaced: { save: '1', values: ['stop.photo'] } },
   ],
   [
-    'other records pass a save about which the user has to decide',
+    'a trip waits until the user has decided about its stop',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),
-      save(2, 'held', 'trip', { note: 9 }),
+      save(2, 'held', 'trip', { closed: 1 }),
       save(3, 'held', 'other trip', { note: 9 }),
     ],
-    { send: ['2', '3'], ask: ['1'] },
+    { send: ['3'], ask: ['1'], undecided: new Set(['1', '2']) },
+  ],
+  [
+    'a trip passes a stop that the user keeps as it is',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, { ...of_trip, is_kept: true }),
+      save(2, 'held', 'trip', { closed: 1 }),
+    ],
+    { send: ['2'], ask: ['1'] },
+  ],
+  [
+    'a trip waits for a stop whose new product was refused',
+    [
+      save(1, 'refused', 'product', { name: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['trip', 'product'] }),
+      save(3, 'held', 'trip', { closed: 1 }),
+    ],
+    { ask: ['1'], undecided: new Set(['1', '2', '3']) },
   ],
   [
     'the next saves leave while the device reads the result of the last one',
@@ -50,9 +67,9 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['2', '3'], moving: new Set(['1', '2', '3']) },
   ],
   [
-    'a save that names a refused record is passed by later ones of other values',
+    'a save that names a refused record is passed by later ones of other values if the user keeps it',
     [
-      save(1, 'refused', 'product', { name: 9 }, { makes: ['product'] }),
+      save(1, 'refused', 'product', { name: 9 }, { makes: ['product'], is_kept: true }),
       save(2, 'held', 'stop', { product: 9 }, { names: ['product'] }),
       save(3, 'held', 'stop', { note: 9 }),
     ],
@@ -110,7 +127,8 @@ test.each<[string, Save[], Partial<Plan>]>([
   ],
 ])('%s', (_case, saves, expected) => {
   const moving = new Set(expected.send);
-  expect(make_plan(saves)).toEqual({ send: [], ask: [], moving, ...expected });
+  const undecided = expect.any(Set);
+  expect(make_plan(saves)).toEqual({ send: [], ask: [], moving, undecided, ...expected });
 });
 
 /*
@@ -145,6 +163,8 @@ interface Waiting {
   values: Values;
   /** The fields that were refused first. "Discard" gives up only these. */
   refused?: Set<string>;
+  /** The user knows of the refusal, and lets other records go on. */
+  is_kept?: boolean;
 }
 
 class World {
@@ -232,6 +252,11 @@ class World {
     else this.discard(about, about.refused ?? new Set(wrong.map(([key]) => key)));
   }
 
+  private keep(about: Waiting) {
+    this.log.push(`keeps ${about.id}`);
+    about.is_kept = true;
+  }
+
   private discard(about: Waiting, refused: ReadonlySet<string>) {
     this.log.push(`discards ${[...refused]} of ${about.id}`);
     const gone = new Set([...refused].filter(key => key.endsWith('.id')).map(copy_of));
@@ -245,7 +270,7 @@ class World {
         values.delete(key);
         if (this.book.get(key) === value) this.book.delete(key);
       }
-    Object.assign(about, { state: 'held', refused: undefined });
+    Object.assign(about, { state: 'held', refused: undefined, is_kept: false });
     this.saves = this.saves.filter(({ values }) => values.size);
   }
 
@@ -271,7 +296,7 @@ class World {
       this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
       const [changed] = found([replaced.save]) as [Waiting];
       for (const key of replaced.values) changed.values.delete(key);
-      Object.assign(changed, { state: 'held', refused: undefined });
+      Object.assign(changed, { state: 'held', refused: undefined, is_kept: false });
       this.saves = this.saves.filter(({ values }) => values.size);
       return [];
     }
@@ -284,6 +309,7 @@ class World {
         at: join.at,
         state: 'held',
         refused: refused.length ? new Set(refused) : undefined,
+        is_kept: false,
       });
       this.saves = this.saves.filter(each => !others.includes(each));
       return [];
@@ -308,12 +334,28 @@ class World {
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
       );
       const is_late = is_part && other.at < sent.at && other.state !== 'done';
-      if (values.has(`${sent.record}.closed`) && is_late && !this.needs_user(other.record, sent.at))
+      const may_pass = this.needs_user(other.record, sent.at) && !this.is_undecided(other);
+      if (values.has(`${sent.record}.closed`) && is_late && !may_pass)
         throw new Error(`${sent.record} was closed before ${other.id}`);
     }
     this.log.push(`sends ${id}`);
     sent.state = 'sent';
     this.requests.push({ id, values: new Map(values) });
+  }
+
+  private owners_of(copy: string): string[] {
+    const owner = this.owners.get(copy);
+    return owner ? [owner, ...this.owners_of(owner)] : [];
+  }
+
+  /** Whether the user has yet to decide about a save, or about one that creates what it names or changes. */
+  private is_undecided({ state, is_kept, values }: Waiting): boolean {
+    if (state !== 'held') return state === 'refused' && !is_kept;
+    const copies = [...values].flatMap(([key, { link }]) => [copy_of(key), link ?? []].flat());
+    const is_needed = (copy: string) => !this.known.has(copy) && !values.has(`${copy}.id`);
+    return copies
+      .filter(is_needed)
+      .some(copy => this.saves.some(each => each.values.has(`${copy}.id`) && this.is_undecided(each)));
   }
 
   /** Whether the server wouldn't take the waiting saves of a record, up to some time, even as a single one. */
@@ -340,7 +382,9 @@ class World {
         each =>
           each.record !== record &&
           [...each.values.keys()].some(is_needed) &&
-          this.needs_user(each.record, Infinity, [...seen, record]),
+          // A trip waits for its refused stop, also if the correction of the stop names a new line of the trip.
+          (this.owners_of(record).includes(each.record) ||
+            this.needs_user(each.record, Infinity, [...seen, record])),
       )
     );
   }
@@ -403,7 +447,10 @@ class World {
       [2, () => with_one(this.requests, each => this.serve(each))],
       [3, () => this.is_online && with_one(one_of('sent', 'done', 'in doubt'), each => this.read(each))],
       [1, () => with_one(one_of('sent'), each => this.lose_answer(each, dice.chance(0.5)))],
-      [1, () => with_one(this.follow_plan(), each => this.decide(each))],
+      [
+        1,
+        () => with_one(this.follow_plan(), each => (dice.chance(0.3) ? this.keep(each) : this.decide(each))),
+      ],
     ];
     dice.pick(acts.flatMap(([chance, act]) => Array.from({ length: chance }, () => act)))();
   }

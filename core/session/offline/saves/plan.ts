@@ -36,6 +36,8 @@ export interface Save {
   links: readonly string[];
   /** True for a save that the user has just made although a former one of its record is refused. */
   corrects?: boolean;
+  /** True for a refused save that the user knows of and keeps as it is. */
+  is_kept?: boolean;
 }
 
 export interface Plan {
@@ -49,7 +51,11 @@ export interface Plan {
   ask: string[];
   /** The saves that get on without the user. */
   moving: ReadonlySet<string>;
+  /** The refused saves about which the user has yet to decide, and those that wait for them. */
+  undecided: ReadonlySet<string>;
 }
+
+const nothing: Plan = { send: [], ask: [], moving: new Set(), undecided: new Set() };
 
 /** Characters. Servers refuse larger documents. */
 const largest_save = 7_000_000;
@@ -100,10 +106,17 @@ export function make_plan(saves: readonly Save[]): Plan {
     all,
     (save, found) => save.state === 'held' && needed.get(save)!.every(each => found.has(each)),
   );
+  const undecided = all_that_fit(
+    new Set(all.filter(({ state, is_kept }) => state === 'refused' && !is_kept)),
+    all,
+    (save, found) =>
+      save.state === 'held' && [...needed.get(save)!, ...before.get(save)!].some(each => found.has(each)),
+  );
   /** Later saves pass one that never leaves, unless they write the same values. A refused one has to be corrected first. */
   const holds_up = (former: Save, save: Save) =>
     former.state !== 'done' &&
-    ((former.record === save.record && (coming.has(former) || former.state === 'refused')) ||
+    (undecided.has(former) ||
+      (former.record === save.record && (coming.has(former) || former.state === 'refused')) ||
       write_same_value(former, save));
   const moving = all_that_fit(
     new Set(underway),
@@ -125,8 +138,7 @@ export function make_plan(saves: readonly Save[]): Plan {
       !save.names.some(is_new) &&
       before.get(save)!.every(each => each === first) &&
       others.every(each => each === first || needed.get(first)!.includes(each));
-    if (joins)
-      return { send: [], join: { saves: [first.id, save.id], at: first.at }, ask: [], moving: new Set() };
+    if (joins) return { ...nothing, join: { saves: [first.id, save.id], at: first.at } };
   }
 
   const ask: string[] = [];
@@ -140,12 +152,11 @@ export function make_plan(saves: readonly Save[]): Plan {
       // Later saves of a record pass one that is too large. With others, they are joined.
       if (first.state !== 'too large' && other.record === first.record) continue;
       const values = [...first.values.keys()].filter(value => other.values.has(value));
-      if (values.length)
-        return { send: [], replaced: { save: first.id, values }, ask: [], moving: new Set() };
+      if (values.length) return { ...nothing, replaced: { save: first.id, values } };
     }
     const is_needed = first.state === 'refused' || later.some(each => write_same_value(first, each));
     const join = is_needed && (joined_in_order(first, later) ?? joined_with_correction(first, later));
-    if (join) return { send: [], join, ask: [], moving: new Set() };
+    if (join) return { ...nothing, join };
     if (first.state === 'refused') ask.push(first.id);
   }
 
@@ -235,5 +246,6 @@ export function make_plan(saves: readonly Save[]): Plan {
   // A stop can also wait for its trip to be created. Then the two would wait for each other.
   const creating = [...free.filter(({ makes }) => makes.length), ...free];
   const send = next.length || underway.length ? next : creating.slice(0, 1);
-  return { send: send.map(({ id }) => id), ask, moving: new Set([...moving].map(({ id }) => id)) };
+  const ids_of = (saves: Iterable<Save>) => [...saves].map(({ id }) => id);
+  return { send: ids_of(send), ask, moving: new Set(ids_of(moving)), undecided: new Set(ids_of(undecided)) };
 }

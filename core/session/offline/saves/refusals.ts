@@ -26,6 +26,8 @@ const go_on_without = 'Go on without this? It stays on this device, and is sent 
 export class Refusals {
   /** The refusals of which the user knows: the revision of each transaction. */
   private readonly told = new Map<string, string | undefined>();
+  /** The refusals that the user keeps, by revision. Related work goes on then. After a restart, the user is asked again. */
+  readonly kept = new Set<string | undefined>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
   /** The last question, and the refused transaction. One about another transaction waits until it is answered. */
@@ -119,7 +121,6 @@ export class Refusals {
     const { store } = this;
     const { connection } = store;
     const saves = (await Promise.all(ids.map(id => store.outbox.read(id)))).flatMap(save => save ?? []);
-    for (const { _id, _rev } of saves) this.told.set(_id, _rev);
     const described = await Promise.all(saves.map(save => describe(store, save, true)));
     const [intro, question] = [refused_offline, go_on_without].map(text =>
       translated(connection.locale, text),
@@ -128,6 +129,8 @@ export class Refusals {
     let goes_on = false;
     const go_on = () => {
       goes_on = true;
+      for (const { _id, _rev } of saves) this.told.set(_id, _rev);
+      for (const { _rev } of saves) this.kept.add(_rev);
     };
     const message = [intro, ...described, question].join('\n\n');
     const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], { back: true });
@@ -163,8 +166,9 @@ export class Refusals {
     // The user may have corrected it a moment ago.
     if (!message) return;
     const correct = ['Correct', 'primary', () => this.correct(id)] as const;
-    const keep = () => {
+    const keep = async () => {
       this.question = undefined;
+      this.kept.add((await store.outbox.read(id))?._rev);
       in_background(store.getDoneTransactions());
     };
     const give_up = async () => {
@@ -218,10 +222,16 @@ export class Refusals {
         return shown && shown.id === record.id && screen.model === model && is_in_sight(screen);
       });
     const until_left = async () => {
-      const is_loaded = () => is_seen() || !this.has(id);
-      await when(is_loaded, { timeout: longest_opening }).catch(() => {});
-      await when(() => !is_seen() || !this.has(id));
+      // A form that was open already is gone for a moment while it opens anew.
+      for (let timeout = longest_opening; this.has(id); timeout = 1000) {
+        await when(() => is_seen() || !this.has(id), { timeout }).catch(() => {});
+        if (!is_seen()) break;
+        await when(() => !is_seen() || !this.has(id));
+      }
       this.correcting = undefined;
+      await store.getDoneTransactions();
+      // The next question comes first. Then this one again if nothing was corrected, because other work waits for it.
+      this.told.delete(id);
       await store.getDoneTransactions();
     };
     this.correcting = until_left();
