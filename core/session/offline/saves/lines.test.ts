@@ -458,6 +458,24 @@ test('a refused save is sent again after a later one that the server takes', asy
   expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Refused', date: '2026-03-11' });
 });
 
+test.each(['stored', 'new'])(
+  'a new line of a %s sale can be given to another one in its own list',
+  async kind => {
+    await go_out();
+    const form = await open_sale(kind === 'stored' ? 1 : undefined);
+    if (kind === 'new') form.sale().set_values({ party: 1, date: '2026-03-10' });
+    form.add('Moved');
+    await form.save();
+    const { id } = form.line('Moved');
+    await save_values('sale.line', { id, sale: 2 });
+    await save_values('sale.line', { id, quantity: 7 });
+    phone.network(true);
+    await all_sent();
+    expect(on_server(2)).toContain('3,7,Moved');
+    expect(server.world.db.all('sale.line').filter(({ note }) => note === 'Moved')).toHaveLength(1);
+  },
+);
+
 test('a line that was refused in both its sale and its own list can be corrected', async () => {
   await go_out();
   await save_values('sale.line', { id: 1, quantity: 0 });

@@ -98,13 +98,15 @@ export const nearly_same = 0.25;
  * alike come first, because servers may change what they store: up to `change` of the values.
  */
 function ids_of_lines(
-  { lines = {} }: Pick<Note, 'lines'>,
+  { lines = {}, copies: changed = [] }: Partial<Note>,
   copies: readonly RecordCopy[],
   rows: readonly StoredRow[],
   created: ReadonlyMap<number, number>,
   change = 1,
 ): [number, number][] {
   const taken = new Set(copies.map(({ id }) => created.get(id)));
+  // The record that was saved with the lines. Later, a line may have been given to another one in its own list.
+  const owner = Number(changed.find(copy => !lines[copy])?.split(':')[1]);
   const free = rows.filter(({ id }) => !taken.has(id)).sort((one, other) => one.id - other.id);
   const pairs: [number, number][] = [];
   let left = copies
@@ -117,11 +119,9 @@ function ids_of_lines(
       const sent = picked(copy, [...names, ...links]);
       const is_linked = (row: StoredRow) =>
         links.every(name => {
-          const id = copy[name];
+          const ids = [copy[name], owner].map(id => (is_lasting(id) ? created.get(id) : id));
           // Without the link, the row may belong to another record, so everything must be the same.
-          return name in row
-            ? same_id(bare_id(row[name]), is_lasting(id) ? created.get(id) : id)
-            : !differences;
+          return name in row ? ids.some(id => same_id(bare_id(row[name]), id)) : !differences;
         });
       const at = free.findIndex(
         row =>
@@ -154,7 +154,7 @@ export async function with_ids_of_lines(
   fresh: Rows,
   change?: number,
 ): Promise<[number, number][]> {
-  const note: Pick<Note, 'lines' | 'highest'> = store.pending.note_of(transaction) ?? {};
+  const note: Partial<Note> = store.pending.note_of(transaction) ?? {};
   const copies = await store.copies(Object.keys(note.lines ?? {}));
   const free = untaken(store, fresh);
   const found = [...ids];
