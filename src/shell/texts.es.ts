@@ -152,6 +152,8 @@ export const spanish: { [name: string]: string } = {
     'No tiene conexión: "{name}" solo se puede cambiar con conexión. Sus cambios siguen aquí.',
   'The server may already have this. You can delete it as soon as the server has answered.':
     'Es posible que el servidor ya lo tenga. Podrá eliminarlo en cuanto el servidor responda.',
+  'The server already had "{name}", which you deleted offline. Delete it again.':
+    'El servidor ya tenía "{name}", que usted eliminó sin conexión. Elimínelo de nuevo.',
   'This record has reached the server. Open it again from its list to change it.':
     'Este registro ya está en el servidor. Ábralo de nuevo desde su lista para cambiarlo.',
   'This could not be stored on the device. Your changes are still here.':

@@ -528,6 +528,56 @@ test.each([
   expect(await read(['reference', '=', 'NEW'])).toEqual([]);
 });
 
+test('a record that was deleted offline stays hidden until the server has answered its deletion', async () => {
+  await ready();
+  phone.network(false);
+  const made = (await save({ id: -1, reference: 'NEW', quantity: 3 }))['-1'];
+  server.world.faults.add({ path: '/data/get', drop: true });
+  phone.network(true);
+  const is_done = async () => (await phone.store.views.query('pending_transactions/done_ids')).length;
+  await vi.waitFor(async () => expect(await is_done()).toBe(1), patience);
+  phone.network(false);
+  expect(await remove(made.id)).toEqual({ result: null });
+  server.world.faults.clear();
+  const lost = server.world.faults.hold({ path: '/data/delete', drop: 'after' }, 'request');
+  phone.network(true);
+  await lost.ready;
+  const copy = `movement:${named('NEW')[0]!.id}`;
+  await vi.waitFor(async () => expect(await phone.store.copies([copy])).toHaveLength(1), patience);
+  phone.network(false);
+  expect(await read(['reference', '=', 'NEW'])).toEqual([]);
+
+  lost.release();
+  await vi.waitFor(() => expect(named('NEW')).toEqual([]), patience);
+  phone.network(true);
+  await vi.waitFor(async () => expect(await is_done()).toBe(0), patience);
+  phone.network(false);
+  expect(await read(['reference', '=', 'NEW'])).toEqual([]);
+});
+
+test('says that a record must be deleted again if the server had already created it under an unknown id', async () => {
+  await ready('rita@example.com');
+  phone.network(false);
+  const values = { '-1': { id: -1, title: 'NEW', state: 'open', start: '2026-03-10 08:00:00' } };
+  const { '-1': made }: any = await phone.connection.dispatch('POST', '/data/save', {
+    model: 'task',
+    values,
+  });
+  server.world.faults.add({ path: '*/_changes', drop: true });
+  phone.network(true);
+  const is_there = () => server.world.db.all('task').some(({ title }) => title === 'NEW');
+  await vi.waitFor(() => expect(is_there()).toBe(true), patience);
+  phone.network(false);
+  server.world.faults.clear();
+  const args = { ids: [made.id], view: 40 };
+  expect(await phone.connection.dispatch('POST', '/data/delete', args)).toEqual({ result: null });
+  phone.network(true);
+  await vi.waitFor(
+    () => expect(snack_texts(phone.connection).at(-1)).toMatch(/^The server already had "NEW"/),
+    patience,
+  );
+});
+
 test('knows which saves the server has carried out, whatever word it has for that', async () => {
   await ready('rita@example.com');
   phone.network(false);

@@ -69,10 +69,7 @@ export async function answers_itself(
   return !!doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade();
 }
 
-/**
- * The saves that wait for the server: those of these records, and those of others that must be there before, such as of
- * stops before their trip.
- */
+/** The waiting saves of these records, and those of others that must arrive before, such as of stops before their trip. */
 function saves_before({ get_record_id, pending, plan }: Database, { model, ids }: SentRecords) {
   // An open form may still have the id that a record had on this device.
   const copies = ids.map(id => get_record_id(model, pending.created.get(Number(id)) ?? id));
@@ -101,14 +98,6 @@ export async function has_sent(store: Database, records: SentRecords): Promise<b
   return !count_left() && !is_stuck && !records.ids.some(id => is_unmade(store, id));
 }
 
-/** The saves of these records that wait for the user. Empty as long as the server can't work on the records. */
-function stuck_saves(store: Database, records: SentRecords): string[] {
-  const { own, others } = saves_before(store, records);
-  const is_coming =
-    store.connection.offline_mode || others.length || own.some(id => store.plan.moving.has(id));
-  return is_coming || records.ids.some(id => is_unmade(store, id)) ? [] : own;
-}
-
 /**
  * Whether the server may begin work on these records. If not, the user knows why. Refused saves are sent again first,
  * because the server may take them now. If it doesn't, the user decides whether the work begins without them.
@@ -117,8 +106,10 @@ export async function may_begin(store: Database, records: SentRecords): Promise<
   const { connection, refusals } = store;
   if (records.is_whole) await refusals.send_again(records);
   if (await has_sent(store, records)) return true;
-  const stuck = records.is_whole ? stuck_saves(store, records) : [];
-  if (stuck.length) return refusals.may_leave_out(stuck);
+  const { own, others } = saves_before(store, records);
+  const is_coming = others.length > 0 || own.some(id => store.plan.moving.has(id));
+  const is_unknown = connection.offline_mode || records.ids.some(id => is_unmade(store, id));
+  if (own.length && !is_coming && !is_unknown) return refusals.may_leave_out(own);
   const message = refusals.reason_to_wait(records) ?? translated(connection.locale, still_waiting);
   connection.notifications.addSnack({ message, level: 'error' });
   return false;

@@ -10,7 +10,7 @@ test('reads a list from the device again after the first attempt failed', async 
       throw is_locked ? new Error('The database is locked') : { name: 'not_found' };
     },
   };
-  const db = { records } as unknown as Database;
+  const db = { records, outbox: { deleted: () => new Set() } } as unknown as Database;
   const model = new Model({ db } as Pool, 'party', 10);
   const find = () => model.find({ selector: {} });
   await expect(find()).rejects.toThrow('locked');

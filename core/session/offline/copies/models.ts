@@ -293,7 +293,8 @@ export class Model {
 
   async find({ selector, fields }: { selector: Selector; fields?: string[] }): Promise<Found> {
     const { model_: _, ...wanted } = selector;
-    const copies = [...(await this.all_copies()).values()];
+    const deleted = this.pool.db.outbox.deleted(this.name);
+    const copies = [...(await this.all_copies()).values()].filter(({ id }) => !deleted.has(id));
     const paths = paths_of(wanted).filter(path => path !== 'id');
     if (paths.length) await this.check_searchable(paths, copies);
     const fits = compile(wanted);

@@ -13,7 +13,7 @@ test.each([
   const store = {
     connection: { dispatch: async () => new Failure(kind) },
     structure: { bulkDocs: async (documents: unknown[]) => written.push(...documents) },
-    views: { forget: () => {} },
+    pool: { getUpdatedRecords: async () => {} },
   } as unknown as Database;
   const transaction = { _id: 'pending_transactions:1', update_records: { ids: [7], view: 50 } };
   await delete_withdrawn(store, [transaction]).catch(() => {});

@@ -1,16 +1,17 @@
+import { translated } from '../../language/translated';
 import { in_background } from '../../requests/background';
 import { Failure } from '../../requests/failures';
 import { is_done } from '../../requests/reading';
+import { write } from '../../requests/writing';
 import type { OfflineRequest } from '../../services';
-import { is_session_over } from '../../session-owner';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
-import type { Document } from '../documents';
 import type { DoneTransaction } from './finishing';
 import { follow_plan, keep_only } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import { deletion_of, type LightTransaction } from './outbox';
 import { ids_in, named_in, without_records } from './values';
+import { name_of } from './waiting-work';
 
 /**
  * For a record made on this device that the server has, but whose id there is unknown. Saving it again would make a
@@ -19,6 +20,7 @@ import { ids_in, named_in, without_records } from './values';
 export const stored_since = 'This record has reached the server. Open it again from its list to change it.';
 
 const may_exist = 'The server may already have this. You can delete it as soon as the server has answered.';
+const still_there = 'The server already had "{name}", which you deleted offline. Delete it again.';
 const is_needed = 'Other work that was made offline builds on this record. Delete that first.';
 
 /**
@@ -67,10 +69,13 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
   const done = all.filter(each => own.has(each._id) && store.outbox.state_of(each) === 'done');
   if (done.some(({ update_records }) => !update_records?.ids?.length)) throw new NotOffline(stored_since);
 
-  const notes = new Map((await store.copies([...own])).map(note => [note._id, note as Document]));
-  const withdrawn = [...own].map(_id => ({ _id, _rev: notes.get(_id)?._rev, ...pending.withdraw(_id) }));
+  const shown = await store.copies(records);
+  const withdrawn = (await store.copies([...own])).map(({ _id, _rev }) => {
+    const copy = shown.find(each => pending.transactions_of(each._id).includes(_id));
+    return { _id, _rev, ...pending.withdraw(_id, copy ? name_of(store, model, copy) : model) };
+  });
   // Note the withdrawal first, because the server may carry out the work at any moment.
-  await store.records.bulkDocs(withdrawn.map(({ _rev, ...note }) => (_rev ? { ...note, _rev } : note)));
+  await store.records.bulkDocs(withdrawn);
   await drop_unsent(store);
   for (const name of new Set(copies.map(copy => copy.split(':')[0])))
     await store.pool.get(name).delete(copies.filter(copy => copy.startsWith(`${name}:`)));
@@ -114,23 +119,16 @@ export async function delete_withdrawn(store: Database, done: readonly DoneTrans
   for (const transaction of done) {
     const { ids = [], view } = transaction.update_records ?? {};
     if (ids.length && view) {
-      if (is_session_over(store)) throw new Error('The session has ended');
-      const answer = await store.connection.dispatch(
-        'POST',
-        '/data/delete',
-        { ids, view },
-        false,
-        false,
-        false,
-        false,
-        {
-          silent: true,
-          fits: is_done,
-        },
-      );
+      const answer = await write(store, 'POST', '/data/delete', { ids, view }, is_done, { silent: true });
       // A refused deletion isn't repeated. The record may be deleted already, or be needed by others.
       if (answer instanceof Failure && answer.kind !== 'refused')
         throw new Error('A record that was deleted offline is still on the server');
+      // After a refusal, only the server knows whether it still has the record.
+      await store.pool.getUpdatedRecords({ [view]: ids });
+    } else {
+      const name = store.pending.note_of(transaction._id)?.withdrawn ?? '';
+      const message = translated(store.connection.locale, still_there, { name });
+      store.connection.notifications.addSnack({ message, level: 'warning', persistant: true });
     }
     await store.structure.bulkDocs([deletion_of(transaction)]);
   }

@@ -1,6 +1,5 @@
 import type { RecordId, StoredRow } from '../../../records/types';
 import { is_object } from '../../requests/answers';
-import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
 import type { Document, PendingTransaction, RecordCopy } from '../documents';
 import { delete_withdrawn } from './deletions';
@@ -11,10 +10,7 @@ import { deletion_of } from './outbox';
 import { outdated_values } from './outdated';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
-export interface DoneTransaction extends Document {
-  args?: OfflineArgs;
-  update_records?: PendingTransaction['update_records'];
-}
+export type DoneTransaction = Document & Partial<Pick<PendingTransaction, 'args' | 'update_records'>>;
 
 type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
 

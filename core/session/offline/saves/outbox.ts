@@ -104,6 +104,13 @@ export class Outbox {
     return ['held', 'refused', 'too large'].includes(this.state_of(transaction));
   }
 
+  /** The records of a model that were deleted here after the server had created them, until it has deleted them, too. */
+  deleted(model: string): ReadonlySet<unknown> {
+    const withdrawn = [...this.known.values()].filter(({ _id }) => this.store.pending.is_withdrawn(_id));
+    const made = withdrawn.flatMap(({ update_records }) => update_records ?? []);
+    return new Set(made.flatMap(({ view, ids }) => (this.store.model_of_route(view) === model && ids) || []));
+  }
+
   /** Reads one transaction whole, to change it and write it back. Undefined if it is gone. */
   async read(id: string): Promise<PendingTransaction | undefined> {
     const document = await read_document<PendingTransaction>(this.store.structure, id);

@@ -36,8 +36,8 @@ export interface Note {
   highest?: { [model: string]: number };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
   refused_first?: StoredRow;
-  /** Withdrawn, because its record was deleted. The server may have carried it out before. */
-  withdrawn?: true;
+  /** Withdrawn, because the record of this name was deleted. The server may have carried it out before. */
+  withdrawn?: string;
 }
 
 type Sent = Omit<Note, 'withdrawn' | 'refused_first'>;
@@ -148,8 +148,8 @@ export class PendingWork {
   is_withdrawn(transaction: string): boolean {
     return !!this.notes.get(transaction)?.withdrawn;
   }
-  withdraw(transaction: string): Note {
-    const note: Note = { copies: [], made: [], withdrawn: true };
+  withdraw(transaction: string, withdrawn: string): Note {
+    const note: Note = { copies: [], made: [], withdrawn };
     this.notes.set(transaction, note);
     return note;
   }

@@ -63,19 +63,6 @@ const largest_save = 7_000_000;
 const write_same_value = ({ values }: Save, other: Save) =>
   [...values.keys()].some(value => other.values.has(value));
 
-/** Adds all saves that fit, until no other one does. */
-function all_that_fit(
-  found: Set<Save>,
-  all: readonly Save[],
-  fits: (save: Save, found: Set<Save>) => boolean,
-) {
-  for (let size = -1; size < found.size; ) {
-    size = found.size;
-    for (const save of all) if (!found.has(save) && fits(save, found)) found.add(save);
-  }
-  return found;
-}
-
 export function make_plan(saves: readonly Save[]): Plan {
   const all = [...saves].sort((one, other) => one.at - other.at);
   const creators = new Map(all.flatMap(save => save.makes.map(copy => [copy, save])));
@@ -95,22 +82,28 @@ export function make_plan(saves: readonly Save[]): Plan {
       if (!concerning.get(copy)?.push(save)) concerning.set(copy, [save]);
   }
 
+  /** Adds all held saves that fit, until no other one does. */
+  function with_held(given: readonly Save[], fits: (save: Save, found: Set<Save>) => boolean) {
+    const found = new Set(given);
+    for (let size = -1; size < found.size; ) {
+      size = found.size;
+      for (const save of all) if (save.state === 'held' && fits(save, found)) found.add(save);
+    }
+    return found;
+  }
+
   /** The last save of each value. */
   const latest = new Map(all.flatMap(save => [...save.values.keys()].map(value => [value, save])));
 
   const underway = all.filter(({ state }) => state === 'sent' || state === 'done');
   const in_doubt = all.filter(({ state }) => state === 'in doubt');
   /** The saves that can leave sooner or later. */
-  const coming = all_that_fit(
-    new Set([...underway, ...in_doubt]),
-    all,
-    (save, found) => save.state === 'held' && needed.get(save)!.every(each => found.has(each)),
+  const coming = with_held([...underway, ...in_doubt], (save, found) =>
+    needed.get(save)!.every(each => found.has(each)),
   );
-  const undecided = all_that_fit(
-    new Set(all.filter(({ state, is_kept }) => state === 'refused' && !is_kept)),
-    all,
-    (save, found) =>
-      save.state === 'held' && [...needed.get(save)!, ...before.get(save)!].some(each => found.has(each)),
+  const undecided = with_held(
+    all.filter(({ state, is_kept }) => state === 'refused' && !is_kept),
+    (save, found) => [...needed.get(save)!, ...before.get(save)!].some(each => found.has(each)),
   );
   /** Later saves pass one that never leaves, unless they write the same values. A refused one has to be corrected first. */
   const holds_up = (former: Save, save: Save) =>
@@ -118,14 +111,11 @@ export function make_plan(saves: readonly Save[]): Plan {
     (undecided.has(former) ||
       (former.record === save.record && (coming.has(former) || former.state === 'refused')) ||
       write_same_value(former, save));
-  const moving = all_that_fit(
-    new Set(underway),
-    all,
-    (save, found) =>
-      save.state === 'held' &&
-      needed.get(save)!.every(each => found.has(each)) &&
-      before.get(save)!.every(each => found.has(each) || !holds_up(each, save)),
-  );
+  const awaited_by = (save: Save) => [
+    ...needed.get(save)!,
+    ...before.get(save)!.filter(each => holds_up(each, save)),
+  ];
+  const moving = with_held(underway, (save, found) => awaited_by(save).every(each => found.has(each)));
 
   // The server can't find a row before it has created it, so the save that creates a row takes in a change that follows it.
   for (const save of all) {
@@ -168,14 +158,10 @@ export function make_plan(saves: readonly Save[]): Plan {
       needed.get(save)!.every(each => join.includes(each) || moving.has(each)) &&
       // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
       !save.names.some(copy => join.includes(creators.get(copy)!)) &&
-      [...join, save].reduce((sum, each) => sum + length_left(each), 0) <= largest_save
-    );
-  }
-  /** Later saves replace the other values. */
-  function length_left(save: Save): number {
-    return [...save.values].reduce(
-      (sum, [value, length]) => sum + (latest.get(value) === save ? length : 0),
-      0,
+      // Later saves replace the other values.
+      [...join, save]
+        .flatMap(each => [...each.values].filter(([value]) => latest.get(value) === each))
+        .reduce((sum, [, length]) => sum + length, 0) <= largest_save
     );
   }
 
@@ -193,7 +179,7 @@ export function make_plan(saves: readonly Save[]): Plan {
     let left: Save[] = [];
     /** Whether the server can carry out what is left before the joined saves, and no older value wins. */
     const can_follow = (save: Save) => {
-      const dependents = all_that_fit(new Set([...join, save]), all, (each, found) =>
+      const dependents = with_held([...join, save], (each, found) =>
         needed.get(each)!.some(one => found.has(one)),
       );
       const older = new Set(join.flatMap(({ values }) => [...values.keys()]));
@@ -232,14 +218,8 @@ export function make_plan(saves: readonly Save[]): Plan {
 
   // A later save can be at the server when this one returns, such as one without its photo.
   const overtaken = new Set(all.flatMap(save => (save.state === 'sent' ? before.get(save)! : [])));
-  const free = all.filter(
-    save =>
-      save.state === 'held' &&
-      !needed.get(save)!.length &&
-      !before.get(save)!.some(each => holds_up(each, save)) &&
-      !overtaken.has(save),
-  );
-  // Stops reach the server before their trip, as long as nobody has to decide about them.
+  const free = all.filter(save => save.state === 'held' && !awaited_by(save).length && !overtaken.has(save));
+  // Stops reach the server before their trip.
   const has_to_wait = (save: Save) =>
     before.get(save)!.some(each => each.record !== save.record && each.state !== 'done' && moving.has(each));
   const next = free.filter(save => !has_to_wait(save));
