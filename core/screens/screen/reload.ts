@@ -6,7 +6,7 @@ import { is_one2many } from '../../records/record/field-index';
 import type { Record } from '../../records/record/record';
 import { latest_records } from '../../records/record/replacing';
 import { local_rows } from '../../records/record/waiting-rows';
-import { known_to_server, saved_somewhere } from '../../records/record-ids';
+import { saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
 import { watch_waits } from '../../records/workflow/waits';
 import { ask_person } from '../../session/notices/questions';
@@ -50,7 +50,6 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
   const lists = data.o2m_fields.map(async field => {
     // If unsaved rows are stored in the record's value, wait until reading the record has removed them.
     if (local_rows(record.get_value(field.name)).length) await reading;
-    if (!known_to_server(record.id)) return;
     await field.reload(record);
     await field.list_screen?.running_search;
   });
@@ -161,7 +160,7 @@ export async function reinitialize(screen: Screen, bypass_cache: boolean, discar
 /** Reads the lists of the active record again, without waiting for them. Lists with unsaved rows are left alone. */
 export async function reload_field_childs(screen: Screen, skip: Field | false = false): Promise<void> {
   const record = screen.active_record;
-  if (!record || !known_to_server(record.id)) return;
+  if (!record || !saved_somewhere(record.id)) return;
   const edited = record.get_changed_childs_records();
   for (const field of screen.data.o2m_fields) {
     const is_edited = Object.hasOwn(edited, field.name) || field.has_open_edits;
@@ -173,7 +172,7 @@ export async function reload_field_childs(screen: Screen, skip: Field | false = 
 /** Reads the lists that show linked records. */
 function reload_related(screen: Screen, skip: Field | false = false) {
   const record = screen.active_record;
-  if (!record || !known_to_server(record.id)) return;
+  if (!record || !saved_somewhere(record.id)) return;
   for (const field of screen.data.display_view_fields) {
     const widget = field.field_widget || field;
     if (widget === skip || !(widget instanceof MultiLinkField)) continue;

@@ -5,6 +5,7 @@ import '../..';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Record } from '../../records/record/record';
 import type { FormScreen } from '../../screens/form';
+import { reload_data } from '../../screens/screen/reload';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../open-screens/screen-group';
 import { Phone, with_short_pauses } from './testing';
@@ -106,4 +107,22 @@ test('a line that the device has not read yet keeps its values when it is change
   expect(await phone.store.copies([key])).toMatchObject([
     { quantity: 7, product, 'product.': { id: product } },
   ]);
+});
+
+test('the form of a sale made offline shows the lines that were entered elsewhere, and gives up typed ones', async () => {
+  phone.network(false);
+  const { screen, sale, save } = await open_sale();
+  sale().set_values({ party: 1, date: '2026-03-10' });
+  const lines = sale().get_field('lines') as One2ManyField;
+  lines.initialize(sale());
+  lines.addRecord({ values: { product: 3, quantity: 2, price: 5, note: 'Here' } });
+  await save();
+  const quantities = () => lines.getRecords().map(row => row.get_value('quantity'));
+  const values = { [-5]: { id: -5, sale: sale().id, product: 8, quantity: 4, price: 5 } };
+  await phone.connection.dispatch('POST', '/data/save', { model: 'sale.line', values });
+  await reload_data(screen);
+  await vi.waitFor(() => expect(quantities().sort()).toEqual([2, 4]));
+  lines.getRecords()[0]!.set_value('quantity', 9);
+  await reload_data(screen, true);
+  await vi.waitFor(() => expect(quantities().sort()).toEqual([2, 4]));
 });

@@ -2,7 +2,7 @@ import { observer } from 'mobx-react-lite';
 import { useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { One2ManyField } from '../../../core/fields/one2many/one2many';
-import { known_to_server } from '../../../core/records/record-ids';
+import { saved_somewhere } from '../../../core/records/record-ids';
 import { useTranslate } from '../../hooks/translate';
 import { View_ } from '../../shell/view-host/view';
 import { Button, Icon, IconButton, radii, spacing, typography, useTokens } from '../../ui';
@@ -36,7 +36,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   const is_unread = !!screen && (screen.load_failed || !!screen.data.load_failure);
   // Show the number only once it is known: a zero during the load would be wrong.
   const is_counted =
-    !known_to_server(record.id) ||
+    !saved_somewhere(record.id) ||
     (count > 0 ? !screen?.data.lacks_rows : !is_unread && !!screen?.initialized && !screen.data.loading);
   const title = is_counted ? `${field.description} (${count})` : field.description;
   const has_hint = editable && is_counted && !count;
