@@ -689,11 +689,14 @@ test('new records and lines are shown once, also while only the server knows tha
   const made = await open_sale();
   made.sale().set_values({ party: 1, date: '2027-03-10' });
   await made.save();
+  await save_values('sale.line', line({ sale: made.sale().id, product: 3, note: 'In its own list' }));
   const search = [['date', '=', '2027-03-10']];
   const get = { view_id: 20, model: 'sale', order: [], search };
   const expect_once = async () => {
     expect((await open_sale(1)).shown()).toEqual([...first, '3,2,New'].sort());
-    expect(await phone.connection.dispatch('GET', '/data/get', get)).toMatchObject([{ party: 1 }]);
+    const sales = (await phone.connection.dispatch('GET', '/data/get', get)) as StoredRow[];
+    expect(sales).toMatchObject([{ party: 1 }]);
+    expect((await open_sale(sales[0]!.id)).shown()).toEqual(['3,2,In its own list']);
   };
   const sync = server.world.faults.hold({ path: '/sync/*' });
   phone.network(true);

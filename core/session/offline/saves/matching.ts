@@ -170,7 +170,10 @@ export async function with_ids_of_lines(
   return found;
 }
 
-/** The server may have created new rows a moment ago, before the device knows it. Leaves each of them out once. */
+/**
+ * The server may have created new rows a moment ago, before the device knows it. Leaves out the server's rows, because what
+ * else was made offline belongs to those of the device.
+ */
 export async function without_twins<Row extends StoredRow>(
   store: Database,
   model: string,
@@ -198,14 +201,6 @@ export async function without_twins<Row extends StoredRow>(
     if (!sent[copy._id]) change = 0;
   }
   const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
-  const stored = new Set(pairs.map(([id]) => id));
-  // What was saved since the creation isn't on the server yet.
-  const later = new Map(
-    pairs.map(([made_here, id]) => {
-      const copy = copies.find(each => each.id === made_here)!;
-      const others = pending.transactions_of(copy._id).filter(each => each !== made.get(copy._id));
-      return [id, typed_values(pending, copy, others)];
-    }),
-  );
-  return rows.filter(({ id }) => !stored.has(id)).map(row => ({ ...row, ...later.get(row.id) }));
+  const twins = new Set(pairs.map(([, id]) => id));
+  return rows.filter(({ id }) => !twins.has(id));
 }
