@@ -76,13 +76,23 @@ export class FieldsHandler {
     return {};
   }
 
-  /** The form in which the records of a model open. */
-  form_of(model: string) {
-    return this.connection.offline_routes.find(route => route.model === model && route.type === 'form');
+  /** The form in which a save was made. Others may have been joined to it, so the one that has most of its fields. */
+  async form_of_save({ model, values = {}, action_id }: OfflineArgs) {
+    const [record = {}] = Object.values(values);
+    const actions = await this.db.views.query('actions/by_view');
+    const view = actions.find(({ id }) => id === `actions:${action_id}`)?.key;
+    const forms = this.connection.offline_routes.filter(each => each.model === model && each.type === 'form');
+    const counts = forms.map(async ({ id }) => {
+      const names = await this.names_of(id);
+      return Object.keys(record).filter(name => names.has(name)).length + (same_id(id, view) ? 0.5 : 0);
+    });
+    const found = await Promise.all(counts);
+    return forms[found.indexOf(Math.max(...found))];
   }
   /** Whether users can't type this field in the form of its model, so that only the server fills it in. */
   async is_read_only(name: string, model: string, view_id: ViewId): Promise<boolean> {
-    return !!(await this.getFieldByName(name, this.form_of(model)?.id ?? view_id)).readonly;
+    const form = this.connection.offline_routes.find(each => each.model === model && each.type === 'form');
+    return !!(await this.getFieldByName(name, form?.id ?? view_id)).readonly;
   }
 
   async getFieldType(name: string, view_id: ViewId): Promise<string | false> {

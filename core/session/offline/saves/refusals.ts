@@ -212,14 +212,14 @@ export class Refusals {
   /** Opens the record, which shows the refused values. */
   async correct(id: string): Promise<void> {
     const { store } = this;
-    const { model, values = {} } = (await store.outbox.read(id))?.args ?? {};
-    const [record] = Object.values(values);
-    if (!record || !model) return;
-    open_record(store, model, record.id);
+    const args = (await store.outbox.read(id))?.args;
+    const [record] = Object.values(args?.values ?? {});
+    if (!record) return;
+    await open_record(store, args!, record.id);
     const is_seen = () =>
       screens_of(store.connection.main_screen_group).some(screen => {
         const { active_record: shown } = screen;
-        return shown && shown.id === record.id && screen.model === model && is_in_sight(screen);
+        return shown && shown.id === record.id && screen.model === args!.model && is_in_sight(screen);
       });
     const until_left = async () => {
       // A form that was open already is gone for a moment while it opens anew.

@@ -1,6 +1,6 @@
 import { evalExpr, filled_text } from '../../../expr/templates';
 import type { FieldDefinition } from '../../../fields/types';
-import type { RecordId, RecordValues } from '../../../records/types';
+import type { RecordValues } from '../../../records/types';
 import type { ViewDefinition } from '../../../screens/types';
 import { createUrl } from '../../connection/addresses';
 import { translated } from '../../language/translated';
@@ -8,6 +8,7 @@ import { address_of } from '../../navigation/screen-names';
 import { create_form, set_form_record } from '../../open-screens/stand-alone-form';
 import { same_id } from '../../requests/answers';
 import { in_background } from '../../requests/background';
+import type { OfflineArgs } from '../../services';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
@@ -114,9 +115,9 @@ async function names_of_rows(store: Database, model: string, rows: readonly Reco
   return rows.map(name).join(', ');
 }
 
-/** Opens a record in the form for its model. */
-export function open_record({ connection, fields_handler }: Database, model: string, id: RecordId) {
-  const route = fields_handler.form_of(model);
+/** Opens the record of a save in the form in which it was saved. */
+export async function open_record({ connection, fields_handler }: Database, args: OfflineArgs, id: number) {
+  const route = await fields_handler.form_of_save(args);
   if (!route) return;
   const query = createUrl({ search: [['id', '=', id]] });
   connection.linkOpener?.(address_of(connection.routes, route) + query);
@@ -138,7 +139,7 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     const words = reason_of(store, transaction);
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));
-    const open = was_refused ? ask : () => open_record(store, model, sent.id);
+    const open = was_refused ? ask : () => in_background(open_record(store, args, sent.id));
     const known = found.get(key);
     if (known) {
       if (words && !known.error) Object.assign(known, { error: words, open });
