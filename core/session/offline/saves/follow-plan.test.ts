@@ -67,7 +67,7 @@ test('a visit is not closed without its refused lines, and one question covers b
   phone.network(true);
   await is_asked();
   expect(tried).toEqual(['!lines', '!lines,Closed,urgent']);
-  expect(questions()[0]).toMatch(/At least 1\nLines: Decaf coffee 250 g$/);
+  expect(questions()[0]).toMatch(/At least 1\nLines: \n• Decaf coffee 250 g \(.*Quantity: 0/);
   expect(sale()).not.toMatchObject({ comment: 'Closed' });
 
   const search = [['note', '=', 'New']];

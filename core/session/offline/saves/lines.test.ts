@@ -7,6 +7,7 @@ import type { Record } from '../../../records/record/record';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { Screen } from '../../../screens/screen/screen';
 import type { ViewDefinition } from '../../../screens/types';
+import { change_delays } from '../../../testing';
 import { ScreenGroup } from '../../open-screens/screen-group';
 import { snack_texts } from '../../testing';
 import { lose_answer, Phone, with_short_pauses } from '../testing';
@@ -667,18 +668,25 @@ test('a line that a colleague deletes meanwhile does not hold up the others', as
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
 });
 
-test('tells that a save was refused after its deleted lines were taken out', async () => {
+test.each([
+  ['tells that a save was refused after its deleted lines were taken out', false],
+  ['names what was typed in a sale and its lines if a colleague deletes all of it', true],
+])('%s', async (_case, is_gone) => {
   await go_out();
-  const form = await open_sale(1);
-  form.line('').set_value('note', 'Ring twice');
-  form.sale().set_value('comment', 'Typed');
-  await form.save();
+  const lines = [{ id: 1, note: 'Ring twice' }];
+  await save_values('sale', { id: 1, date: '', comment: 'Typed', lines });
   for (const id of [1, 2, 3]) server.world.db.remove('sale.line', id);
-  server.world.db.remove('sale', 1);
+  if (is_gone) server.world.db.remove('sale', 1);
   phone.network(true);
   const { dialog_queue } = phone.connection.notifications;
   await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Typed'), patience);
-  expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
+  const has = (text: string) => snack_texts(phone.connection).some(each => each.startsWith(text));
+  const names_line = dialog_queue[0]!.message.includes('Ring twice');
+  expect([names_line, has('Deleted meanwhile')]).toEqual([is_gone, !is_gone]);
+  // The form doesn't open.
+  change_delays(delay => (delay === 10_000 ? 500 : delay));
+  await to_correct();
+  await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Typed'), patience);
 });
 
 test('new records and lines are shown once, also while only the server knows that they are stored', async () => {

@@ -143,10 +143,14 @@ export class Refusals {
     const { store } = this;
     const { args, _rev } = (await store.outbox.read(id)) ?? {};
     const [[key, record] = []] = Object.entries(args?.values ?? {});
+    const model = store.pool.models[args?.model ?? ''];
+    if (!record || !model) return false;
     const gone: string[] = [];
-    const left =
-      record && (await without_deleted(store, args?.model ?? '', record, gone).catch(() => undefined));
+    const left = await without_deleted(store, model.name, record, gone).catch(() => undefined);
     if (!left || !gone.length) return false;
+    const found = await model.fetch([record.id]).catch(() => []);
+    // If the record is gone, too, the question must name what was typed in its rows.
+    if (record.id > 0 && !found.length) return false;
     await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       // The user has corrected it meanwhile.

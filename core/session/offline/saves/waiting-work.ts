@@ -1,6 +1,6 @@
 import { evalExpr, filled_text } from '../../../expr/templates';
 import type { FieldDefinition } from '../../../fields/types';
-import type { RecordValues } from '../../../records/types';
+import type { RecordValues, StoredRow } from '../../../records/types';
 import type { ViewDefinition } from '../../../screens/types';
 import { createUrl } from '../../connection/addresses';
 import { translated } from '../../language/translated';
@@ -62,34 +62,35 @@ function reason_of({ connection, outbox }: Database, transaction: LightTransacti
  * The server's refusal, and the typed values with the labels of a form. Without `is_whole`, leaves out the values that
  * were saved after the refused ones.
  */
-export async function describe(
-  store: Database,
-  transaction: PendingTransaction,
-  is_whole = false,
-): Promise<string> {
+export async function describe(store: Database, transaction: PendingTransaction, is_whole = false) {
   const { args } = transaction;
-  const { connection } = store;
-  const reason = reason_of(store, transaction) ?? translated(connection.locale, 'Not sent yet');
+  const reason = reason_of(store, transaction) ?? translated(store.connection.locale, 'Not sent yet');
   const model = args.model ?? '';
   const [saved] = Object.values(args.values ?? {});
   if (!saved || !(model in store.pool.models)) return reason;
   const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
   const later = first && without(saved, first);
   const sent = (later && without(saved, outline_of(later))) || saved;
+  const is_own = store.pending.has(transaction._id);
+  const [name, ...values] = await typed_in(store, model, sent, is_own);
+  return [is_lasting(sent.id) && !is_own ? reason : `${name}: ${reason}`, ...values].join('\n');
+}
+
+/** The name of a record, and what was typed in it and in its lists, with the labels of a form. */
+async function typed_in(store: Database, model: string, sent: StoredRow, is_own: boolean): Promise<string[]> {
+  const { connection, fields_handler } = store;
   const [copy] = await store.copies([store.get_record_id(model, sent.id)]);
   // Later saves may have changed a value. The copy doesn't have what was typed on another device.
-  const is_own = store.pending.has(transaction._id);
   const values: RecordValues = is_own ? { ...sent, ...copy } : { ...copy, ...sent };
-  const { master_view } = store.pool.get(model);
-  const fields: Partial<FieldDefinition>[] = [];
-  for (const name of Object.keys(sent)) {
-    const field = await store.fields_handler.getFieldByName(name, master_view);
-    fields.push(field);
-    if (is_own || !field.target_model) continue;
-    const rows = await store.linked_records(field.target_model, [sent[name]].flat());
-    values[`${name}.`] = Array.isArray(sent[name]) ? rows : rows[0];
+  const id = store.pool.models[model]?.master_view ?? '';
+  const names = Object.keys(sent);
+  const fields = await Promise.all(names.map(name => fields_handler.getFieldByName(name, id)));
+  for (const [at, { target_model }] of is_own ? [] : fields.entries()) {
+    if (!target_model) continue;
+    const rows = await store.linked_records(target_model, [sent[names[at]]].flat());
+    values[`${names[at]}.`] = Array.isArray(sent[names[at]]) ? rows : rows[0];
   }
-  const view = { id: master_view, model, type: 'form', data_origin: 'none' } as ViewDefinition;
+  const view = { id, model, type: 'form', data_origin: 'none' } as ViewDefinition;
   const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
   const form = create_form(connection, { view, fields: known, actions: [] });
   const record = set_form_record(form, { ...as_row(values), id: -1 });
@@ -97,22 +98,14 @@ export async function describe(
   const lines: string[] = [];
   for (const field of form.fields) {
     const yes = translated(connection.locale, field.get_value(record) ? 'Yes' : 'No');
-    const rows = lists.get(field.name);
-    const names =
-      rows && (await names_of_rows(store, model_of(known.find(({ name }) => name === field.name)!), rows));
-    const text = names ?? (field.type === 'boolean' ? yes : field.get_string_value(record));
+    const typed = (row: StoredRow) => typed_in(store, model_of(field.attributes), row, is_own);
+    const rows = await Promise.all((lists.get(field.name) ?? []).map(typed));
+    const texts = rows.map(([row, ...others]) => `\n• ${row} (${others.join(', ')})`);
+    const text = texts.join('') || (field.type === 'boolean' ? yes : field.get_string_value(record));
     // The form of a new record also sends the fields that were left empty.
     if (text || !is_lasting(sent.id)) lines.push(`${field.description}: ${text || '-'}`);
   }
-  const name = is_lasting(sent.id) && !copy ? '' : `${name_of(store, model, values)}: `;
-  return [name + reason, ...lines].join('\n');
-}
-
-async function names_of_rows(store: Database, model: string, rows: readonly RecordValues[]): Promise<string> {
-  const copies = await store.copies(rows.map(({ id }) => store.get_record_id(model, id)));
-  const name = (row: RecordValues) =>
-    name_of(store, model, { ...copies.find(({ id }) => id === row.id), ...row });
-  return rows.map(name).join(', ');
+  return [name_of(store, model, values), ...lines];
 }
 
 /** Opens the record of a save in the form in which it was saved. */
