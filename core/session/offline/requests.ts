@@ -160,7 +160,7 @@ async function new_rows(store: Database, model: string, args: OfflineArgs): Prom
   // Some searches only work on the server.
   const found = await store.pool
     .get(model)
-    .get_data(asked, true)
+    .get_data(asked)
     .catch(() => []);
   return (found as StoredRow[]).filter(({ id }) => made.has(store.get_record_id(model, id)));
 }

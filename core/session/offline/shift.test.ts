@@ -487,13 +487,21 @@ test('pickers offer the same records offline, and those made offline', async () 
   };
   const online = await names();
   phone.network(false);
-  const args = { values: { '-1': { id: -1, name: 'Oat bran', price: 3 } }, model: 'product' };
+  const args = { values: { '-1': { id: -1, name: 'Oat bran', code: 'OAT', price: 3 } }, model: 'product' };
   await connection.dispatch('POST', '/data/save', args);
   expect(await names()).toEqual([...online, 'Oat bran'].sort());
   const sync = server.world.faults.hold({ path: '/sync/*' });
   phone.network(true);
   expect(await names()).toEqual([...online, 'Oat bran'].sort());
+
+  // The network goes again before the device learns that the server has stored the product.
+  server.world.faults.add({ path: '*/_changes', drop: 'before' });
   sync.release();
+  const stored = () => server.world.db.all('product').some(({ name }) => name === 'Oat bran');
+  await vi.waitFor(() => expect(stored()).toBe(true), patience);
+  await phone.store.pool.catch_up();
+  phone.network(false);
+  expect(await names()).toEqual([...online, 'Oat bran'].sort());
 });
 
 test('links that are chosen or filled in offline have names', async () => {

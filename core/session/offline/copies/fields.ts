@@ -6,6 +6,8 @@ import { same_id } from '../../requests/answers';
 import { is_text } from '../../requests/reading';
 import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
+import { is_row } from '../documents';
+import { without_twins } from '../saves/matching';
 import { as_row } from './rows';
 import type { ViewRow } from './views';
 
@@ -103,17 +105,12 @@ export class FieldsHandler {
   async getFieldOptions(args: OfflineArgs): Promise<RecordValues[]> {
     const { target_model, domain, read_fields } = await this.getFieldById(args.id);
     if (!target_model) return [];
-    const { docs } = await this.db.pool.get(target_model).search({
-      domain: domain ? { values: args.search ?? [], expr: domain } : undefined,
-      fnames: [
-        'id',
-        'rec_name',
-        ...String(read_fields || '')
-          .split(',')
-          .filter(Boolean),
-      ],
-    });
-    return docs;
+    const asked = domain ? { domain: { values: args.search ?? [], expr: domain } } : {};
+    const { docs } = await this.db.pool.get(target_model).search(asked);
+    const rows = await without_twins(this.db, target_model, docs.filter(is_row));
+    const names = ['id', 'rec_name', ...String(read_fields || '').split(',')];
+    const picked = (row: RecordValues) => names.filter(name => name in row).map(name => [name, row[name]]);
+    return rows.map(row => Object.fromEntries(picked(row)));
   }
   /** The linked records of a field, whose names a form asks for when it only has their ids. */
   async getOptionValues({ id, ids }: OfflineArgs): Promise<RecordValues[] | undefined> {

@@ -237,9 +237,9 @@ export class Model {
 
   /**
    * Answers a request for rows, with all arguments that filter, order, group or page them. A new record that the server has
-   * stored, too, is only given once, unless `with_twins` is set.
+   * stored, too, is only given once.
    */
-  async get_data(args: OfflineArgs, with_twins = false): Promise<number | { [name: string]: unknown }[]> {
+  async get_data(args: OfflineArgs): Promise<number | { [name: string]: unknown }[]> {
     const context = args._view_context ?? {};
     const domains = [
       await this.eval_data_domain(args),
@@ -252,7 +252,7 @@ export class Model {
     const selectors = await Promise.all(domains.map(domain => this.domain_to_selector(domain, view_id)));
     const { docs } = await this.search({ search_selector: all_of(selectors) });
     const found = with_text(docs.filter(is_row), args.search_text);
-    const rows = with_twins ? found : await without_twins(this.pool.db, this.name, found);
+    const rows = await without_twins(this.pool.db, this.name, found);
     if (args.count) return rows.length;
     const names = Array.isArray(args.group_by) ? args.group_by : [];
     if (names.length) await this.check_searchable(names, [...(await this.all_copies()).values()]);

@@ -170,10 +170,7 @@ export async function with_ids_of_lines(
   return found;
 }
 
-/**
- * The server may have created new rows a moment ago, before the device knows it. Leaves out the server's rows, because what
- * else was made offline belongs to those of the device.
- */
+/** Leaves out rows that the server has just made of new ones of this device. Other offline work names the device's own. */
 export async function without_twins<Row extends StoredRow>(
   store: Database,
   model: string,
@@ -201,6 +198,5 @@ export async function without_twins<Row extends StoredRow>(
     if (!sent[copy._id]) change = 0;
   }
   const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
-  const twins = new Set(pairs.map(([, id]) => id));
-  return rows.filter(({ id }) => !twins.has(id));
+  return rows.filter(({ id }) => !pairs.some(([, twin]) => twin === id));
 }
