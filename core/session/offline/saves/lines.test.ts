@@ -224,6 +224,25 @@ test('shows the latest value of a line while the device learns that the server h
   expect(on_server(1)).toContain('3,7,New');
 });
 
+test('a second new line is not taken for the first one while the device learns the id of that', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
+  phone.network(true);
+  await answer.ready;
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  await phone.store.pool.catch_up();
+  form.add('Second');
+  await form.save();
+  form.line('Second').set_value('quantity', 7);
+  await form.save();
+  answer.release();
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,New', '3,7,Second'].sort());
+});
+
 test('a network that returns for a moment locks no new line', async () => {
   await go_out();
   const form = await open_sale(1);

@@ -10,6 +10,7 @@ import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import { is_row } from '../documents';
 import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
+import { without_twins } from './matching';
 import type { Note } from './pending';
 import { type Place, places_in, rows_of, type SavedRows } from './values';
 
@@ -193,7 +194,9 @@ export async function with_lists(store: Database, model: string, row: StoredRow)
         .get(model_of(list))
         .search({ domain })
         .catch(() => false));
-    if (is_object(rows)) found[name] = (rows as Found).docs.map(({ id }) => id);
+    if (!is_object(rows)) continue;
+    const known = await without_twins(store, model_of(list), (rows as Found).docs.filter(is_row));
+    found[name] = known.map(({ id }) => id);
   }
   return Object.assign(row, found);
 }
