@@ -51,7 +51,11 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const { model, place: typed } = part;
     const copy = store.get_record_id(model, typed.id);
     const owner = typed.owner && ways.get(typed.owner);
-    const known = made.get(typed.id);
+    const created = made.get(typed.id);
+    const links = part.links ?? (created && pending.note_of(created.former!._id)!.lines?.[copy]?.links);
+    // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
+    const is_moved = !typed.owner && links?.some(name => name in part.sent);
+    const known = is_moved ? undefined : created;
     const way = known ?? { record: copy, ...owner, place: { ...typed, owner: owner?.place } };
     ways.set(typed, way);
     const { record, place, former } = way;
@@ -71,8 +75,9 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     };
     entries.set(key, entry);
     entry.corrects ||= is_refused;
-    const links = part.links ?? (former && pending.note_of(former._id)!.lines?.[copy]?.links);
-    entry.parts.push(Object.assign(part, { place, links, transaction: entry.id }));
+    entry.parts.push(
+      Object.assign(part, { place, links: is_moved ? undefined : links, transaction: entry.id }),
+    );
   }
   // The record of the form comes last, because its save may close it.
   return [...entries.values()].sort((one, other) => Number(!one.former) - Number(!other.former));
