@@ -10,7 +10,7 @@ import { take_over_ids } from './finishing';
 import { follow_plan, hold, keep_only } from './follow-plan';
 import { is_lasting, members_with_ids, with_ids } from './lasting-ids';
 import { nearly_same, type Rows, with_ids_of_lines } from './matching';
-import { rows_of } from './values';
+import { is_row_list, nested, places_in } from './values';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -96,20 +96,14 @@ function changed_since(
   const stored = new Map<number, RecordValues>([...lines, [record!.id, { ...sent, ...twin }]]);
   const is_same = (value: unknown, other: unknown) =>
     String(with_ids(value, ids) ?? '') === String(bare_id(other) ?? '');
-  const left_of = (sent: StoredRow): StoredRow => {
-    const row = stored.get(sent.id);
-    if (!row) return sent;
-    const lists = new Map(rows_of(sent));
-    const left = Object.entries(sent).flatMap(([name, value]): [string, unknown][] => {
-      const changed = lists
-        .get(name)
-        ?.map(left_of)
-        .filter(each => Object.keys(each).length > 1);
-      return (changed ? changed.length : !is_same(value, row[name])) ? [[name, changed ?? value]] : [];
-    });
-    return { ...Object.fromEntries(left), id: sent.id };
-  };
-  return members_with_ids(left_of(record!), ids) as StoredRow;
+  const left = places_in(record!).map(([place, { id, ...values }]) => {
+    const is_changed = ([name, value]: [string, unknown]) =>
+      !is_row_list(value) && !is_same(value, stored.get(id)?.[name]);
+    return [place, Object.entries(values).filter(is_changed)] as const;
+  });
+  const changed = left.filter(([{ id }, values]) => values.length || id === record!.id || !stored.has(id));
+  const values = changed.map(([place, values]) => [place, Object.fromEntries(values)] as const);
+  return members_with_ids(nested(values), ids) as StoredRow;
 }
 
 /**

@@ -12,7 +12,7 @@ import { is_row } from '../documents';
 import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
 import { without_twins } from './matching';
 import type { Note } from './pending';
-import { type Place, places_in, rows_of, type SavedRows } from './values';
+import { type Place, places_in, type SavedRows } from './values';
 
 /*
  * The rows in the lists of a record, such as the lines of an order. On the device, as on the server, they are records of
@@ -201,27 +201,14 @@ export async function with_lists(store: Database, model: string, row: StoredRow)
   return Object.assign(row, found);
 }
 
-/** Takes out the rows that the server no longer has. Their copies are added to `gone`. */
-export async function without_deleted(
-  store: Database,
-  model: string,
-  record: StoredRow,
-  gone: string[],
-): Promise<StoredRow> {
-  const left = { ...record };
-  const lists = await lists_of(store, model);
-  for (const [name, rows] of rows_of(record)) {
-    const line = store.pool.models[model_of(lists.get(name) ?? {})];
-    if (!line) continue;
-    const known = rows.map(({ id }) => Number(id)).filter(id => id > 0);
-    const found = new Set((await line.fetch(known)).map(({ id }) => id));
-    const deleted = known.filter(id => !found.has(id));
-    gone.push(...deleted.map(id => line.get_record_id(id)));
-    left[name] = await Promise.all(
-      rows
-        .filter(({ id }) => !deleted.includes(Number(id)))
-        .map(row => without_deleted(store, line.name, row as StoredRow, gone)),
-    );
+/** The records of a save that the server no longer has, by the ids of their copies. */
+export async function deleted_meanwhile({ pool }: Database, rows: SavedRows): Promise<string[]> {
+  const gone: string[] = [];
+  for (const model of new Set([...rows.keys()].map(copy => copy.split(':')[0]!))) {
+    const stored = [...rows].filter(([copy, { place }]) => copy.startsWith(`${model}:`) && place.id > 0);
+    const found = await pool.models[model]?.fetch(stored.map(([, { place }]) => place.id));
+    for (const [copy, { place }] of found ? stored : [])
+      if (!found!.some(({ id }) => id === place.id)) gone.push(copy);
   }
-  return left;
+  return gone;
 }

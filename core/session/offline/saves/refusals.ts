@@ -9,8 +9,9 @@ import { in_background } from '../../requests/background';
 import type { Database } from '../database';
 import { discard, loss_of, take_off } from './discarding';
 import { follow_plan, hold, record_of } from './follow-plan';
-import { without_deleted } from './lines';
+import { deleted_meanwhile, rows_by_copy } from './lines';
 import { update_states } from './take-over';
+import { nested, outline_of, without } from './values';
 import { describe, open_record, waiting_records } from './waiting-work';
 
 /** Milliseconds. */
@@ -141,22 +142,22 @@ export class Refusals {
   /** A colleague may have deleted rows that the save names. Sends it again without them. */
   private async drop_deleted_rows(id: string): Promise<boolean> {
     const { store } = this;
-    const { args, _rev } = (await store.outbox.read(id)) ?? {};
-    const [[key, record] = []] = Object.entries(args?.values ?? {});
-    const model = store.pool.models[args?.model ?? ''];
-    if (!record || !model) return false;
-    const gone: string[] = [];
-    const left = await without_deleted(store, model.name, record, gone).catch(() => undefined);
-    if (!left || !gone.length) return false;
-    const found = await model.fetch([record.id]).catch(() => []);
+    const save = await store.outbox.read(id);
+    const [record] = Object.values(save?.args.values ?? {});
+    if (!save || !record) return false;
+    const own = record_of(store, save);
+    const rows = rows_by_copy(record, own, store.pending.note_of(id)!);
+    const gone = await deleted_meanwhile(store, rows).catch((): string[] => []);
     // If the record is gone, too, the question must name what was typed in its rows.
-    if (record.id > 0 && !found.length) return false;
+    if (!gone.length || gone.includes(own)) return false;
+    const deleted = gone.map(copy => rows.get(copy)!);
+    const outline = nested(deleted.map(({ place, values }) => [place, outline_of(values)]));
+    const left = without(record, outline) ?? { id: record.id };
     await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       // The user has corrected it meanwhile.
-      if (!refused || refused._rev !== _rev) return;
-      const values = { ...args!.values, [key!]: left };
-      await hold(store, { ...refused, args: { ...args, values } });
+      if (!refused || refused._rev !== save._rev) return;
+      await hold(store, { ...refused, args: { ...refused.args, values: { [record.id]: left } } });
       await take_off(store, gone);
       await follow_plan(store);
     });
