@@ -106,15 +106,14 @@ async function save_now(store: Database, request: OfflineRequest) {
   );
 }
 
-async function store_entry(store: Database, request: OfflineRequest, { id, record, former, parts }: Entry) {
+async function store_entry(store: Database, request: OfflineRequest, { id, former, parts }: Entry) {
   const row = nested(parts.map(({ place, sent }) => [place, sent] as const));
-  const [model = ''] = record.split(':');
   const is_changed = parts.some(({ place }) => !place.owner);
   const { args } = former ? (await store.outbox.read(former._id))! : request;
   await register(
     store,
     { ...request, args: { ...args, values: { [row.id]: row } }, doubt: former ? undefined : request.doubt },
-    is_changed ? parts : [{ model, values: { id: row.id } }, ...parts],
+    is_changed ? parts : [{ model: args?.model ?? '', values: { id: row.id } }, ...parts],
     id,
   );
 }

@@ -13,16 +13,14 @@ interface Way {
   /** The record with which it is sent, as the id of its copy. */
   record: string;
   place: Place;
-  /** The latest transaction that has it. For a row that is being added: that of the new row around it. */
+  /** The latest transaction that has it, or the row around it. */
   former?: LightTransaction;
 }
 
 /** A new transaction, which gets a part of the user's save. */
 export interface Entry {
   id: string;
-  /** The record that it changes, as the id of its copy. */
-  record: string;
-  /** An earlier transaction of that record, unless the user has saved the record itself. */
+  /** An earlier transaction of the same record, unless the user has saved this record itself. */
   former?: LightTransaction;
   /** Whether the server has refused earlier changes of these records. */
   corrects: boolean;
@@ -36,13 +34,12 @@ export interface Entry {
  */
 export async function by_transaction(store: Database, parts: readonly SentPart[]): Promise<Entry[]> {
   const { outbox, pending, refusals } = store;
-  const made = new Map<number, Way>();
+  const created = new Map<number, Way>();
   const waiting = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   for (const former of waiting)
-    for (const record of Object.values(former.args.values ?? {}))
-      for (const [place] of places_in(record))
-        if (is_lasting(place.id)) made.set(place.id, { record: record_of(store, former), place, former });
+    for (const [place] of Object.values(former.args.values ?? {}).flatMap(record => places_in(record)))
+      if (is_lasting(place.id)) created.set(place.id, { record: record_of(store, former), place, former });
 
   const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
   const ways = new Map<Place, Way>();
@@ -51,11 +48,11 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const { model, place: typed } = part;
     const copy = store.get_record_id(model, typed.id);
     const owner = typed.owner && ways.get(typed.owner);
-    const created = made.get(typed.id);
-    const links = part.links ?? (created && pending.note_of(created.former!._id)!.lines?.[copy]?.links);
+    const made = created.get(typed.id);
+    const links = part.links ?? (made && pending.note_of(made.former!._id)!.lines?.[copy]?.links);
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);
-    const known = is_moved ? undefined : created;
+    const known = is_moved ? undefined : made;
     const way = known ?? { record: copy, ...owner, place: { ...typed, owner: owner?.place } };
     ways.set(typed, way);
     const { record, place, former } = way;
@@ -68,16 +65,14 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const key = joins ? former._id : record;
     const entry = entries.get(key) ?? {
       id: new_transaction(),
-      record,
       former: own.includes(key) ? undefined : former,
       corrects: false,
       parts: [],
     };
     entries.set(key, entry);
     entry.corrects ||= is_refused;
-    entry.parts.push(
-      Object.assign(part, { place, links: is_moved ? undefined : links, transaction: entry.id }),
-    );
+    Object.assign(part, { place, links: is_moved ? undefined : links, transaction: entry.id });
+    entry.parts.push(part);
   }
   // The record of the form comes last, because its save may close it.
   return [...entries.values()].sort((one, other) => Number(!one.former) - Number(!other.former));
