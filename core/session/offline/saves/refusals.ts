@@ -223,8 +223,10 @@ export class Refusals {
     await open_record(store, args!, record.id);
     const is_seen = () =>
       screens_of(store.connection.main_screen_group).some(screen => {
-        const { active_record: shown } = screen;
-        return shown && shown.id === record.id && screen.model === args!.model && is_in_sight(screen);
+        const { active_record: shown, current_search } = screen;
+        // A question must not cover the page that says that the record is gone.
+        const is_its = shown ? shown.id === record.id : String(current_search) === `id,=,${record.id}`;
+        return is_its && screen.model === args!.model && is_in_sight(screen);
       });
     const until_left = async () => {
       // A form that was open already is gone for a moment while it opens anew.
