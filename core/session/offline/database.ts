@@ -37,7 +37,7 @@ import { settle_doubts } from './saves/doubts';
 import { finish_done } from './saves/finishing';
 import { follow_plan, hold } from './saves/follow-plan';
 import { members_with_ids } from './saves/lasting-ids';
-import { denied, Outbox } from './saves/outbox';
+import { Outbox } from './saves/outbox';
 import { PendingWork } from './saves/pending';
 import { make_plan, type Plan } from './saves/plan';
 import { Refusals } from './saves/refusals';
@@ -261,7 +261,7 @@ export class Database {
 
   create_remote_db(Database: DocumentsClass): Documents {
     const headers = { ...this.connection.getHeaders(), 'X-Auth-CouchDB-Token': this.token };
-    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name);
+    this.remote_db = open_remote(Database, this.remote_url, headers, this.remote_db_name, this.uploads);
     return this.remote_db;
   }
 
@@ -341,22 +341,12 @@ export class Database {
     const { locale, notifications } = this.connection;
     notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
   }
-  /** The server doesn't take a transaction. Later saves of its record can change it, such as one with a smaller photo. */
-  async note_denied(id: string): Promise<void> {
-    const { locale, notifications } = this.connection;
-    notifications.addSnack({ message: translated(locale, denied), level: 'warning' });
-    await this.exclusively(async () => {
-      const transaction = await this.outbox.read(id);
-      if (transaction) await hold(this, transaction, { is_too_large: true });
-      await follow_plan(this);
-    });
-  }
   /** Another server, or another line, may take what was too large. */
-  async try_large_again(): Promise<void> {
+  private async try_large_again(): Promise<void> {
     await this.exclusively(async () => {
       for (const each of await this.outbox.all())
-        if (this.outbox.state_of(each) === 'too large') await hold(this, (await this.outbox.read(each._id))!);
-      await follow_plan(this);
+        if (this.outbox.state_of(each) === 'too large')
+          await hold(this, (await this.outbox.read(each._id))!, [], { again_at: 0 });
     });
   }
   /** Called when the server accepts what was saved on this device. */
@@ -431,6 +421,7 @@ export class Database {
   async resync(): Promise<string | undefined> {
     this.refusals.repeat();
     this.asked.clear();
+    await this.try_large_again();
     if (await this.start_structure_sync(false, false)) this.is_described = true;
     await this.start_transactions_sync(false, false);
     await this.initialize_pool();

@@ -80,8 +80,11 @@ export interface Transaction {
   doubt?: Clause[];
   /** Set as long as the transaction has not left the device. The lines of other transactions that it names or changes. */
   awaits?: number[];
-  /** Set together with `awaits` if the server doesn't take it. */
-  is_too_large?: boolean;
+  /**
+   * Set together with `awaits` if the line or the server doesn't take so much: the time, in milliseconds, from which it is
+   * sent again.
+   */
+  again_at?: number;
   /** The server's words when it refused the transaction. */
   error?: unknown;
   /** The records that it has changed, once the server has carried it out. */

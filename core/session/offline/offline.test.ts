@@ -96,7 +96,7 @@ test('sends the photos of a day in several requests, because gateways refuse lar
     String(address).endsWith('/_bulk_docs') ? String(init!.body) : [],
   );
   const saves = bodies.map(body => JSON.parse(body).docs.filter((doc: any) => doc.status === 'new').length);
-  expect(saves.slice(0, 2)).toEqual([1, 3]);
+  expect(saves.slice(0, 2)).toEqual([3, 1]);
 });
 
 test('a photo that waits is seen in its form, but kept only in the save that sends it', async () => {
@@ -126,7 +126,7 @@ test('a photo that waits is seen in its form, but kept only in the save that sen
   expect(await open_form()).toMatchObject([{ photo: { name: 'leak.jpg', data_changed: false } }]);
 });
 
-test('a save that is too large for the server holds up no others, and the user is told', async () => {
+test('a photo that is too large for the server holds up nothing else, and can be replaced', async () => {
   await ready();
   phone.network(false);
   const large = 'x'.repeat(600_000);
@@ -144,7 +144,6 @@ test('a save that is too large for the server holds up no others, and the user i
   phone.network(true);
   await vi.waitFor(() => expect(movement(2).remark).toBe('small'), patience);
   await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(3), patience);
-  expect(snack_texts(phone.connection)).toEqual([denied]);
   const errors = async () => (await phone.store.waiting_records()).map(({ error }) => error);
   await vi.waitFor(async () => expect(await errors()).toEqual([denied, denied, denied]), patience);
   expect(await remove(wrong.id)).toEqual({ result: null });
@@ -154,8 +153,7 @@ test('a save that is too large for the server holds up no others, and the user i
   await vi.waitFor(() => expect(movement(1).quantity).toBe(7), patience);
 
   limit = Number.POSITIVE_INFINITY;
-  phone.network(false);
-  phone.network(true);
+  await phone.connection.reSync();
   await all_sent();
   expect(movement(1)).toMatchObject({ remark: large, quantity: 7 });
 });

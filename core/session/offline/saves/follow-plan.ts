@@ -1,11 +1,22 @@
 import { runInAction } from 'mobx';
 import type { StoredRow } from '../../../records/types';
 import type { Database } from '../database';
-import type { PendingTransaction } from '../documents';
+import type { Document, PendingTransaction } from '../documents';
 import { noted, type Part, rows_by_copy, written_names } from './lines';
-import { deletion_of, type LightTransaction } from './outbox';
+import { deletion_of, type LightTransaction, new_transaction } from './outbox';
+import { type Note, reduced } from './pending';
 import { make_plan, type Plan, type Save } from './plan';
-import { ids_in, joined_saves, length_of, named_in, nested, outline_of, without } from './values';
+import {
+  ids_in,
+  joined_saves,
+  length_of,
+  named_in,
+  nested,
+  outline_of,
+  parts_of,
+  small_save,
+  without,
+} from './values';
 
 /** The record that a save changes, as the id of its copy. */
 export function record_of(store: Database, { args }: LightTransaction): string {
@@ -34,17 +45,19 @@ function described(
     const note = pending.note_of(_id)!;
     const [record = { id: 0 } as StoredRow] = Object.values(args.values ?? {});
     const key = record_of(store, transaction);
-    const written = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
     const rows = rows_by_copy(record, key, note);
+    const known = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
+    // If the app has ended while it took the save apart, the note still has all rows.
+    const written = known.filter(([copy]) => rows.has(copy));
     const values = written.flatMap(([copy, { names }]) =>
-      names.map(name => [`${copy} ${name}`, length_of(rows.get(copy)?.values[name])] as const),
+      names.map(name => [`${copy} ${name}`, length_of(rows.get(copy)!.values[name])] as const),
     );
     // A new row can lie in the list of another one that an earlier save creates.
     const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
     return {
       id: _id,
       state: outbox.state_of(transaction),
-      at: Date.parse(created_at),
+      at: Date.parse(created_at) + (note.order ?? 0),
       record: key,
       copies: [...new Set([...written.map(([copy]) => copy), ...owners])],
       values: new Map(values),
@@ -53,6 +66,10 @@ function described(
       links: note.links ?? [],
       corrects: corrections.includes(_id),
       is_kept: store.refusals.kept.has(transaction._rev),
+      has_parts:
+        !(note.refused_first && note.order) &&
+        length_of(record) > small_save &&
+        parts_of(rows, note.made).length > 1,
     };
   });
   return [...saves, ...elsewhere(store, left)];
@@ -64,7 +81,7 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   const others = all.filter(({ _id }) => !pending.has(_id));
   // Only that company knows which ids the server has given to lines.
   const is_stuck = (each: LightTransaction) =>
-    each.awaits?.length || !['held', 'sent', 'done'].includes(outbox.state_of(each));
+    each.awaits?.length || !['held', 'sent', 'done', 'slow'].includes(outbox.state_of(each));
   const stuck = others.filter(is_stuck).map(each => record_of(store, each));
   return others.flatMap(each => {
     const record = record_of(store, each);
@@ -81,23 +98,23 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
  * made although former ones of their records are refused.
  */
 export async function follow_plan(store: Database, corrections?: readonly string[]): Promise<void> {
-  const { outbox } = store;
-  let all = await outbox.all();
-  let plan = make_plan(described(store, all, corrections));
-  while (plan.join || plan.replaced) {
+  const { outbox, refusals, uploads } = store;
+  let all: LightTransaction[];
+  let plan: Plan;
+  do {
+    all = await outbox.all();
+    plan = make_plan(described(store, all, corrections));
+    if (plan.apart) await take_apart(store, plan.apart);
     if (plan.join) await join(store, plan.join);
     if (plan.replaced) await leave_out(store, plan.replaced);
-    all = await outbox.all();
-    plan = make_plan(described(store, all));
-  }
-  const { refusals } = store;
+  } while (plan.apart || plan.join || plan.replaced);
   const words = new Map(all.map(({ _id, error }) => [_id, String(error)]));
   const elsewhere = all.filter(each => !store.pending.has(each._id) && outbox.state_of(each) === 'refused');
   runInAction(() => {
     store.plan = plan;
     refusals.note([...plan.ask, ...elsewhere.map(({ _id }) => _id)].map(id => [id, words.get(id)!]));
   });
-  store.uploads.go_on();
+  uploads.go_on();
 }
 
 /** Sends a save again without some of its values. */
@@ -122,38 +139,68 @@ export async function replace_refused(store: Database, parts: readonly Part[]): 
   }
 }
 
+/** Sends a save in parts. The first one keeps its id, because other saves may wait for the record that it creates. */
+async function take_apart(store: Database, id: string): Promise<void> {
+  const { outbox, pending } = store;
+  const { _rev, ...whole } = (await outbox.read(id))!;
+  const [values] = Object.values(whole.args.values!);
+  const key = record_of(store, whole);
+  const note = pending.note_of(id)!;
+  const made = new Set(note.made);
+  const notes = new Map<string, Note>();
+  const documents: PendingTransaction[] = [];
+  for (const record of parts_of(rows_by_copy(values!, key, note), note.made)) {
+    const _id = notes.size ? new_transaction() : id;
+    const own = ids_in(record).filter(each => made.delete(each));
+    const rows = rows_by_copy(record, key, note);
+    notes.set(_id, { ...reduced(note, record, rows, own), order: (note.order ?? 0) + notes.size + 1 });
+    const args = { ...whole.args, values: { [record.id]: record } };
+    const { dependencies, awaits } = await noted(store, [], args.values, own);
+    documents.push({ ...whole, _id, args, dependencies, awaits, again_at: undefined });
+  }
+  // A single photo was what the line or the server didn't take.
+  const [large, ...more] = documents.filter(({ args }) => length_of(args.values) > small_save);
+  if (large && !more.length && outbox.state_of(whole) !== 'held') large.again_at = whole.again_at ?? 0;
+  const [first, ...others] = documents as [PendingTransaction, ...PendingTransaction[]];
+  // If the app ends before the parts are stored, their rows must not be searched for on the server.
+  for (const { _id } of others) await pending.write(_id, { ...notes.get(_id)!, highest: undefined });
+  await hold(store, { ...first, _rev }, others, first);
+  for (const [part, note] of notes) await pending.write(part, note);
+}
+
 async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {
   const { outbox, pending } = store;
   const whole: PendingTransaction[] = [];
   for (const id of saves) whole.push((await outbox.read(id))!);
   const [first, ...others] = whole as [PendingTransaction, ...PendingTransaction[]];
   const values = joined_saves(whole.map(({ args }) => args.values ?? {}));
-  const [record] = Object.values(first.args.values ?? {});
-  const { refused_first } = pending.note_of(first._id)!;
-  await pending.join(
-    first._id,
-    others.map(({ _id }) => _id),
-    refused_first ?? (outbox.state_of(first) === 'refused' ? outline_of(record!) : undefined),
-  );
-  const { dependencies, awaits } = await noted(store, [], values, first._id);
+  const refused = whole.find(each => outbox.state_of(each) === 'refused') ?? first;
+  const [record] = Object.values(refused.args.values ?? {});
+  const outline = outbox.state_of(refused) === 'refused' ? outline_of(record!) : undefined;
+  const { refused_first = outline } = pending.note_of(refused._id)!;
+  const order = at % 1000 || pending.note_of(first._id)!.order;
+  const later = others.map(({ _id }) => _id);
+  await pending.join(first._id, later, { refused_first, order });
+  const { dependencies, awaits } = await noted(store, [], values, pending.note_of(first._id)!.made);
   const created_at = new Date(at).toUTCString();
   await hold(
     store,
     { ...first, created_at, args: { ...first.args, values }, dependencies, awaits },
-    { others },
+    others.map(deletion_of),
   );
-  await pending.clear(others.map(({ _id }) => _id));
+  await pending.clear(later);
 }
 
-/** Stores a save that the server doesn't have, to be sent as it is now, perhaps in the place of `others`. */
+/** Stores a save that the server doesn't have, to be sent as it is now. `others` are written together with it. */
 export async function hold(
   store: Database,
-  { error: _, ...transaction }: PendingTransaction,
-  { others = [], is_too_large }: { others?: readonly { _id: string }[]; is_too_large?: true } = {},
+  transaction: PendingTransaction,
+  others: readonly Document[] = [],
+  more: Pick<PendingTransaction, 'error' | 'again_at'> = { error: undefined, again_at: undefined },
 ): Promise<void> {
-  const held = { ...transaction, status: 'new', awaits: transaction.awaits ?? [], is_too_large };
+  const held = { ...transaction, status: 'new', awaits: transaction.awaits ?? [], ...more };
   // In one write: if the app ends here, values would be lost otherwise, or lines stored twice.
-  const written = await store.structure.bulkDocs([held, ...others.map(deletion_of)]);
+  const written = await store.structure.bulkDocs([held, ...others]);
   const refused = written.find(({ error }) => error);
   if (refused) throw new Error(`The device could not keep a save: ${refused.name}`);
 }
@@ -162,7 +209,7 @@ export async function hold(
 export async function keep_only(store: Database, save: PendingTransaction, left: StoredRow | undefined) {
   if (left) {
     const rows = rows_by_copy(left, record_of(store, save), store.pending.note_of(save._id)!);
-    await store.pending.reduce(save._id, left, rows);
+    await store.pending.write(save._id, reduced(store.pending.note_of(save._id)!, left, rows));
     await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
   } else {
     await store.structure.bulkDocs([deletion_of(save)]);

@@ -134,18 +134,16 @@ export function rows_by_copy(record: StoredRow, own: string, { lines = {} }: Pic
   return new Map(rows);
 }
 
-/** What the device notes of a save. The records that it creates itself are no dependencies. */
-export async function noted(store: Database, parts: readonly Part[], sent: unknown, transaction?: string) {
+/** What the device notes of a save. The records that it creates itself, such as those in `own`, are no dependencies. */
+export async function noted(store: Database, parts: readonly Part[], sent: unknown, own: number[] = []) {
   const dependencies: { [record_id: string]: string } = {};
   const made: number[] = [];
   const awaits: number[] = [];
   for (const id of lasting_ids_in(sent)) {
-    const origin = store.pending.origin_of(id);
+    const origin = !own.includes(id) && store.pending.origin_of(id);
     if (!origin) made.push(id);
-    else if (origin !== transaction) {
-      if (store.pending.is_line(id)) awaits.push(id);
-      else dependencies[id] = origin;
-    }
+    else if (store.pending.is_line(id)) awaits.push(id);
+    else dependencies[id] = origin;
   }
   const copies: string[] = [];
   const names: string[] = [];

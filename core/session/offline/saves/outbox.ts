@@ -1,4 +1,5 @@
 import { is_data } from '../../../expr/common/data';
+import { new_uuid } from '../../../expr/common/uuid';
 import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
 import {
@@ -12,10 +13,7 @@ import {
 import { lasting_ids_in } from './lasting-ids';
 import { with_args } from './matching';
 import type { State } from './plan';
-import { LongText } from './values';
-
-/** Characters. Longer texts, such as photos, don't stay in memory. */
-const longest_text = 10_000;
+import { LongText, longest_text } from './values';
 
 /** Limits how many transactions are read at once, because each may contain a photo. */
 const at_once = 3;
@@ -52,6 +50,8 @@ export function with_known_ids<T extends Transaction>(store: Database, transacti
 
 /** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
 export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
+
+export const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
 /** Also shown on the synchronisation screen. */
 export const denied =
@@ -92,16 +92,21 @@ export class Outbox {
     return [...this.known.values()];
   }
 
-  state_of({ _id, awaits, is_too_large, doubt, error }: LightTransaction): State {
+  state_of({ _id, awaits, again_at, doubt, error }: LightTransaction): State {
     if (this.done.has(_id)) return 'done';
     if (doubt) return this.store.asked.has(_id) ? 'in doubt' : 'sent';
-    if (awaits) return is_too_large ? 'too large' : 'held';
-    return typeof error === 'string' && error ? 'refused' : 'sent';
+    if (awaits && again_at === undefined) return 'held';
+    if (awaits) return again_at! > Date.now() ? 'too large' : 'slow';
+    if (typeof error === 'string' && error) return 'refused';
+    return this.store.uploads.cut_off.has(_id) ? 'slow' : 'sent';
   }
 
+  needs_user(transaction: LightTransaction): boolean {
+    return ['refused', 'too large'].includes(this.state_of(transaction));
+  }
   /** Whether only this device has the save, so that it can still be changed. */
   is_here(transaction: LightTransaction): boolean {
-    return ['held', 'refused', 'too large'].includes(this.state_of(transaction));
+    return ['held', 'slow', 'refused', 'too large'].includes(this.state_of(transaction));
   }
 
   /** The records of a model that were deleted here after the server had created them, until it has deleted them, too. */

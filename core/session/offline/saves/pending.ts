@@ -28,6 +28,8 @@ export interface Note {
   /** The fields of the record that the transaction writes, and its time. Missing in notes of older versions. */
   names?: string[];
   created_at?: string;
+  /** The place among the parts of a save that was taken apart. They have the same time. */
+  order?: number;
   /** The rows that the transaction changes in the record's lists, by their copies. Undefined if it never had any. */
   lines?: { [copy: string]: Line };
   /** The copies of the records to which its record refers, such as the trip of a stop. */
@@ -40,7 +42,7 @@ export interface Note {
   withdrawn?: string;
 }
 
-type Sent = Omit<Note, 'withdrawn' | 'refused_first'>;
+type Sent = Omit<Note, 'withdrawn' | 'refused_first' | 'order'>;
 
 const all_of = (...lists: (readonly string[] | undefined)[]) => [
   ...new Set(lists.flatMap(list => list ?? [])),
@@ -59,6 +61,28 @@ function joined_notes(former: Note | undefined, later: Sent): Note {
     links: all_of(former?.links, later.links),
     highest: { ...later.highest, ...former?.highest },
     ...(former?.refused_first && { refused_first: former.refused_first }),
+  };
+}
+
+/** The note of a transaction that sends no more than this record, and creates no more than `made`. */
+export function reduced(
+  { highest, ...note }: Readonly<Note>,
+  record: StoredRow,
+  rows: SavedRows,
+  made = ids_in(record),
+): Note {
+  const lines = Object.entries(note.lines ?? {}).flatMap(([copy, line]) => {
+    const row = rows.get(copy)?.values;
+    return row ? [[copy, { ...line, names: line.names.filter(name => name in row) }]] : [];
+  });
+  return {
+    ...note,
+    copies: note.copies.filter(copy => rows.has(copy)),
+    made: note.made.filter(id => made.includes(id)),
+    names: note.names?.filter(name => name in record),
+    lines: Object.fromEntries(lines),
+    ...(made.length && { highest }),
+    refused_first: undefined,
   };
 }
 
@@ -107,33 +131,16 @@ export class PendingWork {
   async note(transaction: string, added: Sent): Promise<void> {
     await this.write(transaction, joined_notes(this.notes.get(transaction), added));
   }
-  private async write(transaction: string, note: Note): Promise<void> {
+  async write(transaction: string, note: Note): Promise<void> {
     const stored = await read_document(this.records(), transaction);
     await this.records().put({ ...stored, _id: transaction, ...note });
     this.notes.set(transaction, note);
   }
   /** One transaction sends what `others` would have sent. Their notes stay, empty, until they are cleared away. */
-  async join(transaction: string, others: readonly string[], refused_first?: StoredRow): Promise<void> {
+  async join(transaction: string, others: readonly string[], more: Partial<Note>): Promise<void> {
     const all = [transaction, ...others].map(id => this.notes.get(id)!);
-    await this.write(transaction, { ...all.reduce(joined_notes), refused_first });
+    await this.write(transaction, { ...all.reduce(joined_notes), ...more });
     for (const id of others) await this.write(id, { copies: [], made: [] });
-  }
-  /** The transaction now sends no more than this. */
-  async reduce(transaction: string, record: StoredRow, rows: SavedRows): Promise<void> {
-    const note = this.notes.get(transaction)!;
-    const ids = ids_in(record);
-    const lines = Object.entries(note.lines ?? {}).flatMap(([copy, line]) => {
-      const row = rows.get(copy)?.values;
-      return row ? [[copy, { ...line, names: line.names.filter(name => name in row) }]] : [];
-    });
-    await this.write(transaction, {
-      ...note,
-      copies: note.copies.filter(copy => rows.has(copy)),
-      made: note.made.filter(id => ids.includes(id)),
-      names: note.names?.filter(name => name in record),
-      lines: Object.fromEntries(lines),
-      refused_first: undefined,
-    });
   }
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);

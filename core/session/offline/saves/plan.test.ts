@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { Dice } from '../../../../devserver/data/seeding';
-import { make_plan, type Plan, type Save, type State } from './plan';
+import { largest_save, make_plan, type Plan, type Save, type State } from './plan';
+import { small_save } from './values';
 
 const save = (at: number, state: State, record: string, lengths: object, more?: Partial<Save>): Save => {
   const values = new Map(Object.entries(lengths).map(([name, length]) => [`${record}.${name}`, length]));
@@ -24,7 +25,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'small saves pass a photo that is too large',
     [save(1, 'too large', 'stop', { photo }), save(2, 'held', 'stop', { note: 9 })],
-    { send: ['2'] },
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'a smaller photo replaces one that is too large',
@@ -58,6 +59,39 @@ test.each<[string, Save[], Partial<Plan>]>([
     { ask: ['1'], undecided: new Set(['1', '2', '3']) },
   ],
   [
+    'photos that no server takes together are taken apart at once',
+    [save(1, 'held', 'stop', { photo, other_photo: photo }, { has_parts: true })],
+    { apart: '1' },
+  ],
+  [
+    'a new record with its photos leaves as a whole',
+    [save(1, 'held', 'stop', { finished: 1, photo }, { makes: ['stop'], has_parts: true })],
+    { send: ['1'] },
+  ],
+  [
+    'later values pass a photo that was cut off',
+    [save(1, 'slow', 'stop', { photo }), save(2, 'held', 'stop', { note: 9 })],
+    { send: ['2'], moving: new Set(['1', '2']) },
+  ],
+  [
+    'a photo that was cut off is replaced by the next one',
+    [save(1, 'slow', 'stop', { photo }), save(2, 'held', 'stop', { photo })],
+    { replaced: { save: '1', values: ['stop.photo'] } },
+  ],
+  [
+    'what the server refuses without a photo is joined with it again',
+    [save(1, 'slow', 'stop', { photo }), save(2, 'refused', 'stop', { finished: 1 })],
+    { join: { saves: ['1', '2'], at: 1 } },
+  ],
+  [
+    'a photo that was added to a new line does not make its save large',
+    [
+      save(1, 'held', 'trip', { note: 9 }, { copies: ['trip', 'line'], makes: ['line'] }),
+      save(2, 'held', 'trip', { photo }, { copies: ['trip', 'line'] }),
+    ],
+    { send: ['1'], moving: new Set(['1', '2']) },
+  ],
+  [
     'the next saves leave while the device reads the result of the last one',
     [
       save(1, 'done', 'stop', { note: 9 }, of_trip),
@@ -83,7 +117,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'a photo that gets lost on a weak line is not joined with a refused save',
     [save(1, 'refused', 'stop', { note: 9 }), save(2, 'too large', 'stop', { photo })],
-    { ask: ['1'] },
+    { ask: ['1', '2'] },
   ],
   [
     'a refused save waits for the answer to later ones, which may help',
@@ -133,13 +167,16 @@ test.each<[string, Save[], Partial<Plan>]>([
 
 /*
  * The rest is a small world to try the plan in. Trips have stops, and both have lines. A user saves them at random, and
- * the network comes and goes. The server refuses empty values, and all changes of what is closed. When everything has
- * settled, it must have what was typed last.
+ * the network comes and goes. The line and the server don't take large requests. The server refuses empty values, all
+ * changes of what is closed, and to close some records without their photo. When everything has settled, it must have what
+ * was typed last.
  */
 
 interface Value {
   length: number;
   is_empty?: boolean;
+  /** True for a record that can't be closed without its photo. */
+  needs_photo?: boolean;
   /** The record or line that it names. */
   link?: string;
 }
@@ -165,14 +202,17 @@ interface Waiting {
   refused?: Set<string>;
   /** The user knows of the refusal, and lets other records go on. */
   is_kept?: boolean;
+  corrects?: boolean;
+  is_part?: boolean;
 }
 
 class World {
   readonly log: string[] = [];
   private time = 0;
   private is_online = false;
-  /** The longest request that gets through. */
-  private largest = 2_000_000;
+  /** The longest save that the server takes, and the longest request that gets over the line. */
+  private largest = 4_500_000;
+  private line = 2_000_000;
 
   /** What was typed last, without what was discarded. */
   private readonly book: Values = new Map();
@@ -219,7 +259,8 @@ class World {
     }
     for (const name of ['note', 'amount'])
       if (dice.chance(0.5)) type(`${record}.${name}`, { is_empty: dice.chance(0.15) });
-    if (dice.chance(0.15)) type(`${record}.photo`, { length: dice.pick([1, 4, 4, 8]) * 1_000_000 });
+    for (const name of ['photo', 'other_photo'])
+      if (dice.chance(0.15)) type(`${record}.${name}`, { length: dice.pick([1, 1, 4, 8]) * 1_000_000 });
     const link = dice.pick(this.copies);
     if (dice.chance(0.1) && !values.has(`${link}.id`)) type(`${record}.other`, { link });
     if (kind !== 'line' && dice.chance(0.3)) {
@@ -227,19 +268,22 @@ class World {
         'line',
         copy => this.owners.get(copy) === record && can_change(copy, record as string),
       );
-      type(`${dice.chance(0.5) && line ? line : create('line', record)}.note`, {
-        is_empty: dice.chance(0.15),
-      });
+      const changed = dice.chance(0.5) && line ? line : create('line', record);
+      type(`${changed}.note`, { is_empty: dice.chance(0.15) });
+      if (dice.chance(0.3)) type(`${changed}.photo`, { length: 1_000_000 });
     }
     if (values.size) this.save(record, values);
-    if (kind !== 'line' && dice.chance(0.15))
-      this.save(record, new Map([[`${record}.closed`, { length: 9 }]]));
+    if (kind !== 'line' && dice.chance(0.15)) {
+      const needs_photo = this.book.has(`${record}.photo`) && dice.chance(0.5);
+      this.save(record, new Map([[`${record}.closed`, { length: 9, needs_photo }]]));
+    }
   }
 
   private save(record: string, values: Values) {
     const at = ++this.time;
     for (const [key, value] of values) this.book.set(key, value);
-    this.saves.push({ id: `save ${at}`, state: 'held', at, record, values });
+    const corrects = this.saves.some(each => each.record === record && each.state === 'refused');
+    this.saves.push({ id: `save ${at}`, state: 'held', at, record, values, corrects });
     this.log.push(`save ${at} of ${record}: ${text_of(values)}`);
   }
 
@@ -283,15 +327,47 @@ class World {
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
       links.push(...[this.owners.get(each.record) ?? []].flat());
-      return { ...each, copies, values: lengths, makes, names, links };
+      const was_refused = each.is_part && each.refused;
+      const has_parts = !was_refused && length_of(values) > small_save && this.parts_of(values).length > 1;
+      return { ...each, copies, values: lengths, makes, names, links, has_parts };
     });
+  }
+
+  /** Each photo by itself. The other values come first if they create something. */
+  private parts_of(values: Values): Values[] {
+    const [photos, others] = [true, false].map(is_photo =>
+      [...values].filter(([, { length }]) => length > 99 === is_photo),
+    ) as [[string, Value][], [string, Value][]];
+    const parts = photos.map(each => new Map([each]));
+    if (others.some(([key]) => key.endsWith('.id'))) return [new Map(others), ...parts];
+    return others.length ? [...parts, new Map(others)] : parts;
   }
 
   /** Does one step of the plan. Returns the saves about which it asks the user. */
   private follow_plan(): Waiting[] {
     const described = this.described();
-    const { send, join, replaced, ask } = make_plan(described);
+    const { send, apart, join, replaced, ask } = make_plan(described);
     const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
+    if (apart) {
+      const [whole] = found([apart]) as [Waiting];
+      const parts = this.parts_of(whole.values).map((values, at): Waiting => {
+        const id = at ? `${whole.id}.${at}` : whole.id;
+        return {
+          ...whole,
+          id,
+          state: 'held',
+          refused: undefined,
+          at: whole.at + at / 1000,
+          values,
+          is_part: true,
+        };
+      });
+      const [large, ...others] = parts.filter(({ values }) => length_of(values) > small_save);
+      if (!others.length) large!.state = whole.state;
+      this.log.push(`takes ${apart} apart: ${parts.map(({ id, values }) => `${id} ${text_of(values)}`)}`);
+      this.saves.splice(this.saves.indexOf(whole), 1, ...parts);
+      return [];
+    }
     if (replaced) {
       this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
       const [changed] = found([replaced.save]) as [Waiting];
@@ -314,6 +390,7 @@ class World {
       this.saves = this.saves.filter(each => !others.includes(each));
       return [];
     }
+    for (const each of this.saves) each.corrects = false;
     for (const { id, record } of found(ask))
       if (!this.needs_user(record)) throw new Error(`The user was asked in vain about ${id}`);
     for (const each of this.is_online ? found(send) : []) this.send(each, described);
@@ -333,7 +410,9 @@ class World {
       const is_part = [...other.values.keys()].some(
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
       );
-      const is_late = is_part && other.at < sent.at && other.state !== 'done';
+      // A photo that doesn't get through holds up no other values of its record.
+      const is_passed = ['slow', 'too large'].includes(other.state) && other.record === sent.record;
+      const is_late = is_part && other.at < sent.at && other.state !== 'done' && !is_passed;
       const may_pass = this.needs_user(other.record, sent.at) && !this.is_undecided(other);
       if (values.has(`${sent.record}.closed`) && is_late && !may_pass)
         throw new Error(`${sent.record} was closed before ${other.id}`);
@@ -350,7 +429,7 @@ class World {
 
   /** Whether the user has yet to decide about a save, or about one that creates what it names or changes. */
   private is_undecided({ state, is_kept, values }: Waiting): boolean {
-    if (state !== 'held') return state === 'refused' && !is_kept;
+    if (!['held', 'slow'].includes(state)) return ['refused', 'too large'].includes(state) && !is_kept;
     const copies = [...values].flatMap(([key, { link }]) => [copy_of(key), link ?? []].flat());
     const is_needed = (copy: string) => !this.known.has(copy) && !values.has(`${copy}.id`);
     return copies
@@ -371,9 +450,15 @@ class World {
       seen.includes(record) ||
       saves.some(({ state }) => state === 'too large' || state === 'in doubt') ||
       length_of(values) > this.largest ||
-      [...values].some(([key, { is_empty }]) => is_empty || this.is_closed(copy_of(key))) ||
+      this.has_fault(values) ||
       // A save can't name a line that it creates.
       typed.some(([, { link }]) => values.has(`${link}.id`)) ||
+      // Nor can a save that creates a record name a line of it that was made in a list of its own.
+      typed.some(([, { link }]) =>
+        this.saves.some(
+          each => each.values.has(`${link}.id`) && [...each.values.values()].some(one => one.link === record),
+        ),
+      ) ||
       // Saves that will leave sooner or later aren't joined, also if what they name is in doubt.
       typed.some(([, { link }]) =>
         this.saves.some(each => each.state === 'in doubt' && each.values.has(`${link}.id`)),
@@ -389,6 +474,18 @@ class World {
     );
   }
 
+  /** Whether the server refuses these values. */
+  private has_fault(values: Values): boolean {
+    const lacks_photo = (key: string) => {
+      const photo = `${copy_of(key)}.photo`;
+      return !values.has(photo) && !this.server.has(photo);
+    };
+    return [...values].some(
+      ([key, { is_empty, needs_photo }]) =>
+        is_empty || this.is_closed(copy_of(key)) || (needs_photo && lacks_photo(key)),
+    );
+  }
+
   private is_closed(copy: string, values = this.server): boolean {
     return values.has(`${copy}.closed`) || values.has(`${this.owners.get(copy)}.closed`);
   }
@@ -396,8 +493,15 @@ class World {
   /** The server carries out a request. */
   private serve({ id, values }: { id: string; values: Values }) {
     this.requests = this.requests.filter(each => each.id !== id);
-    const is_refused = [...values].some(([key, { is_empty }]) => is_empty || this.is_closed(copy_of(key)));
-    const answer = length_of(values) > this.largest ? 'too large' : is_refused ? 'refused' : 'done';
+    const length = length_of(values);
+    const answer =
+      length > this.line
+        ? 'slow'
+        : length > this.largest
+          ? 'too large'
+          : this.has_fault(values)
+            ? 'refused'
+            : 'done';
     this.answers.set(id, answer);
     for (const [key, value] of answer === 'done' ? values : []) {
       if (key.endsWith('.id') && this.server.has(key)) throw new Error(`${copy_of(key)} was created twice`);
@@ -432,7 +536,7 @@ class World {
   private change_network() {
     this.is_online = !this.is_online;
     this.log.push(this.is_online ? 'online' : 'offline');
-    for (const each of this.saves) if (each.state === 'too large') each.state = 'held';
+    for (const each of this.saves) if (each.state === 'too large') each.state = 'slow';
   }
 
   /** Something happens. The same number always stands for the same act, so that others can be left out. */
@@ -457,7 +561,8 @@ class World {
 
   /** The network stays, and the user decides about what doesn't get on. */
   settle() {
-    this.largest = 7_000_000;
+    this.largest = largest_save;
+    this.line = Number.POSITIVE_INFINITY;
     this.is_online = false;
     this.change_network();
     for (let round = 0; round < 300 && this.saves.length; round++) {

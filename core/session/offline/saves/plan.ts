@@ -1,3 +1,5 @@
+import { small_save } from './values';
+
 /*
  * Decides what becomes of the saves that wait on this device, by their states alone. It reads and writes nothing: the
  * outbox tells it what there is, and does what it says.
@@ -5,17 +7,21 @@
  * The server carries out related saves one after the other, in the order in which the user made them. If it refuses one,
  * the user has often corrected the mistake already, so the refused save is joined with the later ones of its record and
  * sent once more. Only then the user is asked.
+ *
+ * A save leaves as a whole, because the server may close its record at once. If the line or the server doesn't take so
+ * much, it is taken apart. The smallest part is one photo, and later saves pass it.
  */
 
 /**
  * - held: it has not left the device, so it can still be changed
  * - sent: the server has it, or may have it
  * - done: the server has carried it out, and the device is reading the result
+ * - slow: its request was cut off, so it is sent again after the later ones of its record
  * - refused: the server has refused it
  * - too large: the server doesn't take it, perhaps because of a photo
  * - in doubt: the server may have the record already, and the user has been asked whether it is the same
  */
-export type State = 'held' | 'sent' | 'done' | 'refused' | 'too large' | 'in doubt';
+export type State = 'held' | 'sent' | 'done' | 'slow' | 'refused' | 'too large' | 'in doubt';
 
 export interface Save {
   id: string;
@@ -38,11 +44,15 @@ export interface Save {
   corrects?: boolean;
   /** True for a refused save that the user knows of and keeps as it is. */
   is_kept?: boolean;
+  /** Whether it can be taken apart. What the server has refused in parts stays whole. */
+  has_parts?: boolean;
 }
 
 export interface Plan {
   /** The saves that the server gets next. */
   send: string[];
+  /** A save to be sent in parts. Make a new plan after that. */
+  apart?: string;
   /** Saves of one record to be sent as a single one, the oldest first, and its time. Make a new plan after that. */
   join?: { saves: string[]; at: number };
   /** Values that other records have saved since, such as a line in a list of its own. Make a new plan without them. */
@@ -58,13 +68,26 @@ export interface Plan {
 const nothing: Plan = { send: [], ask: [], moving: new Set(), undecided: new Set() };
 
 /** Characters. Servers refuse larger documents. */
-const largest_save = 7_000_000;
+export const largest_save = 7_000_000;
 
 const write_same_value = ({ values }: Save, other: Save) =>
   [...values.keys()].some(value => other.values.has(value));
 
+/** The length of these saves as a single one. Later values replace earlier ones. */
+const length_of = (...saves: readonly Save[]) =>
+  [...new Map(saves.flatMap(({ values }) => [...values])).values()].reduce((sum, length) => sum + length, 0);
+
+const is_waiting = ({ state }: Save) => state === 'held' || state === 'slow';
+/** Later saves pass these. */
+const is_passed = ({ state }: Save) => state === 'slow' || state === 'too large';
+
 export function make_plan(saves: readonly Save[]): Plan {
   const all = [...saves].sort((one, other) => one.at - other.at);
+  const apart = all.find(
+    save => save.has_parts && (is_passed(save) || (save.state === 'held' && length_of(save) >= largest_save)),
+  );
+  if (apart) return { ...nothing, apart: apart.id };
+
   const creators = new Map(all.flatMap(save => save.makes.map(copy => [copy, save])));
   /** The saves that create what a save names or changes. Until these are done, it can't leave. */
   const needed = new Map<Save, Save[]>();
@@ -82,12 +105,12 @@ export function make_plan(saves: readonly Save[]): Plan {
       if (!concerning.get(copy)?.push(save)) concerning.set(copy, [save]);
   }
 
-  /** Adds all held saves that fit, until no other one does. */
+  /** Adds all saves on the device that fit, until no other one does. */
   function with_held(given: readonly Save[], fits: (save: Save, found: Set<Save>) => boolean) {
     const found = new Set(given);
     for (let size = -1; size < found.size; ) {
       size = found.size;
-      for (const save of all) if (save.state === 'held' && fits(save, found)) found.add(save);
+      for (const save of all) if (is_waiting(save) && fits(save, found)) found.add(save);
     }
     return found;
   }
@@ -102,15 +125,19 @@ export function make_plan(saves: readonly Save[]): Plan {
     needed.get(save)!.every(each => found.has(each)),
   );
   const undecided = with_held(
-    all.filter(({ state, is_kept }) => state === 'refused' && !is_kept),
+    all.filter(({ state, is_kept }) => ['refused', 'too large'].includes(state) && !is_kept),
     (save, found) => [...needed.get(save)!, ...before.get(save)!].some(each => found.has(each)),
   );
-  /** Later saves pass one that never leaves, unless they write the same values. A refused one has to be corrected first. */
+  /**
+   * Later saves pass one that never leaves, or that the line may never take, unless they write the same values. A refused
+   * one has to be corrected first.
+   */
   const holds_up = (former: Save, save: Save) =>
     former.state !== 'done' &&
-    (undecided.has(former) ||
-      (former.record === save.record && (coming.has(former) || former.state === 'refused')) ||
-      write_same_value(former, save));
+    (write_same_value(former, save) ||
+      (former.record === save.record
+        ? !is_passed(former) && (coming.has(former) || undecided.has(former) || former.state === 'refused')
+        : undecided.has(former)));
   const awaited_by = (save: Save) => [
     ...needed.get(save)!,
     ...before.get(save)!.filter(each => holds_up(each, save)),
@@ -126,6 +153,8 @@ export function make_plan(saves: readonly Save[]): Plan {
       [first, save].every(({ state }) => state === 'held') &&
       save.copies.some(copy => copy !== save.record && is_new(copy)) &&
       !save.names.some(is_new) &&
+      // Together, they must not be taken apart again.
+      length_of(first, save) <= small_save / 2 &&
       before.get(save)!.every(each => each === first) &&
       others.every(each => each === first || needed.get(first)!.includes(each));
     if (joins) return { ...nothing, join: { saves: [first.id, save.id], at: first.at } };
@@ -133,21 +162,28 @@ export function make_plan(saves: readonly Save[]): Plan {
 
   const ask: string[] = [];
   for (const first of all) {
-    if (coming.has(first)) continue;
+    const is_coming = coming.has(first);
+    if (is_coming && !is_waiting(first)) continue;
     const later = all.filter(({ record, at }) => record === first.record && at > first.at);
     // Later saves that have passed this one can't be joined until the server has answered.
     if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;
-    for (const other of all) {
-      if (other.at < first.at || !coming.has(other)) continue;
-      // Later saves of a record pass one that is too large. With others, they are joined.
-      if (first.state !== 'too large' && other.record === first.record) continue;
+    for (const other of is_coming && !is_passed(first) ? [] : all) {
+      if (other.at <= first.at || !coming.has(other)) continue;
+      // Later saves of a record pass a photo that doesn't get through. With others, they are joined.
+      if (!is_passed(first) && other.record === first.record) continue;
       const values = [...first.values.keys()].filter(value => other.values.has(value));
       if (values.length) return { ...nothing, replaced: { save: first.id, values } };
     }
-    const is_needed = first.state === 'refused' || later.some(each => write_same_value(first, each));
+    // The server may take a later save only together with this one, which it has passed.
+    const is_needed =
+      first.state === 'refused' ||
+      later.some(
+        each =>
+          (is_waiting(first) && each.state === 'refused') || (!is_coming && write_same_value(first, each)),
+      );
     const join = is_needed && (joined_in_order(first, later) ?? joined_with_correction(first, later));
     if (join) return { ...nothing, join };
-    if (first.state === 'refused') ask.push(first.id);
+    if (['refused', 'too large'].includes(first.state)) ask.push(first.id);
   }
 
   /** Whether a later save can be added to joined ones. */
@@ -161,7 +197,7 @@ export function make_plan(saves: readonly Save[]): Plan {
       // Later saves replace the other values.
       [...join, save]
         .flatMap(each => [...each.values].filter(([value]) => latest.get(value) === each))
-        .reduce((sum, [, length]) => sum + length, 0) <= largest_save
+        .reduce((sum, [, length]) => sum + length, 0) < largest_save
     );
   }
 
@@ -195,7 +231,9 @@ export function make_plan(saves: readonly Save[]): Plan {
         if (left.length) at = save.at;
         left = [];
       }
-    return join.length > 1 ? { saves: join.map(({ id }) => id), at } : undefined;
+    return join.length > 1 && length_of(...join) < largest_save
+      ? { saves: join.map(({ id }) => id), at }
+      : undefined;
   }
 
   /** Joins a save with a later one that may correct it. That one overtakes only saves of other values. */
@@ -218,11 +256,16 @@ export function make_plan(saves: readonly Save[]): Plan {
 
   // A later save can be at the server when this one returns, such as one without its photo.
   const overtaken = new Set(all.flatMap(save => (save.state === 'sent' ? before.get(save)! : [])));
-  const free = all.filter(save => save.state === 'held' && !awaited_by(save).length && !overtaken.has(save));
+  const free = all.filter(save => is_waiting(save) && !awaited_by(save).length && !overtaken.has(save));
   // Stops reach the server before their trip.
   const has_to_wait = (save: Save) =>
     before.get(save)!.some(each => each.record !== save.record && each.state !== 'done' && moving.has(each));
-  const next = free.filter(save => !has_to_wait(save));
+  const ready = free.filter(save => !has_to_wait(save));
+  const next = ready.filter(save => !is_passed(save));
+  // The server may need a photo for what has passed it, so they don't leave together.
+  for (const save of ready.filter(is_passed).sort((one, other) => length_of(one) - length_of(other)))
+    if (!next.some(each => before.get(each)!.includes(save) || before.get(save)!.includes(each)))
+      next.push(save);
   // A stop can also wait for its trip to be created. Then the two would wait for each other.
   const creating = [...free.filter(({ makes }) => makes.length), ...free];
   const send = next.length || underway.length ? next : creating.slice(0, 1);

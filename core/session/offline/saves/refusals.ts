@@ -195,7 +195,7 @@ export class Refusals {
   private async message_about(id: string): Promise<string | undefined> {
     const { store } = this;
     const transaction = await store.outbox.read(id);
-    if (!transaction || store.outbox.state_of(transaction) !== 'refused') return undefined;
+    if (!transaction || !store.outbox.needs_user(transaction)) return undefined;
     const intro = translated(store.connection.locale, refused_offline);
     return `${intro}\n\n${await describe(store, transaction)}${await this.lost_with(id)}`;
   }

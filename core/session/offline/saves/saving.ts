@@ -10,10 +10,10 @@ import { stored_since } from './deletions';
 import { follow_plan } from './follow-plan';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
 import { noted, type Part, type SentPart, split, with_lists } from './lines';
-import { deletion_of } from './outbox';
+import { deletion_of, new_transaction } from './outbox';
 import { nested } from './values';
 import { name_of } from './waiting-work';
-import { by_transaction, type Entry, new_transaction } from './ways';
+import { by_transaction, type Entry } from './ways';
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;
 

@@ -9,6 +9,11 @@ export interface SavedRecords {
   [id: string]: StoredRow;
 }
 
+/** Characters. Weak lines and gateways take as much at once. */
+export const small_save = 500_000;
+/** Characters. Longer texts, such as photos, don't stay in memory. */
+export const longest_text = 10_000;
+
 /** Stands for a long text, such as a photo, in saves that stay in memory. It is left out of JSON. */
 export class LongText {
   constructor(readonly length: number) {}
@@ -68,6 +73,43 @@ export function nested(all: readonly (readonly [Place, RecordValues])[]): Stored
   };
   for (const [place, values] of all) Object.assign(row_at(place), values);
   return made.get('')!;
+}
+
+/**
+ * Takes the rows of a save apart, into small records, or with one longer text such as a photo. Each row travels with one of
+ * its photos, unless that is all there is to take apart. The record's own values come last, because they may close it, but
+ * first if the save has `made` it.
+ */
+export function parts_of(rows: SavedRows, made: readonly number[]): StoredRow[] {
+  const all = [...rows.values()];
+  const known = new Set(all.map(({ values }) => values));
+  const packed = (photos: number) => {
+    const [own = [], ...others] = all.map(({ place, values }) => {
+      const is_list = (value: unknown) => is_row_list(value) && value.every(row => known.has(row));
+      const written = Object.entries(values).filter(([name, value]) => name !== 'id' && !is_list(value));
+      const long = written.filter(([, value]) => length_of(value) > longest_text);
+      const short = written.filter(each => !long.includes(each));
+      const first = [...short, ...long.splice(0, short.length ? photos : 1)];
+      const units = first.length || made.includes(place.id) ? [first, ...long.map(each => [each])] : [];
+      return units.map(each => [place, Object.fromEntries(each)] as const);
+    });
+    const parts: (readonly [Place, RecordValues])[][] = [];
+    let left = 0;
+    for (const unit of made.includes(all[0]!.place.id)
+      ? [own, ...others].flat()
+      : [...others.flat(), ...own.reverse()]) {
+      const size = length_of(unit[1]);
+      if (size > left) {
+        parts.push([]);
+        left = small_save;
+      }
+      parts.at(-1)!.push(unit);
+      left -= size;
+    }
+    return parts.map(nested);
+  };
+  const parts = packed(1);
+  return parts.length > 1 ? parts : packed(0);
 }
 
 /** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */

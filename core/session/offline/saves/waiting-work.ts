@@ -14,7 +14,7 @@ import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting } from './lasting-ids';
 import { model_of } from './lines';
-import { denied, type LightTransaction } from './outbox';
+import type { LightTransaction } from './outbox';
 import { outline_of, rows_of, without } from './values';
 
 /** A record whose changes the server has not taken yet. */
@@ -52,10 +52,8 @@ export const name_of = (store: Database, model: string, values: RecordValues) =>
   (is_lasting(values.id) ? translated(store.connection.locale, 'New record') : `#${values.id}`);
 
 /** Why the server doesn't have a save yet. Undefined if it gets on by itself, or after others. */
-function reason_of({ connection, outbox }: Database, transaction: LightTransaction): string | undefined {
-  const state = outbox.state_of(transaction);
-  if (state === 'refused') return String(transaction.error);
-  return state === 'too large' ? translated(connection.locale, denied) : undefined;
+function reason_of({ outbox }: Database, transaction: LightTransaction): string | undefined {
+  return outbox.needs_user(transaction) ? String(transaction.error) : undefined;
 }
 
 /**
@@ -128,7 +126,7 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
     const [sent] = Object.values(args.values ?? {});
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const was_refused = store.outbox.state_of(transaction) === 'refused';
+    const was_refused = store.outbox.needs_user(transaction);
     const words = reason_of(store, transaction);
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));

@@ -1,12 +1,9 @@
-import { new_uuid } from '../../../expr/common/uuid';
 import type { Database } from '../database';
 import { record_of } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import { type SentPart, written_names } from './lines';
-import type { LightTransaction } from './outbox';
+import { type LightTransaction, new_transaction } from './outbox';
 import { type Place, places_in } from './values';
-
-export const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
 /** How a record or row reaches the server. */
 interface Way {

@@ -29,17 +29,22 @@ export function throttled(request: typeof fetch): typeof fetch {
   };
 }
 
-/** The server's database. Every request carries the headers. */
+/** The server's database. Every request carries the headers. `uploads` can abort those that write. */
 export function open_remote(
   Database: DocumentsClass,
   url: string,
   headers: { [name: string]: string },
   db_name: string,
+  uploads?: { readonly requests: AbortController },
 ): Documents {
   const request = throttled(async (input, options = {}) => {
     const address = String(input);
     const body = options.body ? String(options.body) : undefined;
-    const limits = { silence: longest_silence, body, abort: options };
+    const limits = {
+      silence: longest_silence,
+      body,
+      abort: address.endsWith('/_bulk_docs') ? uploads?.requests : options,
+    };
     try {
       return await with_timeout(progress => transfer(address, options, progress), limits);
     } catch (error) {

@@ -1,15 +1,17 @@
+import { translated } from '../../language/translated';
 import { is_object } from '../../requests/answers';
 import { in_background } from '../../requests/background';
 import { Retry } from '../../requests/retry';
 import type { Database } from '../database';
-import type { Document, Documents, PendingTransaction } from '../documents';
+import type { Documents, PendingTransaction } from '../documents';
 import { take_off } from '../saves/discarding';
+import { follow_plan, hold } from '../saves/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
-import { type LightTransaction, with_known_ids } from '../saves/outbox';
-import { ids_in, length_of, without_records } from '../saves/values';
+import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
+import { ids_in, length_of, small_save, without_records } from '../saves/values';
 
-/** Characters. Weak lines and gateways refuse larger requests, such as one with all photos of a day. */
-const largest_request = 500_000;
+/** Milliseconds after which a save is sent again that the server refuses as too large. */
+const one_day = 24 * 60 * 60_000;
 /** Milliseconds. The user waits for this. */
 const longest_pause = 30_000;
 
@@ -57,6 +59,10 @@ export class Uploads {
   private exchange = 0;
   /** The saves that have left, but that the server may not have. */
   private readonly left = new Set<string>();
+  /** The large saves whose request was cut off. The server doesn't have them. */
+  readonly cut_off = new Set<string>();
+  /** Aborts the requests of an exchange. */
+  requests = new AbortController();
   /** For small saves and for large ones. Empty without a network. */
   private lanes: Lane[] = [];
 
@@ -65,25 +71,38 @@ export class Uploads {
   /** To be called when the server answers again. It may not have got all that has left, or have lost it since. */
   async open(): Promise<void> {
     const { store, left } = this;
-    const exchange = ++this.exchange;
-    const all = await store.outbox.all();
-    const sent = all.filter(each => store.outbox.state_of(each) === 'sent' && !each.doubt);
-    const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
-    const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
-    if (exchange !== this.exchange) return;
-    // Others may have left since the server was asked.
-    for (const { _id } of sent) left.delete(_id);
-    for (const id of Object.keys(missing)) left.add(id);
+    this.exchange++;
+    if (!this.lanes.length) {
+      // A save that is still on its way must not arrive after the device has taken it apart.
+      this.requests.abort();
+      this.requests = new AbortController();
+    }
+    const is_unsure = (each: LightTransaction) =>
+      store.outbox.state_of(each) === 'sent' && !each.doubt && !left.has(each._id);
+    if (!(await this.look_for((await store.outbox.all()).filter(is_unsure)))) return;
     if (!this.lanes.length)
       this.lanes = [false, true].map(is_large => new Lane(() => this.send_next(is_large)));
-    await store.try_large_again();
     await Promise.all(this.lanes.map(lane => lane.go_on()));
+  }
+  /** Finds out which saves the server doesn't have. False if the next exchange has begun meanwhile. */
+  private async look_for(sent: readonly LightTransaction[]): Promise<boolean> {
+    const { store, exchange } = this;
+    const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
+    const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
+    if (exchange !== this.exchange) return false;
+    for (const { _id, args } of sent) {
+      this.left.delete(_id);
+      if (_id in missing) (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
+    }
+    await store.exclusively(() => follow_plan(store));
+    return true;
   }
   /** The next exchange doesn't wait for requests that are under way. They may be lost, and nothing tells that for minutes. */
   close() {
     this.exchange++;
     for (const lane of this.lanes) lane.stop();
     this.lanes = [];
+    this.left.clear();
   }
   go_on() {
     for (const lane of this.lanes) in_background(lane.go_on());
@@ -96,52 +115,68 @@ export class Uploads {
     return true;
   }
 
-  private async send(documents: readonly Document[]): Promise<void> {
-    const { store } = this;
+  private async send(documents: readonly PendingTransaction[]): Promise<void> {
+    const { store, exchange } = this;
     try {
       // The server keeps the revisions of the device, which tell later whose change is newer.
       const refused = await (store.remote_db as Documents).bulkDocs(documents, { new_edits: false });
       for (const { _id } of documents) this.left.delete(_id);
-      for (const { id, error } of refused) if (error && id) await store.note_denied(id);
+      for (const { id, error } of refused) if (error && id) await this.note_denied(id);
     } catch (error) {
       store.note_refusal(error);
-      if (!is_object(error) || error.status !== 413) throw error;
       const [first, ...others] = documents;
+      if (!is_object(error) || error.status !== 413) {
+        if (exchange === this.exchange && length_of(first!.args) > small_save) await this.look_for(documents);
+        throw error;
+      }
       // Together they can be too large for a gateway that takes each of them.
       if (others.length) for (const each of documents) await this.send([each]);
-      else {
-        this.left.delete(first!._id);
-        await store.note_denied(first!._id);
-      }
+      else await this.note_denied(first!._id);
     }
   }
 
+  /** The server doesn't take a save. The user can replace its photo. */
+  private async note_denied(id: string): Promise<void> {
+    const { store } = this;
+    this.left.delete(id);
+    await store.exclusively(async () => {
+      const save = await store.outbox.read(id);
+      const error = translated(store.connection.locale, denied);
+      if (save) await hold(store, save, [], { error, again_at: Date.now() + one_day });
+      await follow_plan(store);
+    });
+    in_background(store.getDoneTransactions());
+  }
+
   /** The documents for the next request. From now on, the server may have them. */
-  private take_next(is_large: boolean): Promise<Document[]> {
+  private take_next(is_large: boolean): Promise<PendingTransaction[]> {
     const { store, left } = this;
     return store.exclusively(async () => {
       // The answer to a request can get lost, but the refusal arrive. Then the save may be held again.
       const may_leave = (each: LightTransaction) =>
-        store.outbox.state_of(each) === 'held' ? store.plan.send.includes(each._id) : left.has(each._id);
-      const documents: Document[] = [];
+        (store.outbox.is_here(each) ? store.plan.send : [...left]).includes(each._id);
+      const next = (await store.outbox.all()).filter(may_leave);
+      const documents: PendingTransaction[] = [];
       let size = 0;
-      for (const each of await store.outbox.all()) {
-        const length = length_of(each.args);
-        if (!may_leave(each) || length > largest_request !== is_large) continue;
-        size += length;
-        if (documents.length && (is_large || size > largest_request)) break;
-        documents.push(await this.leave(each._id));
-        left.add(each._id);
+      // On a weak line, only small ones may get through.
+      for (const { _id, args } of next.sort((one, other) => length_of(one.args) - length_of(other.args))) {
+        if (length_of(args) > small_save !== is_large) continue;
+        size += length_of(args);
+        if (documents.length && (is_large || size > small_save)) break;
+        documents.push(await this.leave(_id));
+        left.add(_id);
+        this.cut_off.delete(_id);
       }
       return documents;
     });
   }
 
-  private async leave(id: string): Promise<Document> {
+  private async leave(id: string): Promise<PendingTransaction> {
     const { store } = this;
     const { _revisions, ...stored } = await store.structure.get<Revised>(id, { revs: true });
     if (!stored.awaits) return { ...stored, _revisions };
-    const { awaits: _, ...document } = await without_lost_lines(store, with_known_ids(store, stored));
+    const save = await without_lost_lines(store, with_known_ids(store, stored));
+    const { awaits, again_at, error, ...document } = save;
     const { rev = '' } = await store.structure.put(document);
     const ids = [rev.slice(rev.indexOf('-') + 1), ..._revisions.ids];
     return { ...document, _rev: rev, _revisions: { start: _revisions.start + 1, ids } };
@@ -152,8 +187,9 @@ export class Uploads {
 async function without_lost_lines(store: Database, save: PendingTransaction): Promise<PendingTransaction> {
   const { pending } = store;
   const [record] = Object.values(save.args.values ?? {});
-  const ids = record && pending.has(save._id) ? ids_in(record) : [];
-  const lost = ids.filter(id => is_lasting(id) && id !== record!.id && pending.origin_of(id) !== save._id);
+  const { made } = pending.note_of(save._id) ?? {};
+  const ids = record && made ? ids_in(record) : [];
+  const lost = ids.filter(id => is_lasting(id) && id !== record!.id && !made!.includes(id));
   if (!lost.length) return save;
   await take_off(
     store,
