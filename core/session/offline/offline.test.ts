@@ -929,7 +929,7 @@ test('goes offline in a network that leads nowhere, and finds the server again',
   await save({ id: 1, remark: 'typed' });
   server.world.faults.clear();
   await vi.waitFor(() => expect(movement(1).remark).toBe('typed'), patience);
-  expect(phone.connection.offline_mode).toBe(false);
+  await vi.waitFor(() => expect(phone.connection.offline_mode).toBe(false), patience);
 });
 
 test('notices that the server is gone even after the clock was set back by an hour', async () => {
