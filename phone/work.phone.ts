@@ -25,6 +25,24 @@ journey('text that is typed during a slow save is kept, and saved by the next pr
   await phone.until(() => sale(given, 'S-0002').comment === 'Second', 'second comment on the server');
 });
 
+journey('text that is typed while the same record loads again is kept and saved', async given => {
+  const { phone, server } = given;
+  await open_sale(given);
+  await phone.press('Back to the list');
+  await phone.see(/^Open S-0003/);
+  await phone.settle();
+  const read = server.world.faults.hold('/data/get');
+  await phone.press(/^Open S-0002/);
+  await read.ready;
+  await phone.type('Comment', 'Early');
+  read.release();
+  await phone.settle();
+  expect(phone.text('Comment')).toBe('Early');
+  await phone.press('Save');
+  await phone.see('Saved');
+  expect(sale(given, 'S-0002').comment).toBe('Early');
+});
+
 journey('a save whose answer is lost is done once, and the text stays', async given => {
   const { phone, server } = given;
   await open_sale(given);

@@ -134,8 +134,6 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
-    // A new record that has only its defaults counts, too: clearing it would load the defaults again.
-    const holds_work = (form: Screen) => form.is_dirty || unsaved_in(form).length > 0;
     const stops = [
       navigation.addListener('focus', () => {
         const current = shown.current;
@@ -144,15 +142,14 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         group.connection.recovery.read_now();
         if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
           return;
-        if (current.type === 'form' && holds_work(current)) return;
+        // A new record that has only its defaults stays, too: a search would load them again.
+        if (current.type === 'form' && (current.is_dirty || unsaved_in(current).length)) return;
         void current
           .do_search(search_of_created(current), false, { _preserve_groups: true })
           .catch(() => undefined);
       }),
       navigation.addListener('blur', () => {
         searched.current = false;
-        const current = shown.current;
-        if (current && current.type === 'form' && !holds_work(current)) current.data.clearRecords();
       }),
     ];
     return () => {
