@@ -281,6 +281,22 @@ test.each([
   expect((shown().active_record as Json).id).toBe(second.id);
 });
 
+test('a form does not show the former record while the server finds the one that a link leads to', async () => {
+  await go('Find a machine', { current_search: [['name', 'ilike', '%']] });
+  const list = shown<SpreadsheetScreen>();
+  await until(() => list.data.records.length && list.actions.length);
+  const [first, second] = list.data.records;
+  await list.open_record(first);
+  await until(() => shown() !== list && shown().active_record);
+  const read = server.world.faults.hold('/data/get');
+  await list.actions.find(({ name }) => name === 'open')!.execute([second!]);
+  await read.ready;
+  expect(shown().active_record).toBe(false);
+  read.release();
+  await until(() => shown().active_record);
+  expect((shown().active_record as Record).id).toBe(second!.id);
+});
+
 test.each([
   { status: 500 },
   { status: 502 },

@@ -13,7 +13,7 @@ import { latest_record } from '../../records/record/replacing';
 import { RecordGroup } from '../../records/record-group';
 import { known_to_server } from '../../records/record-ids';
 import { is_same_record } from '../../records/same-record';
-import { seedsActiveRecord } from '../../records/single-record';
+import { is_searched, seedsActiveRecord } from '../../records/single-record';
 import type { RecordValues } from '../../records/types';
 import { Workflow } from '../../records/workflow/transitions';
 import { missing_in } from '../../session/connection/recovery';
@@ -249,10 +249,11 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
 }
 
 /** Removes the former record while the next one loads, so that the user can't save or delete the wrong one. */
-function leave_record(screen: Screen, { current_search }: SearchState): void {
+function leave_record(screen: Screen, state: SearchState): void {
   const { active_record: former, single_record, data } = screen;
-  const wanted = wanted_id(current_search);
-  if (!single_record || !former || !wanted || former.id === wanted || has_edits(screen)) return;
+  if (!single_record || !former || !is_searched(state) || has_edits(screen)) return;
+  // For some links, only the server knows to which record they lead.
+  if (former.id === wanted_id(state.current_search)) return;
   runInAction(() => {
     data.clearRecords();
     screen.set_active_record(false);
