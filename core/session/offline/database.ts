@@ -105,9 +105,10 @@ export class Database {
   private readonly path_getters: Map<string, Getter>;
   private queue: Promise<unknown> = Promise.resolve();
   private finishing: Promise<unknown> = Promise.resolve();
+  private next_run?: Promise<void>;
   private readonly reload = new Retry();
   private readonly clearing = new Retry();
-  private stop_watching?: () => void;
+  private watches: (() => void)[] = [];
   /** Pending while the records of the company to which the user has switched are being opened. */
   following_company: Promise<unknown> = Promise.resolve();
   /** The company whose records are open. */
@@ -165,8 +166,7 @@ export class Database {
   }
   /** The company in which the user works. Each company has its own records and waiting work. */
   private get company(): string {
-    const { user_context } = this.connection;
-    return String(bare_id((user_context || this.context).portal_company) || '');
+    return String(bare_id((this.connection.user_context || this.context).portal_company) || '');
   }
 
   // Opening and closing
@@ -193,7 +193,7 @@ export class Database {
       const { locale, notifications } = this.connection;
       notifications.addSnack({ message: translated(locale, message), level: 'info' });
     }
-    const stops = [
+    this.watches = [
       reaction(
         () => this.connection.offline_mode,
         offline => this.follow_network(offline),
@@ -204,9 +204,6 @@ export class Database {
         { fireImmediately: true },
       ),
     ];
-    this.stop_watching = () => {
-      for (const stop of stops) stop();
-    };
     if (!this.connection.offline_mode) this.start_live_sync();
   }
 
@@ -276,7 +273,7 @@ export class Database {
   private async end(): Promise<void> {
     this.replications.stop();
     await this.opening?.catch(() => {});
-    this.stop_watching?.();
+    for (const stop of this.watches) stop();
     this.reload.stop();
     this.renewal.stop();
     this.clearing.stop();
@@ -285,11 +282,8 @@ export class Database {
     // Saves that are being stored are completed.
     await this.queue;
     this.closed = true;
-    const { local_db, opened_records } = this;
-    await Promise.allSettled([
-      local_db && local_db.close(),
-      ...[...opened_records.values()].map(db => db.close()),
-    ]);
+    const databases = [this.local_db, ...this.opened_records.values()];
+    await Promise.allSettled(databases.map(db => db && db.close()));
   }
 
   /** Runs work one after another, because it reads copies, changes them and writes them back. */
@@ -545,8 +539,13 @@ export class Database {
     return { rows, total_rows: rows.length };
   }
   getDoneTransactions(): Promise<void> {
+    // A run that has not begun serves all later calls. Reads of records would wait for a plan for each of them.
+    if (this.next_run) return this.next_run;
     // The next saves needn't wait until the results of the former ones are read.
-    const planned = this.exclusively(() => follow_plan(this));
+    const planned = this.exclusively(() => {
+      this.next_run = undefined;
+      return follow_plan(this);
+    });
     const run = Promise.all([this.finishing, planned]).then(async () => {
       await this.refusals.tell();
       // If the server can't say whether it has a record, the others still go on.
@@ -559,6 +558,7 @@ export class Database {
       () => this.clearing.stop(),
       () => this.closed || this.clearing.later(() => in_background(this.getDoneTransactions())),
     );
+    this.next_run = run;
     return run;
   }
   /** Open screens continue with what the server has made of the records that were saved offline. */

@@ -50,6 +50,22 @@ const questions = () => phone.connection.notifications.dialog_queue.map(({ messa
 const is_asked = () => vi.waitFor(() => expect(questions()).toHaveLength(1), patience);
 const sale = () => server.world.db.get('sale', 1)!;
 
+test('records are read after one plan, however many answers arrive at once', async () => {
+  await go_out();
+  const { store } = phone;
+  await store.exclusively(async () => {});
+  const planned = vi.spyOn(store.uploads, 'go_on');
+  const runs = Array.from({ length: 9 }, () => store.getDoneTransactions());
+  await phone.connection.dispatch('GET', '/data/get', {
+    view_id: 50,
+    model: 'movement',
+    search: [],
+    order: [],
+  });
+  expect(planned).toHaveBeenCalledTimes(1);
+  await Promise.allSettled(runs);
+});
+
 test('the server gets each step of a record by itself, in order', async () => {
   await go_out();
   const { id } = await save('movement', { id: -1, reference: 'planned' });
