@@ -108,7 +108,7 @@ export async function dispatch(
 
   const request = { type, path: address, args, raw_response, cache_write, blob, headers, doubt: opts.doubt };
   if (!reachable || (await store.answers_itself(request))) {
-    const answer = await answer_offline(connection, store, request);
+    const answer = await answer_offline(store, request);
     return opts.fits && failed_at_network(answer) ? new Unsent() : answer;
   }
   if (opts.about && !(await store.may_begin(opts.about))) return opts.fits ? new Failure('refused') : false;
@@ -130,7 +130,7 @@ export async function dispatch(
     if (!(error instanceof Unreachable)) throw error;
     if (await server_search.check_server()) return described_offline(store, request, error);
   }
-  return answer_offline(connection, store, request);
+  return answer_offline(store, request);
 }
 
 /** Ends the wait for a request whose server is out of reach. */

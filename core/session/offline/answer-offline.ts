@@ -1,5 +1,3 @@
-import type { Connection } from '../connection/connection';
-import { translated } from '../language/translated';
 import type { OfflineRequest } from '../services';
 import type { RequestArgs } from '../types';
 import { NoModel, NotOffline } from './copies/selectors';
@@ -9,25 +7,20 @@ import type { Database } from './database';
  * Answers a request from the device's store. Undefined for a read that the device can't answer. A write that the
  * device can't take fails as it does without a network.
  */
-export async function answer_offline(
-  { notifications, locale }: Connection,
-  store: Database,
-  request: OfflineRequest,
-): Promise<unknown> {
-  const tell = (message: string) => notifications.addSnack({ message, level: 'error' });
+export async function answer_offline(store: Database, request: OfflineRequest): Promise<unknown> {
   const reads = request.type === 'GET';
   try {
     const answer = await store.dispatch(request);
     return answer === undefined && !reads ? { error: 'retry' } : answer;
   } catch (error) {
     if (error instanceof NotOffline) {
-      tell(translated(locale, error.source, { name: error.detail }));
+      store.say(error.source, 'error', { name: error.detail });
       return false;
     }
     if (reads) throw error;
     if (error instanceof NoModel) return { error: 'retry' };
     console.error('A write could not be kept on the device', error);
-    tell(translated(locale, 'This could not be stored on the device. Your changes are still here.'));
+    store.say('This could not be stored on the device. Your changes are still here.', 'error');
     return false;
   }
 }

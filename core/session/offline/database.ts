@@ -154,15 +154,12 @@ export class Database {
   get records(): Documents {
     return this.opened(this.records_db);
   }
-  private get user_context() {
-    const { user_context } = this.connection;
-    return user_context && { ...user_context.base_values, role: user_context.role };
-  }
   get user(): UserContextValues['id'] {
-    return this.context.id ?? (this.user_context || undefined)?.id;
+    const { user_context } = this.connection;
+    return this.context.id ?? (user_context ? user_context.base_values.id : undefined);
   }
   get role(): unknown {
-    return bare_id((this.user_context || this.context).role);
+    return bare_id((this.connection.user_context || this.context).role);
   }
   /** The company in which the user works. Each company has its own records and waiting work. */
   private get company(): string {
@@ -188,11 +185,8 @@ export class Database {
     await this.exclusively(() => follow_plan(this));
     await this.updatePendingTransactionQty();
     this.others_wait = await others_wait(this.connection, this.user);
-    if (this.others_wait) {
-      const message = 'Work of somebody else waits on this device. It is sent when they sign in here.';
-      const { locale, notifications } = this.connection;
-      notifications.addSnack({ message: translated(locale, message), level: 'info' });
-    }
+    if (this.others_wait)
+      this.say('Work of somebody else waits on this device. It is sent when they sign in here.', 'info');
     this.watches = [
       reaction(
         () => this.connection.offline_mode,
@@ -293,6 +287,11 @@ export class Database {
     return run;
   }
 
+  say(message: string, level: 'info' | 'warning' | 'error', names?: { [name: string]: string }) {
+    const { locale, notifications } = this.connection;
+    notifications.addSnack({ message: translated(locale, message, names), level });
+  }
+
   // Synchronising
 
   private follow_network(offline: boolean) {
@@ -332,8 +331,7 @@ export class Database {
     this.refused_at ??= uptime();
     if (this.is_shut_out || uptime() - this.refused_at < brief) return;
     this.is_shut_out = true;
-    const { locale, notifications } = this.connection;
-    notifications.addSnack({ message: translated(locale, shut_out), level: 'warning' });
+    this.say(shut_out, 'warning');
   }
   /** Another server, or another line, may take what was too large. */
   private async try_large_again(): Promise<void> {

@@ -1,5 +1,5 @@
 import { when } from 'mobx';
-import type { RecordId, RecordValues, StoredRow } from '../../records/types';
+import type { RecordValues, StoredRow } from '../../records/types';
 import type { SentRecords } from '../connection/requests';
 import { translated } from '../language/translated';
 import { is_object, same_id, succeeded } from '../requests/answers';
@@ -32,10 +32,6 @@ export interface Mirrored {
   asked_at?: number;
 }
 
-/** True for a record made on this device to which the server has given no id yet. */
-const is_unmade = (store: Database, id: unknown): id is RecordId =>
-  is_lasting(id) && !store.pending.created.has(id);
-
 /** The id in a search for one record. */
 function searched_id({ search }: OfflineArgs): unknown {
   const [clause, ...others] = search ?? [];
@@ -56,16 +52,17 @@ export async function answers_itself(
   if (!args) return false;
   const model = path === '/app/v1/data/delete' ? store.model_of_route(args.view) : args.model;
   if (!model || !(model in store.pool.models)) return false;
-  if (type === 'GET') return path === '/app/v1/data/get' && is_unmade(store, Number(searched_id(args)));
+  if (type === 'GET')
+    return path === '/app/v1/data/get' && store.pending.is_unmade(Number(searched_id(args)));
   if (path === '/app/v1/data/delete') {
-    const ids = args.ids?.filter(id => is_unmade(store, id)) ?? [];
+    const ids = args.ids?.filter(id => store.pending.is_unmade(id)) ?? [];
     const { own } = saves_before(store, { model, ids });
     return (await store.outbox.all()).some(each => own.includes(each._id) && store.outbox.is_here(each));
   }
   if (path !== '/app/v1/data/save') return false;
   const ids = Object.values(args.values ?? {}).map(({ id }) => id);
   const { own, others } = saves_before(store, { model, ids });
-  const names_unmade = () => [...lasting_ids_in(args.values)].some(id => is_unmade(store, id));
+  const names_unmade = () => [...lasting_ids_in(args.values)].some(id => store.pending.is_unmade(id));
   return !!doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade();
 }
 
@@ -95,7 +92,7 @@ export async function has_sent(store: Database, records: SentRecords): Promise<b
   const { own, others } = saves_before(store, records);
   // Other work, such as a deletion, doesn't need the saves that wait for the user.
   const is_stuck = others.length > 0 || (records.is_whole && own.length > 0);
-  return !count_left() && !is_stuck && !records.ids.some(id => is_unmade(store, id));
+  return !count_left() && !is_stuck && !records.ids.some(id => store.pending.is_unmade(id));
 }
 
 /**
@@ -108,7 +105,7 @@ export async function may_begin(store: Database, records: SentRecords): Promise<
   if (await has_sent(store, records)) return true;
   const { own, others } = saves_before(store, records);
   const is_coming = others.length > 0 || own.some(id => store.plan.moving.has(id));
-  const is_unknown = connection.offline_mode || records.ids.some(id => is_unmade(store, id));
+  const is_unknown = connection.offline_mode || records.ids.some(id => store.pending.is_unmade(id));
   if (own.length && !is_coming && !is_unknown) return refusals.may_leave_out(own);
   const message = refusals.reason_to_wait(records) ?? translated(connection.locale, still_waiting);
   connection.notifications.addSnack({ message, level: 'error' });

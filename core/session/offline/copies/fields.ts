@@ -1,3 +1,4 @@
+import { made_once } from '../../../expr/common/made-once';
 import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues } from '../../../records/types';
 import type { ViewDefinition, ViewId } from '../../../screens/types';
@@ -21,8 +22,16 @@ function by_key(one: ViewRow, other: ViewRow): number {
   return String(left ?? '') < String(right ?? '') ? -1 : left === right ? 0 : 1;
 }
 
+/** The model of the rows in a list. */
+export const model_of = ({ display_view, target_model }: Partial<FieldDefinition>) =>
+  String(display_view?.model || target_model || '');
+
+export const is_list = ({ type }: Partial<FieldDefinition>) => String(type).endsWith('one2many');
+
 /** Answers requests about views and fields from the descriptions that the server has sent to the device. */
 export class FieldsHandler {
+  private readonly known = new WeakMap<readonly ViewRow[], Map<string, readonly FieldDefinition[]>>();
+
   constructor(
     readonly db: Database,
     readonly connection: Connection,
@@ -67,15 +76,27 @@ export class FieldsHandler {
     return rows.find(row => parts_of(row)[1] === name && same_id(parts_of(row)[0], view_id));
   }
 
+  /** The fields that the views of a model have. Read once, until the descriptions change. */
+  async fields_of(model: string | undefined): Promise<readonly FieldDefinition[]> {
+    const rows = await this.db.views.query('fields/field_by_name');
+    const routes = this.connection.offline_routes.filter(route => route.model === model);
+    const views = routes.map(({ id }) => String(id));
+    const known = made_once(this.known, rows, () => new Map());
+    const fields = known.get(`${model}:${views}`);
+    if (fields) return fields;
+    const keys = rows.filter(row => views.includes(String(parts_of(row)[0]))).map(({ id }) => id);
+    const found = await this.db.structure.allDocs<FieldDefinition>({ include_docs: true, keys });
+    const read = found.rows.flatMap(({ doc }) => doc ?? []);
+    known.set(`${model}:${views}`, read);
+    return read;
+  }
+
   /** A field of a view, or of another view of its model: forms have fields that their list doesn't have. */
   async getFieldByName(name: string, view_id: ViewId | undefined): Promise<Partial<FieldDefinition>> {
-    const model = this.db.model_of_route(view_id);
-    const others = this.connection.offline_routes.filter(route => route.model === model);
-    for (const id of [view_id, ...others.map(route => route.id)]) {
-      const row = await this.find_row(name, id);
-      if (row) return this.db.getDocument<FieldDefinition>(row.id);
-    }
-    return {};
+    const row = await this.find_row(name, view_id);
+    if (row) return this.db.getDocument<FieldDefinition>(row.id);
+    const fields = await this.fields_of(this.db.model_of_route(view_id));
+    return fields.find(field => field.name === name) ?? {};
   }
 
   /** The form in which a save was made. Others may have been joined to it, so the one that has most of its fields. */

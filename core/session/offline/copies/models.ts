@@ -69,6 +69,13 @@ interface Order extends Document {
 
 const highest = (ids: readonly RecordId[]): number => ids.reduce((most, id) => Math.max(most, id), 0);
 
+/** All copies of a model, because reading them from the database for each search is too slow. */
+interface Memory {
+  copies: Map<string, RecordCopy>;
+  /** Where each record stands in the server's own order. */
+  places: Map<RecordId, number>;
+}
+
 /** How many copies are written at once. In between, other work gets its turn. */
 const chunk = 500;
 
@@ -168,9 +175,7 @@ export class Pool {
 /** The copies of one model on the device. */
 export class Model {
   readonly local_db: Documents;
-  /** All copies in memory, because reading them from the database for each search is too slow. */
-  private copies?: Promise<Map<string, RecordCopy>>;
-  private order?: Promise<Map<RecordId, number>>;
+  private memory?: Promise<Memory>;
   private readonly written = new Map<string, number>();
   private load?: Promise<string>;
   /** The device has all records up to this id. Lists that the user reads may have brought some of the later ones. */
@@ -255,7 +260,7 @@ export class Model {
     const rows = await without_twins(this.pool.db, this.name, found);
     if (args.count) return rows.length;
     const names = Array.isArray(args.group_by) ? args.group_by : [];
-    if (names.length) await this.check_searchable(names, [...(await this.all_copies()).values()]);
+    if (names.length) await this.check_searchable(names, [...(await this.all()).copies.values()]);
     const types = await Promise.all(
       names.map(name => this.pool.db.fields_handler.getFieldType(name, view_id ?? this.master_view)),
     );
@@ -294,12 +299,12 @@ export class Model {
   async find({ selector, fields }: { selector: Selector; fields?: string[] }): Promise<Found> {
     const { model_: _, ...wanted } = selector;
     const deleted = this.pool.db.outbox.deleted(this.name);
-    const copies = [...(await this.all_copies()).values()].filter(({ id }) => !deleted.has(id));
+    const { copies: all, places } = await this.all();
+    const copies = [...all.values()].filter(({ id }) => !deleted.has(id));
     const paths = paths_of(wanted).filter(path => path !== 'id');
     if (paths.length) await this.check_searchable(paths, copies);
     const fits = compile(wanted);
     const relaxed = await this.without_server_fields(wanted, paths, copies);
-    const places = await this.places();
     // Records created since the last load come first.
     const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;
     const docs = copies
@@ -339,27 +344,21 @@ export class Model {
     return this.pool.db.get_record_id(this.name, id);
   }
 
-  private all_copies(): Promise<Map<string, RecordCopy>> {
-    if (!this.copies) {
-      const copies = documents_of<RecordCopy>(this.local_db, this.name).then(
-        documents => new Map(documents.map(document => [document._id, document])),
-      );
-      this.copies = copies;
-      copies.catch(() => this.copies === copies && this.release());
-    }
-    return this.copies;
+  private async read_all(): Promise<Memory> {
+    const [documents, { ids = [] }] = await Promise.all([
+      documents_of<RecordCopy>(this.local_db, this.name),
+      read_document<Order>(this.local_db, `order:${this.name}`),
+    ]);
+    const copies = new Map(documents.map(document => [document._id, document]));
+    return { copies, places: new Map(ids.map((id, at) => [id, at])) };
   }
-
-  /** Where each record stands in the server's own order. */
-  private places(): Promise<Map<RecordId, number>> {
-    if (!this.order) {
-      const order = read_document<Order>(this.local_db, `order:${this.name}`).then(
-        ({ ids = [] }) => new Map(ids.map((id, at) => [id, at])),
-      );
-      this.order = order;
-      order.catch(() => this.order === order && this.release());
+  private all(): Promise<Memory> {
+    if (!this.memory) {
+      const memory = this.read_all();
+      this.memory = memory;
+      memory.catch(() => this.memory === memory && this.release());
     }
-    return this.order;
+    return this.memory;
   }
 
   private async keep_order(ids: RecordId[]): Promise<void> {
@@ -367,17 +366,16 @@ export class Model {
     const former = await read_document<Order>(this.local_db, _id);
     if (String(former.ids) === String(ids)) return;
     await this.local_db.put({ ...former, _id, ids });
-    this.order = undefined;
+    this.release();
   }
 
   /** Frees the memory. Online, lists come from the server. */
   release() {
-    this.order = undefined;
-    this.copies = undefined;
+    this.memory = undefined;
   }
 
   async stored(ids: readonly string[]): Promise<Map<string, RecordCopy>> {
-    if (this.copies) return this.copies;
+    if (this.memory) return (await this.memory).copies;
     const { rows } = await this.local_db.allDocs<RecordCopy>({ include_docs: true, keys: [...ids] });
     return new Map(rows.flatMap(({ doc }) => (doc ? [[doc._id, doc] as const] : [])));
   }
@@ -403,7 +401,7 @@ export class Model {
     return this.pool.write(documents, is_load, known_at);
   }
   async note_written(copy: RecordCopy, is_load: boolean, known_at = this.pool.writes) {
-    const copies = this.copies && (await this.copies);
+    const copies = this.memory && (await this.memory).copies;
     if (!is_load) this.written.set(copy._id, Math.max(known_at, this.written.get(copy._id) ?? 0));
     if (copy._deleted) copies?.delete(copy._id);
     else copies?.set(copy._id, copy);
@@ -446,7 +444,7 @@ export class Model {
   }
 
   async getCurrentDocs(): Promise<{ _id: string; _rev?: string }[]> {
-    return [...(await this.all_copies()).values()].map(({ _id, _rev }) => ({ _id, _rev }));
+    return [...(await this.all()).copies.values()].map(({ _id, _rev }) => ({ _id, _rev }));
   }
 
   /** Deletes copies. Rows that were requested before must not bring them back, so ids without a copy count, too. */
@@ -482,7 +480,7 @@ export class Model {
   }
 
   private async load_all(): Promise<string> {
-    const before = [...(await this.all_copies()).values()].map(({ id }) => id);
+    const before = [...(await this.all()).copies.values()].map(({ id }) => id);
     const read = async (page: OfflineArgs) => {
       const asked_at = this.pool.writes;
       const rows = await this.request([], { order: [], ...page });

@@ -10,7 +10,7 @@ import type { DoneTransaction } from './finishing';
 import { follow_plan, keep_only } from './follow-plan';
 import { is_lasting } from './lasting-ids';
 import { deletion_of, type LightTransaction } from './outbox';
-import { ids_in, named_in, without_records } from './values';
+import { ids_in, named_in, record_in, without_records } from './values';
 import { name_of } from './waiting-work';
 
 /**
@@ -46,8 +46,6 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
   if (!others.length) return { result: null };
   return store.connection.dispatch('POST', '/data/delete', { ...args, ids: others });
 }
-
-const record_in = ({ args }: LightTransaction) => Object.values(args.values ?? {})[0]!;
 
 async function withdraw(store: Database, model: string, ids: readonly number[]) {
   const { pending } = store;
@@ -87,7 +85,7 @@ async function withdraw_line(store: Database, model: string, id: number) {
   const copy = store.get_record_id(model, id);
   const own = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   if (own.some(each => named_in(record_in(each)).has(id))) throw new NotOffline(is_needed);
-  const changing = own.filter(each => ids_in(record_in(each)).includes(id));
+  const changing = own.filter(each => ids_in(record_in(each)!).includes(id));
   // Once the save has left the device, the server may have the row.
   if (!changing.every(each => outbox.is_here(each))) throw new NotOffline(may_exist);
   for (const { _id } of changing) {
@@ -96,7 +94,7 @@ async function withdraw_line(store: Database, model: string, id: number) {
     await keep_only(
       store,
       whole,
-      without_records(record_in(whole), new Set([id]), () => false),
+      without_records(record_in(whole)!, new Set([id]), () => false),
     );
   }
   await store.pool.get(model).delete([copy]);

@@ -1,20 +1,17 @@
 import { emptied } from '../../../expr/dependencies';
 import type { RecordId, StoredRow } from '../../../records/types';
-import { translated } from '../../language/translated';
 import { screens_of } from '../../open-screens/in-sight';
 import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
 import type { RecordCopy } from '../documents';
-import { follow_plan, keep_only, record_of } from './follow-plan';
+import { follow_plan, keep_only } from './follow-plan';
 import { is_lasting } from './lasting-ids';
+import { record_of } from './lines';
 import type { LightTransaction } from './outbox';
 import { outdated_values } from './outdated';
 import { type Discarded, take_back_discarded } from './take-over';
-import { ids_in, outline_of, type SavedRecords, without, without_records } from './values';
+import { ids_in, outline_of, record_in, without, without_records } from './values';
 import { name_of } from './waiting-work';
-
-const record_in = ({ values = {} }: { values?: SavedRecords }): StoredRow | undefined =>
-  Object.values(values)[0];
 
 /** What goes with a discarded save. */
 interface Loss {
@@ -32,22 +29,21 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
   const { outbox, pending } = store;
   const all = await outbox.all();
   const own = all.find(({ _id }) => _id === id);
-  const record = own && outbox.is_here(own) && record_in(own.args);
+  const record = own && outbox.is_here(own) && record_in(own);
   const note = pending.note_of(id);
   // On another device or in another company, nobody knows what was saved first.
   const discarded = (!is_whole && note?.refused_first) || (record && outline_of(record));
   if (!record || !discarded) return { saves: [], left_of: (_, given) => given };
   const gone = new Set(note?.made.filter(made => ids_in(discarded).includes(made)));
-  const is_new = (made: number) => is_lasting(made) && !pending.created.has(made);
   const left_of: Loss['left_of'] = (save, given) => {
     const rest = save === id ? without(given, discarded) : given;
-    return rest && without_records(rest, gone, is_new);
+    return rest && without_records(rest, gone, id => pending.is_unmade(id));
   };
   const saves = new Set([own]);
   for (let size = -1; size < gone.size; ) {
     size = gone.size;
     for (const each of all) {
-      const given = record_in(each.args);
+      const given = record_in(each);
       if (!given || !pending.has(each._id)) continue;
       const left = left_of(each._id, given);
       if (JSON.stringify(left && outline_of(left)) === JSON.stringify(outline_of(given))) continue;
@@ -68,7 +64,7 @@ export async function discard(store: Database, ids: readonly string[], is_whole 
       const { saves, left_of } = await loss_of(store, id, is_whole);
       for (const { _id } of saves) {
         const whole = (await store.outbox.read(_id))!;
-        const record = record_in(whole.args)!;
+        const record = record_in(whole)!;
         const note = pending.note_of(_id);
         // Among these are totals of other records.
         const outdated = await outdated_values(store, [_id]);
@@ -100,10 +96,8 @@ export async function discard(store: Database, ids: readonly string[], is_whole 
 export async function take_off(store: Database, gone: readonly string[]): Promise<void> {
   const copies = await store.copies(gone);
   await store.pool.write(copies.map(copy => ({ ...copy, _deleted: true })));
-  const { locale, notifications } = store.connection;
   const names = copies.map(copy => name_of(store, copy.model_, copy)).join(', ');
-  const message = translated(locale, 'Deleted meanwhile, and taken off the list: {names}', { names });
-  notifications.addSnack({ message, level: 'warning' });
+  store.say('Deleted meanwhile, and taken off the list: {names}', 'warning', { names });
 }
 
 /** Updates the screens after a change was discarded, and tries again later if the server can't be reached. */

@@ -1,4 +1,4 @@
-import type { RecordValues, StoredRow } from '../../../records/types';
+import type { StoredRow } from '../../../records/types';
 import { ask_about_twin } from '../../notices/questions';
 import { bare_id } from '../../requests/answers';
 import { Failure } from '../../requests/failures';
@@ -9,8 +9,9 @@ import { is_row, type PendingTransaction } from '../documents';
 import { take_over_ids } from './finishing';
 import { follow_plan, hold, keep_only } from './follow-plan';
 import { is_lasting, members_with_ids, with_ids } from './lasting-ids';
+import { rows_in } from './lines';
 import { nearly_same, type Rows, with_ids_of_lines } from './matching';
-import { is_row_list, nested, places_in } from './values';
+import { nested, record_in } from './values';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was
@@ -65,8 +66,7 @@ async function release(store: Database, id: string, rows: Rows = new Map()) {
     await take_over_ids(store, id, await with_ids_of_lines(store, id, [], rows, nearly_same));
     const transaction = await store.outbox.read(id);
     if (!transaction) return;
-    const { doubt: _, ...settled } = transaction;
-    await hold(store, settled);
+    await hold(store, transaction);
     await follow_plan(store);
   });
 }
@@ -85,25 +85,23 @@ const half = 0.5;
 
 /** What was added to the waiting record, or changed, since the save whose answer got lost. */
 function changed_since(
-  { args, doubt = [] }: PendingTransaction,
+  store: Database,
+  save: PendingTransaction,
   twin: StoredRow,
-  lines: ReadonlyMap<number, StoredRow>,
+  rows: Rows,
   ids: ReadonlyMap<number, number>,
 ): StoredRow {
-  const [record] = Object.values(args.values!);
   // The search for the record has the values that were sent, and the list from which the twin comes may lack some.
-  const sent = Object.fromEntries(doubt.map(([name, , value]) => [name, value]));
-  const stored = new Map<number, RecordValues>([...lines, [record!.id, { ...sent, ...twin }]]);
+  const sent = Object.fromEntries((save.doubt ?? []).map(([name, , value]) => [name, value]));
   const is_same = (value: unknown, other: unknown) =>
     String(with_ids(value, ids) ?? '') === String(bare_id(other) ?? '');
-  const left = places_in(record!).map(([place, { id, ...values }]) => {
-    const is_changed = ([name, value]: [string, unknown]) =>
-      !is_row_list(value) && !is_same(value, stored.get(id)?.[name]);
-    return [place, Object.entries(values).filter(is_changed)] as const;
+  const changed = [...rows_in(store, save)].flatMap(([copy, { place, values }]) => {
+    const all = rows.get(copy.split(':')[0]!) ?? [];
+    const stored = place.owner ? all.find(({ id }) => id === ids.get(place.id)) : { ...sent, ...twin };
+    const left = Object.entries(values).filter(([name, value]) => !is_same(value, stored?.[name]));
+    return left.length || !place.owner || !stored ? [[place, Object.fromEntries(left)] as const] : [];
   });
-  const changed = left.filter(([{ id }, values]) => values.length || id === record!.id || !stored.has(id));
-  const values = changed.map(([place, values]) => [place, Object.fromEntries(values)] as const);
-  return members_with_ids(nested(values), ids) as StoredRow;
+  return members_with_ids(nested(changed), ids) as StoredRow;
 }
 
 /**
@@ -111,24 +109,14 @@ function changed_since(
  * the lost save didn't contain yet. `rows` are the server's newest.
  */
 async function take_as(store: Database, origin: string, twin: StoredRow, rows: Rows) {
-  const { pending } = store;
   const model = await store.exclusively(async () => {
     const save = await store.outbox.read(origin);
-    const [record] = Object.values(save?.args.values ?? {});
-    if (!save || !record || !is_lasting(record.id)) return;
-    const { lines = {} } = pending.note_of(origin) ?? {};
+    const record = save && record_in(save);
+    if (!record || !is_lasting(record.id)) return;
     const pairs = await with_ids_of_lines(store, origin, [[record.id, twin.id]], rows, half);
-    const ids = new Map(pairs);
-    const stored = new Map<number, StoredRow>();
-    for (const copy of Object.keys(lines)) {
-      const [model = '', id] = copy.split(':');
-      const line = rows.get(model)?.find(row => row.id === ids.get(Number(id)));
-      if (line) stored.set(Number(id), line);
-    }
-    const left = changed_since(save, twin, stored, ids);
+    const left = changed_since(store, save, twin, rows, new Map(pairs));
     await take_over_ids(store, origin, pairs);
-    const { doubt: _, ...settled } = save;
-    await keep_only(store, settled, Object.keys(left).length > 1 ? left : undefined);
+    await keep_only(store, save, Object.keys(left).length > 1 ? left : undefined);
     await follow_plan(store);
     return save.args.model;
   });

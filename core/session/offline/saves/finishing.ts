@@ -8,6 +8,7 @@ import { is_lasting, lasting_ids_in, members_with_ids } from './lasting-ids';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 import { deletion_of } from './outbox';
 import { outdated_values } from './outdated';
+import { record_in } from './values';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export type DoneTransaction = Document & Partial<Pick<PendingTransaction, 'args' | 'update_records'>>;
@@ -160,9 +161,9 @@ export async function finish(store: Database, given: readonly SentTransaction[])
 }
 
 /** If the id of a new record can't be found, the server needs its save until it has carried out those that name it. */
-async function is_needed({ outbox, pending }: Database, { args }: SentTransaction): Promise<boolean> {
-  const [record] = Object.values(args.values ?? {});
-  if (!record || !is_lasting(record.id) || pending.created.has(record.id)) return false;
+async function is_needed({ outbox, pending }: Database, save: SentTransaction): Promise<boolean> {
+  const record = record_in(save);
+  if (!record || !pending.is_unmade(record.id)) return false;
   const all = await outbox.all();
   return all.some(each => outbox.state_of(each) !== 'done' && record.id in (each.dependencies ?? {}));
 }

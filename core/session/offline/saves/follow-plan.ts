@@ -2,27 +2,22 @@ import { runInAction } from 'mobx';
 import type { StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { Document, PendingTransaction } from '../documents';
-import { noted, type Part, rows_by_copy, written_names } from './lines';
+import { noted, type Part, record_of, rows_in, written_names } from './lines';
 import { deletion_of, type LightTransaction, new_transaction } from './outbox';
 import { type Note, reduced } from './pending';
 import { make_plan, type Plan, type Save } from './plan';
 import {
   ids_in,
-  joined_saves,
+  joined,
   length_of,
   named_in,
   nested,
   outline_of,
   parts_of,
+  record_in,
   small_save,
   without,
 } from './values';
-
-/** The record that a save changes, as the id of its copy. */
-export function record_of(store: Database, { args }: LightTransaction): string {
-  const [record] = Object.values(args.values ?? {});
-  return store.get_record_id(args.model ?? '', record?.id);
-}
 
 /** What the plan has to know of the saves that are not over. */
 function described(
@@ -41,11 +36,11 @@ function described(
       made.set(id, copies.find(copy => copy.endsWith(`:${id}`))!);
   }
   const saves = own.map((transaction): Save => {
-    const { _id, args, created_at } = transaction;
+    const { _id, created_at } = transaction;
     const note = pending.note_of(_id)!;
-    const [record = { id: 0 } as StoredRow] = Object.values(args.values ?? {});
+    const record = record_in(transaction) ?? { id: 0 };
     const key = record_of(store, transaction);
-    const rows = rows_by_copy(record, key, note);
+    const rows = rows_in(store, transaction);
     const known = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
     // If the app has ended while it took the save apart, the note still has all rows.
     const written = known.filter(([copy]) => rows.has(copy));
@@ -69,7 +64,7 @@ function described(
       has_parts:
         !(note.refused_first && note.order) &&
         length_of(record) > small_save &&
-        parts_of(rows, note.made).length > 1,
+        parts_of(record, note.made).length > 1,
     };
   });
   return [...saves, ...elsewhere(store, left)];
@@ -120,13 +115,12 @@ export async function follow_plan(store: Database, corrections?: readonly string
 /** Sends a save again without some of its values. */
 async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
   const whole = (await store.outbox.read(save))!;
-  const [record] = Object.values(whole.args.values ?? {});
-  const rows = rows_by_copy(record!, record_of(store, whole), store.pending.note_of(save)!);
-  const outline = [...rows].flatMap(([copy, { place, values: row }]) => {
+  const record = record_in(whole)!;
+  const outline = [...rows_in(store, whole)].flatMap(([copy, { place, values: row }]) => {
     const names = Object.keys(row).filter(name => values.includes(`${copy} ${name}`));
     return names.map(name => [place, { [name]: true }] as const);
   });
-  await keep_only(store, whole, outline.length ? without(record!, nested(outline)) : record);
+  await keep_only(store, whole, outline.length ? without(record, nested(outline)) : record);
 }
 
 /** The server has newer values of these records, or has deleted them. Refused saves are sent again without these values. */
@@ -143,16 +137,14 @@ export async function replace_refused(store: Database, parts: readonly Part[]): 
 async function take_apart(store: Database, id: string): Promise<void> {
   const { outbox, pending } = store;
   const { _rev, ...whole } = (await outbox.read(id))!;
-  const [values] = Object.values(whole.args.values!);
-  const key = record_of(store, whole);
   const note = pending.note_of(id)!;
   const made = new Set(note.made);
   const notes = new Map<string, Note>();
   const documents: PendingTransaction[] = [];
-  for (const record of parts_of(rows_by_copy(values!, key, note), note.made)) {
+  for (const record of parts_of(record_in(whole)!, note.made)) {
     const _id = notes.size ? new_transaction() : id;
     const own = ids_in(record).filter(each => made.delete(each));
-    const rows = rows_by_copy(record, key, note);
+    const rows = rows_in(store, whole, record);
     notes.set(_id, { ...reduced(note, record, rows, own), order: (note.order ?? 0) + notes.size + 1 });
     const args = { ...whole.args, values: { [record.id]: record } };
     const { dependencies, awaits } = await noted(store, [], args.values, own);
@@ -173,14 +165,14 @@ async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): 
   const whole: PendingTransaction[] = [];
   for (const id of saves) whole.push((await outbox.read(id))!);
   const [first, ...others] = whole as [PendingTransaction, ...PendingTransaction[]];
-  const values = joined_saves(whole.map(({ args }) => args.values ?? {}));
-  const refused = whole.find(each => outbox.state_of(each) === 'refused') ?? first;
-  const [record] = Object.values(refused.args.values ?? {});
-  const outline = outbox.state_of(refused) === 'refused' ? outline_of(record!) : undefined;
-  const { refused_first = outline } = pending.note_of(refused._id)!;
+  const record = joined(whole.map(each => record_in(each)!));
+  const refused = whole.find(each => outbox.state_of(each) === 'refused');
+  const outline = refused && outline_of(record_in(refused)!);
+  const { refused_first = outline } = pending.note_of((refused ?? first)._id)!;
   const order = at % 1000 || pending.note_of(first._id)!.order;
   const later = others.map(({ _id }) => _id);
   await pending.join(first._id, later, { refused_first, order });
+  const values = { [record.id]: record };
   const { dependencies, awaits } = await noted(store, [], values, pending.note_of(first._id)!.made);
   const created_at = new Date(at).toUTCString();
   await hold(
@@ -198,7 +190,7 @@ export async function hold(
   others: readonly Document[] = [],
   more: Pick<PendingTransaction, 'error' | 'again_at'> = { error: undefined, again_at: undefined },
 ): Promise<void> {
-  const held = { ...transaction, status: 'new', awaits: transaction.awaits ?? [], ...more };
+  const held = { ...transaction, status: 'new', doubt: undefined, awaits: transaction.awaits ?? [], ...more };
   // In one write: if the app ends here, values would be lost otherwise, or lines stored twice.
   const written = await store.structure.bulkDocs([held, ...others]);
   const refused = written.find(({ error }) => error);
@@ -208,8 +200,8 @@ export async function hold(
 /** Sends a save again with what is left of its record, if anything is. */
 export async function keep_only(store: Database, save: PendingTransaction, left: StoredRow | undefined) {
   if (left) {
-    const rows = rows_by_copy(left, record_of(store, save), store.pending.note_of(save._id)!);
-    await store.pending.write(save._id, reduced(store.pending.note_of(save._id)!, left, rows));
+    const note = reduced(store.pending.note_of(save._id)!, left, rows_in(store, save, left));
+    await store.pending.write(save._id, note);
     await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
   } else {
     await store.structure.bulkDocs([deletion_of(save)]);

@@ -4,15 +4,16 @@ import type { Clause } from '../../../expr/types';
 import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import { is_object } from '../../requests/answers';
-import { parts_of } from '../copies/fields';
+import { is_list, model_of } from '../copies/fields';
 import type { Found } from '../copies/models';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import { is_row } from '../documents';
 import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
 import { without_twins } from './matching';
+import type { LightTransaction } from './outbox';
 import type { Note } from './pending';
-import { type Place, places_in, type SavedRows } from './values';
+import { type Place, places_in, record_in, type SavedRows } from './values';
 
 /*
  * The rows in the lists of a record, such as the lines of an order. On the device, as on the server, they are records of
@@ -40,21 +41,10 @@ export const written_names = ({ values, links = [], sent = values }: Part): stri
   Object.keys(sent).filter(name => name !== 'id' && !links.includes(name));
 
 /** The lists in the forms of a model, by the name of their field. */
-async function lists_of(store: Database, model: string): Promise<Map<string, Partial<FieldDefinition>>> {
-  const views = new Set(
-    store.connection.offline_routes.filter(route => route.model === model).map(({ id }) => String(id)),
-  );
-  const rows = await store.views.query('fields/field_by_name');
-  const lists = rows.filter(
-    row => String(row.value).endsWith('one2many') && views.has(String(parts_of(row)[0])),
-  );
-  const fields = await Promise.all(lists.map(({ id }) => store.getDocument<FieldDefinition>(id)));
-  return new Map(fields.map(field => [String(field.name), field]));
+async function lists_of({ fields_handler }: Database, model: string) {
+  const lists = (await fields_handler.fields_of(model)).filter(is_list);
+  return new Map(lists.map(list => [list.name, list]));
 }
-
-/** The model of the rows in a list. */
-export const model_of = ({ display_view, target_model }: Partial<FieldDefinition>) =>
-  String(display_view?.model || target_model || '');
 
 /** The values by which the search of a list finds the rows of this record. */
 const links_to = (record: RecordValues, model: string, { domain }: Partial<FieldDefinition>): RecordValues =>
@@ -121,14 +111,19 @@ export async function take_ids(store: Database, parts: readonly Part[], answer: 
   }
 }
 
+/** The record that a save changes, as the id of its copy. */
+export const record_of = (store: Database, save: LightTransaction): string =>
+  store.get_record_id(save.args.model ?? '', record_in(save)?.id);
+
 /** The rows of a save by their copies. Two models can have the same id, so the list tells which row is meant. */
-export function rows_by_copy(record: StoredRow, own: string, { lines = {} }: Pick<Note, 'lines'>): SavedRows {
+export function rows_in(store: Database, save: LightTransaction, record = record_in(save)): SavedRows {
+  const { lines = {} } = store.pending.note_of(save._id)!;
   const copies = new Map(
     Object.entries(lines).map(([copy, { list = '' }]) => [`${list} ${copy.split(':')[1]}`, copy]),
   );
-  const rows = places_in(record).flatMap(([place, values]) => {
+  const rows = (record ? places_in(record) : []).flatMap(([place, values]) => {
     const { id, list, owner } = place;
-    const copy = owner ? (copies.get(`${list} ${id}`) ?? copies.get(` ${id}`)) : own;
+    const copy = owner ? (copies.get(`${list} ${id}`) ?? copies.get(` ${id}`)) : record_of(store, save);
     return copy ? [[copy, { place, values }] as const] : [];
   });
   return new Map(rows);
@@ -199,14 +194,15 @@ export async function with_lists(store: Database, model: string, row: StoredRow)
   return Object.assign(row, found);
 }
 
-/** The records of a save that the server no longer has, by the ids of their copies. */
+/** The records of a save that the server no longer has, by the ids of their copies, with the rows in their lists. */
 export async function deleted_meanwhile({ pool }: Database, rows: SavedRows): Promise<string[]> {
-  const gone: string[] = [];
+  const gone = new Set<Place | undefined>();
   for (const model of new Set([...rows.keys()].map(copy => copy.split(':')[0]!))) {
     const stored = [...rows].filter(([copy, { place }]) => copy.startsWith(`${model}:`) && place.id > 0);
     const found = await pool.models[model]?.fetch(stored.map(([, { place }]) => place.id));
-    for (const [copy, { place }] of found ? stored : [])
-      if (!found!.some(({ id }) => id === place.id)) gone.push(copy);
+    for (const [, { place }] of found ? stored : [])
+      if (!found!.some(({ id }) => id === place.id)) gone.add(place);
   }
-  return gone;
+  for (const { place } of rows.values()) if (gone.has(place.owner)) gone.add(place);
+  return [...rows].flatMap(([copy, { place }]) => (gone.has(place) ? copy : []));
 }

@@ -2,10 +2,8 @@ import { made_once } from '../../../expr/common/made-once';
 import { dependencies_of, emptied, outdated_by } from '../../../expr/dependencies';
 import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { parts_of } from '../copies/fields';
-import type { ViewRow } from '../copies/views';
+import { is_list, model_of } from '../copies/fields';
 import type { Database } from '../database';
-import { model_of } from './lines';
 import { written_by } from './matching';
 import type { Note } from './pending';
 
@@ -15,42 +13,11 @@ import type { Note } from './pending';
  * right again if the user discards the save.
  */
 
-interface Field {
-  name: string;
-  /** The fields from which the server computes the value. */
-  formula_dependencies: string[];
-  /** For a list: the model of its rows. */
-  rows: string | false;
-  /** For a link: the model of the linked record. */
-  target: string | false;
-}
-
-const known_fields = new WeakMap<readonly ViewRow[], Map<string, Field[]>>();
-
-/** The fields that the views of a model have. Read once, until the descriptions change. */
-async function fields_of({ connection, structure, views }: Database, model: string): Promise<Field[]> {
-  const rows = await views.query('fields/field_by_name');
-  const own = connection.offline_routes.filter(route => route.model === model).map(({ id }) => String(id));
-  const known = made_once(known_fields, rows, (): Map<string, Field[]> => new Map());
-  const fields = known.get(`${model}:${own}`);
-  if (fields) return fields;
-  const keys = rows.filter(row => own.includes(String(parts_of(row)[0]))).map(({ id }) => id);
-  const found = await structure.allDocs<FieldDefinition>({ include_docs: true, keys });
-  const read = found.rows
-    .flatMap(({ doc }) => doc ?? [])
-    .map(field => ({
-      name: field.name,
-      formula_dependencies: dependencies_of(field),
-      rows: field.type === 'one2many' && model_of(field),
-      target: field.type === 'many2one' && (field.target_model ?? false),
-    }));
-  known.set(`${model}:${own}`, read);
-  return read;
-}
-
 /** The copies of the records to which a record links. */
-const linked_from = (values: RecordValues | undefined, fields: readonly Field[]): string[] =>
-  fields.flatMap(({ name, target }) => (target && values?.[name] ? `${target}:${values[name]}` : []));
+const linked_from = (values: RecordValues = {}, fields: readonly FieldDefinition[]): string[] =>
+  fields.flatMap(({ name, type, target_model }) =>
+    type === 'many2one' && target_model && values[name] ? `${target_model}:${values[name]}` : [],
+  );
 
 /** What a save changes in a record, and which computed values that outdates. */
 interface Effect {
@@ -63,7 +30,8 @@ const known_effects = new WeakMap<Note, ReadonlyMap<string, Effect>>();
 
 async function effects_of(store: Database, id: string): Promise<ReadonlyMap<string, Effect>> {
   const effects = new Map<string, Effect>();
-  const note = store.pending.note_of(id);
+  const { fields_handler, pending } = store;
+  const note = pending.note_of(id);
   if (!note) return effects;
   const known = known_effects.get(note);
   if (known) return known;
@@ -77,7 +45,7 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
     const [model] = copy.split(':');
     made_once(changed, model, (): Set<string> => new Set()).add(copy);
     const values = stored.get(copy) ?? (await store.copies([copy]))[0];
-    for (const record of linked_from(values, await fields_of(store, model))) {
+    for (const record of linked_from(values, await fields_handler.fields_of(model))) {
       // The loop below has perhaps passed this record before.
       concerned.delete(record);
       concerned.add(record);
@@ -86,13 +54,14 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
   for (const copy of copies) await note_changed(copy);
   for (const record of concerned) {
     const [model] = record.split(':');
-    const fields = await fields_of(store, model);
-    const written = copies.includes(record) ? written_by(store.pending, id, record) : [];
-    const lists = fields.filter(({ rows }) => {
-      const all = rows && changed.get(rows);
+    const fields = await fields_handler.fields_of(model);
+    const written = copies.includes(record) ? written_by(pending, id, record) : [];
+    const lists = fields.filter(field => {
+      const all = is_list(field) && changed.get(model_of(field));
       return !!all && all.size > Number(all.has(record));
     });
-    const outdated = outdated_by(fields, [...written, ...lists.map(({ name }) => name)]);
+    const computed = fields.map(field => ({ ...field, formula_dependencies: dependencies_of(field) }));
+    const outdated = outdated_by(computed, [...written, ...lists.map(({ name }) => name)]);
     effects.set(record, { written, outdated });
     // If the total of a load is outdated, that of its trip is, too.
     if (outdated.length && !changed.get(model)?.has(record)) await note_changed(record);

@@ -1,7 +1,7 @@
 import { computed, observable } from 'mobx';
 import type { StoredRow } from '../../../records/types';
 import { type Document, type Documents, documents_of, read_document } from '../documents';
-import { with_ids } from './lasting-ids';
+import { is_lasting, with_ids } from './lasting-ids';
 import type { Outbox } from './outbox';
 import { ids_in, type SavedRows } from './values';
 
@@ -221,6 +221,10 @@ export class PendingWork {
     for (const [transaction, { made }] of this.notes) if (made.includes(id)) return transaction;
     return undefined;
   }
+  /** True for a record made on this device to which the server has given no id yet. */
+  is_unmade(id: unknown): id is number {
+    return is_lasting(id) && !this.created.has(id);
+  }
   /** Whether a record made offline is a row in the list of another one. */
   is_line(id: number): boolean {
     const is_its = (copy: string) => copy.endsWith(`:${id}`);
@@ -228,13 +232,11 @@ export class PendingWork {
   }
   /** The copies of records and lines that the server has not created yet, with their transactions. */
   new_copies(model: string): Map<string, string> {
-    const found = new Map<string, string>();
-    for (const [transaction, { copies, made }] of this.notes)
-      for (const id of made) {
-        const copy = `${model}:${id}`;
-        if (copies.includes(copy)) found.set(copy, transaction);
-      }
-    return found;
+    const found = [...this.notes].flatMap(([transaction, { copies, made }]) => {
+      const own = made.map(id => `${model}:${id}`).filter(copy => copies.includes(copy));
+      return own.map(copy => [copy, transaction] as const);
+    });
+    return new Map(found);
   }
   /** The transactions for which a copy waits. */
   transactions_of(copy: string): string[] {

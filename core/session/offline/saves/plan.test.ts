@@ -19,6 +19,8 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
   };
 };
 const of_trip = { links: ['trip'] };
+const new_line = { makes: ['line'], copies: ['order', 'line'] };
+const of_line = { copies: ['order', 'line'], values: new Map([['line.note', 9]]) };
 const photo = 4_000_000;
 
 test.each<[string, Save[], Partial<Plan>]>([
@@ -31,6 +33,20 @@ test.each<[string, Save[], Partial<Plan>]>([
     'a smaller photo replaces one that is too large',
     [save(1, 'too large', 'stop', { photo: 2 * photo }), save(2, 'held', 'stop', { photo })],
     { replaced: { save: '1', values: ['stop.photo'] } },
+  ],
+  [
+    'a new line that is corrected before it leaves arrives as corrected',
+    [save(1, 'held', 'order', { note: 9 }, new_line), save(2, 'held', 'order', {}, of_line)],
+    { join: { saves: ['1', '2'], at: 1 } },
+  ],
+  [
+    'a new line is not corrected in a save that its order has followed since',
+    [
+      save(1, 'held', 'order', { note: 9 }, new_line),
+      save(2, 'held', 'order', { closed: 1 }),
+      save(3, 'held', 'order', {}, of_line),
+    ],
+    { send: ['1'], moving: new Set(['1', '2', '3']) },
   ],
   [
     'a trip waits until the user has decided about its stop',

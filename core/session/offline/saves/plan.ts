@@ -144,26 +144,23 @@ export function make_plan(saves: readonly Save[]): Plan {
   ];
   const moving = with_held(underway, (save, found) => awaited_by(save).every(each => found.has(each)));
 
-  // The server can't find a row before it has created it, so the save that creates a row takes in a change that follows it.
+  // A row that is corrected before it leaves arrives as it was corrected, because the server may act on it at once.
   for (const save of all) {
-    const is_new = (copy: string) => creators.get(copy) === first;
-    const [first, ...others] = needed.get(save)!;
+    const [first, ...others] = new Set([...needed.get(save)!, ...before.get(save)!]);
     const joins =
+      !others.length &&
       first?.record === save.record &&
       [first, save].every(({ state }) => state === 'held') &&
-      save.copies.some(copy => copy !== save.record && is_new(copy)) &&
-      !save.names.some(is_new) &&
+      first.makes.some(copy => copy !== save.record && save.copies.includes(copy)) &&
+      !save.names.length &&
       // Together, they must not be taken apart again.
-      length_of(first, save) <= small_save / 2 &&
-      before.get(save)!.every(each => each === first) &&
-      others.every(each => each === first || needed.get(first)!.includes(each));
+      length_of(first, save) <= small_save / 2;
     if (joins) return { ...nothing, join: { saves: [first.id, save.id], at: first.at } };
   }
 
   const ask: string[] = [];
   for (const first of all) {
     const is_coming = coming.has(first);
-    if (is_coming && !is_waiting(first)) continue;
     const later = all.filter(({ record, at }) => record === first.record && at > first.at);
     // Later saves that have passed this one can't be joined until the server has answered.
     if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;

@@ -8,10 +8,10 @@ import { is_in_sight, screens_of } from '../../open-screens/in-sight';
 import { in_background } from '../../requests/background';
 import type { Database } from '../database';
 import { discard, loss_of, take_off } from './discarding';
-import { follow_plan, hold, record_of } from './follow-plan';
-import { deleted_meanwhile, rows_by_copy } from './lines';
+import { follow_plan, hold, keep_only } from './follow-plan';
+import { deleted_meanwhile, record_of, rows_in } from './lines';
 import { update_states } from './take-over';
-import { nested, outline_of, without } from './values';
+import { nested, record_in, without } from './values';
 import { describe, open_record, waiting_records } from './waiting-work';
 
 /** Milliseconds. */
@@ -143,21 +143,18 @@ export class Refusals {
   private async drop_deleted_rows(id: string): Promise<boolean> {
     const { store } = this;
     const save = await store.outbox.read(id);
-    const [record] = Object.values(save?.args.values ?? {});
-    if (!save || !record) return false;
-    const own = record_of(store, save);
-    const rows = rows_by_copy(record, own, store.pending.note_of(id)!);
+    const record = save && record_in(save);
+    if (!record) return false;
+    const rows = rows_in(store, save);
     const gone = await deleted_meanwhile(store, rows).catch((): string[] => []);
     // If the record is gone, too, the question must name what was typed in its rows.
-    if (!gone.length || gone.includes(own)) return false;
-    const deleted = gone.map(copy => rows.get(copy)!);
-    const outline = nested(deleted.map(({ place, values }) => [place, outline_of(values)]));
-    const left = without(record, outline) ?? { id: record.id };
+    if (!gone.length || gone.includes(record_of(store, save))) return false;
+    const deleted = nested(gone.map(copy => rows.get(copy)!).map(({ place, values }) => [place, values]));
     await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       // The user has corrected it meanwhile.
       if (!refused || refused._rev !== save._rev) return;
-      await hold(store, { ...refused, args: { ...refused.args, values: { [record.id]: left } } });
+      await keep_only(store, refused, without(record, deleted));
       await take_off(store, gone);
       await follow_plan(store);
     });
@@ -217,16 +214,16 @@ export class Refusals {
   /** Opens the record, which shows the refused values. */
   async correct(id: string): Promise<void> {
     const { store } = this;
-    const args = (await store.outbox.read(id))?.args;
-    const [record] = Object.values(args?.values ?? {});
+    const save = await store.outbox.read(id);
+    const record = save && record_in(save);
     if (!record) return;
-    await open_record(store, args!, record.id);
+    await open_record(store, save.args, record.id);
     const is_seen = () =>
       screens_of(store.connection.main_screen_group).some(screen => {
         const { active_record: shown, current_search } = screen;
         // A question must not cover the page that says that the record is gone.
         const is_its = shown ? shown.id === record.id : String(current_search) === `id,=,${record.id}`;
-        return is_its && screen.model === args!.model && is_in_sight(screen);
+        return is_its && screen.model === save.args.model && is_in_sight(screen);
       });
     const until_left = async () => {
       // A form that was open already is gone for a moment while it opens anew.

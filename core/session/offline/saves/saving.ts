@@ -48,10 +48,7 @@ export async function register(
     awaits,
     ...(doubt && { doubt: doubt.search }),
   };
-  const answer = await store.structure.put(transaction).catch(error => {
-    store.pending.forget(_id);
-    throw error;
-  });
+  const answer = await store.structure.put(transaction);
   await store.updatePendingTransactionQty();
   return answer;
 }
@@ -87,10 +84,7 @@ async function save_now(store: Database, request: OfflineRequest) {
     for (const entry of entries) await store_entry(store, request, entry);
     saved = await store.pool.save(shown);
   } catch (error) {
-    await take_back(
-      store,
-      entries.map(({ id }) => id),
-    );
+    await take_back(store, entries);
     throw error;
   }
   await follow_plan(
@@ -119,7 +113,8 @@ async function store_entry(store: Database, request: OfflineRequest, { id, forme
 }
 
 /** The save has failed, so nothing of it may be sent. */
-async function take_back(store: Database, ids: readonly string[]) {
+async function take_back(store: Database, entries: readonly Entry[]) {
+  const ids = entries.map(({ id }) => id);
   const made = (await store.outbox.all()).filter(({ _id }) => ids.includes(_id));
   await store.structure.bulkDocs(made.map(deletion_of));
   for (const id of ids) store.pending.forget(id);

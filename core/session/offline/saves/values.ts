@@ -1,6 +1,6 @@
 import { is_data } from '../../../expr/common/data';
 import type { RecordValues, StoredRow } from '../../../records/types';
-import { is_object } from '../../requests/answers';
+import { is_row } from '../documents';
 import { is_lasting } from './lasting-ids';
 
 /* The values of saves: each maps the ids of its records to what it writes there. Lists have the rows that it changes. */
@@ -8,6 +8,10 @@ import { is_lasting } from './lasting-ids';
 export interface SavedRecords {
   [id: string]: StoredRow;
 }
+
+/** The record of a save. */
+export const record_in = ({ args }: { args: { values?: SavedRecords } }): StoredRow | undefined =>
+  Object.values(args.values ?? {})[0];
 
 /** Characters. Weak lines and gateways take as much at once. */
 export const small_save = 500_000;
@@ -28,12 +32,12 @@ export function length_of(value: unknown): number {
 }
 
 export const is_row_list = (value: unknown): value is StoredRow[] =>
-  Array.isArray(value) && value.some(row => is_object(row));
+  Array.isArray(value) && value.some(is_row);
 
 /** The rows that a record sends in its lists, by field. */
 export const rows_of = (record: RecordValues): [string, StoredRow[]][] =>
   Object.entries(record).flatMap(([name, value]) =>
-    is_row_list(value) ? [[name, value.filter(row => is_object(row))]] : [],
+    is_row_list(value) ? [[name, value.filter(is_row)]] : [],
   );
 
 /** Where a save has a record: by itself, or as a row in the list of another one, its `owner`. */
@@ -43,21 +47,24 @@ export interface Place {
   owner?: Place;
 }
 
-/** A record with its place, and all rows in its lists. Each row comes after its owner. */
-export function places_in(record: StoredRow, list?: string, owner?: Place): [Place, StoredRow][] {
+/** The own values of a record, and of all rows in its lists. Each row comes after its owner. */
+export function places_in(record: StoredRow, list?: string, owner?: Place): [Place, RecordValues][] {
   const place = { id: record.id, list, owner };
+  const own = Object.entries(record).filter(([name, value]) => name !== 'id' && !is_row_list(value));
   const rows = rows_of(record).flatMap(([name, rows]) => rows.flatMap(row => places_in(row, name, place)));
-  return [[place, record], ...rows];
+  return [[place, Object.fromEntries(own)], ...rows];
 }
 /** The record of a save, and the rows in its lists, by the ids of their copies. */
-export type SavedRows = ReadonlyMap<string, { place: Place; values: StoredRow }>;
+export type SavedRows = ReadonlyMap<string, { place: Place; values: RecordValues }>;
 
 export const ids_in = (record: StoredRow): number[] => places_in(record).map(([{ id }]) => id);
+
+/** Tells the places in a record apart. */
+const key_of = ({ id, list, owner }: Place): string => (owner ? `${key_of(owner)} ${list} ${id}` : '');
 
 /** Puts values at their places in one record. */
 export function nested(all: readonly (readonly [Place, RecordValues])[]): StoredRow {
   const made = new Map<string, StoredRow>();
-  const key_of = ({ id, list, owner }: Place): string => (owner ? `${key_of(owner)} ${list} ${id}` : '');
   const row_at = (place: Place): StoredRow => {
     const { id, list = '', owner } = place;
     const known = made.get(key_of(place));
@@ -80,13 +87,10 @@ export function nested(all: readonly (readonly [Place, RecordValues])[]): Stored
  * its photos, unless that is all there is to take apart. The record's own values come last, because they may close it, but
  * first if the save has `made` it.
  */
-export function parts_of(rows: SavedRows, made: readonly number[]): StoredRow[] {
-  const all = [...rows.values()];
-  const known = new Set(all.map(({ values }) => values));
+export function parts_of(record: StoredRow, made: readonly number[]): StoredRow[] {
   const packed = (photos: number) => {
-    const [own = [], ...others] = all.map(({ place, values }) => {
-      const is_list = (value: unknown) => is_row_list(value) && value.every(row => known.has(row));
-      const written = Object.entries(values).filter(([name, value]) => name !== 'id' && !is_list(value));
+    const [own = [], ...others] = places_in(record).map(([place, values]) => {
+      const written = Object.entries(values);
       const long = written.filter(([, value]) => length_of(value) > longest_text);
       const short = written.filter(each => !long.includes(each));
       const first = [...short, ...long.splice(0, short.length ? photos : 1)];
@@ -95,7 +99,7 @@ export function parts_of(rows: SavedRows, made: readonly number[]): StoredRow[] 
     });
     const parts: (readonly [Place, RecordValues])[][] = [];
     let left = 0;
-    for (const unit of made.includes(all[0]!.place.id)
+    for (const unit of made.includes(record.id)
       ? [own, ...others].flat()
       : [...others.flat(), ...own.reverse()]) {
       const size = length_of(unit[1]);
@@ -112,28 +116,9 @@ export function parts_of(rows: SavedRows, made: readonly number[]): StoredRow[] 
   return parts.length > 1 ? parts : packed(0);
 }
 
-/** Later values replace earlier ones. The rows of a list are merged, because each save carries only their changes. */
-function joined(earlier: unknown, later: unknown): unknown {
-  if (!Array.isArray(earlier) || !Array.isArray(later)) return later;
-  const rows = new Map(earlier.filter(is_object).map(row => [row.id, row]));
-  for (const row of later.filter(is_object)) rows.set(row.id, joined_records(rows.get(row.id) ?? {}, row));
-  return [...rows.values(), ...later.filter(row => !is_object(row))];
-}
-
-function joined_records(earlier: RecordValues, later: RecordValues): RecordValues {
-  const result = { ...earlier };
-  for (const [name, value] of Object.entries(later)) result[name] = joined(result[name], value);
-  return result;
-}
-
-/** Several saves as a single one, the oldest first. */
-export function joined_saves(all: readonly SavedRecords[]): SavedRecords {
-  const records: SavedRecords = {};
-  for (const save of all)
-    for (const [id, record] of Object.entries(save))
-      records[id] = joined_records(records[id] ?? {}, record) as StoredRow;
-  return records;
-}
+/** Several saves of a record as a single one, the oldest first. Later values replace earlier ones. */
+export const joined = (all: readonly StoredRow[]): StoredRow =>
+  nested(all.flatMap(record => places_in(record)));
 
 /** Which fields a record writes, also in its rows. */
 export const outline_of = (record: StoredRow): StoredRow => ({
@@ -145,17 +130,13 @@ export const outline_of = (record: StoredRow): StoredRow => ({
 
 /** The record without the fields of an outline. Undefined if nothing is left of it. */
 export function without(record: StoredRow, outline: StoredRow): StoredRow | undefined {
-  const left = Object.entries(record).flatMap(([name, value]): [string, unknown][] => {
-    if (name === 'id' || !(name in outline)) return [[name, value]];
-    const former = outline[name];
-    if (!is_row_list(value) || !is_row_list(former)) return [];
-    const rows = value.flatMap(row => {
-      const same = former.find(({ id }) => id === row.id);
-      return (same ? without(row, same) : row) ?? [];
-    });
-    return rows.length ? [[name, rows]] : [];
+  const gone = new Map(places_in(outline).map(([place, row]) => [key_of(place), row]));
+  const left = places_in(record).flatMap(([place, values]) => {
+    const same = gone.get(key_of(place));
+    const kept = Object.entries(values).filter(([name]) => !same || !(name in same));
+    return kept.length || !same ? [[place, Object.fromEntries(kept)] as const] : [];
   });
-  return left.length > 1 ? (Object.fromEntries(left) as StoredRow) : undefined;
+  return left.length ? nested(left) : undefined;
 }
 
 /**

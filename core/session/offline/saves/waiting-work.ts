@@ -9,13 +9,13 @@ import { create_form, set_form_record } from '../../open-screens/stand-alone-for
 import { same_id } from '../../requests/answers';
 import { in_background } from '../../requests/background';
 import type { OfflineArgs } from '../../services';
+import { model_of } from '../copies/fields';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting } from './lasting-ids';
-import { model_of } from './lines';
 import type { LightTransaction } from './outbox';
-import { outline_of, rows_of, without } from './values';
+import { outline_of, record_in, rows_of, without } from './values';
 
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
@@ -64,7 +64,7 @@ export async function describe(store: Database, transaction: PendingTransaction,
   const { args } = transaction;
   const reason = reason_of(store, transaction) ?? translated(store.connection.locale, 'Not sent yet');
   const model = args.model ?? '';
-  const [saved] = Object.values(args.values ?? {});
+  const saved = record_in(transaction);
   if (!saved || !(model in store.pool.models)) return reason;
   const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
   const later = first && without(saved, first);
@@ -123,14 +123,13 @@ export async function waiting_records(store: Database): Promise<WaitingRecord[]>
   for (const transaction of waiting) {
     const { _id, args, created_at } = transaction;
     const model = args.model ?? '';
-    const [sent] = Object.values(args.values ?? {});
+    const sent = record_in(transaction);
     if (!sent) continue;
     const key = store.get_record_id(model, sent.id);
-    const was_refused = store.outbox.needs_user(transaction);
     const words = reason_of(store, transaction);
     // The record may be gone from the server. The change can then only be discarded.
     const ask = () => in_background(store.refusals.ask_about(_id));
-    const open = was_refused ? ask : () => in_background(open_record(store, args, sent.id));
+    const open = words ? ask : () => in_background(open_record(store, args, sent.id));
     const known = found.get(key);
     if (known) {
       if (words && !known.error) Object.assign(known, { error: words, open });

@@ -1,9 +1,8 @@
 import type { Database } from '../database';
-import { record_of } from './follow-plan';
 import { is_lasting } from './lasting-ids';
-import { type SentPart, written_names } from './lines';
+import { record_of, rows_in, type SentPart, written_names } from './lines';
 import { type LightTransaction, new_transaction } from './outbox';
-import { type Place, places_in } from './values';
+import type { Place } from './values';
 
 /** How a record or row reaches the server. */
 interface Way {
@@ -31,12 +30,12 @@ export interface Entry {
  */
 export async function by_transaction(store: Database, parts: readonly SentPart[]): Promise<Entry[]> {
   const { outbox, pending, refusals } = store;
-  const created = new Map<number, Way>();
+  const created = new Map<string, Way>();
   const waiting = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   for (const former of waiting)
-    for (const [place] of Object.values(former.args.values ?? {}).flatMap(record => places_in(record)))
-      if (is_lasting(place.id)) created.set(place.id, { record: record_of(store, former), place, former });
+    for (const [copy, { place }] of rows_in(store, former))
+      if (is_lasting(place.id)) created.set(copy, { record: record_of(store, former), place, former });
 
   const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
   const ways = new Map<Place, Way>();
@@ -45,7 +44,7 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const { model, place: typed } = part;
     const copy = store.get_record_id(model, typed.id);
     const owner = typed.owner && ways.get(typed.owner);
-    const made = created.get(typed.id);
+    const made = created.get(copy);
     const links = part.links ?? (made && pending.note_of(made.former!._id)!.lines?.[copy]?.links);
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);

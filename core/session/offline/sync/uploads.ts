@@ -8,7 +8,7 @@ import { take_off } from '../saves/discarding';
 import { follow_plan, hold } from '../saves/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
 import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
-import { ids_in, length_of, small_save, without_records } from '../saves/values';
+import { ids_in, length_of, record_in, small_save, without_records } from '../saves/values';
 
 /** Milliseconds after which a save is sent again that the server refuses as too large. */
 const one_day = 24 * 60 * 60_000;
@@ -186,7 +186,7 @@ export class Uploads {
 /** The server would take changes of a line whose id can't be found, perhaps because it was deleted since, for a new line. */
 async function without_lost_lines(store: Database, save: PendingTransaction): Promise<PendingTransaction> {
   const { pending } = store;
-  const [record] = Object.values(save.args.values ?? {});
+  const record = record_in(save);
   const { made } = pending.note_of(save._id) ?? {};
   const ids = record && made ? ids_in(record) : [];
   const lost = ids.filter(id => is_lasting(id) && id !== record!.id && !made!.includes(id));
