@@ -190,6 +190,24 @@ test('a line that the server may have already can be changed', async () => {
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
 });
 
+test('a new line that is made equal to the next one while both are on their way stays the first one', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('Red');
+  form.add('Blue');
+  await form.save();
+  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  phone.network(false);
+  form.line('Red').set_value('note', 'Blue');
+  await form.save();
+  upload.release();
+  phone.network(true);
+  await all_sent();
+  expect(on_server(1)).toEqual([...first, '3,2,Blue', '3,2,Blue'].sort());
+});
+
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
   await go_out();
   const form = await open_sale(1);
@@ -685,6 +703,25 @@ test('a line that a colleague deletes meanwhile does not hold up the others', as
   expect(on_server(1)).toEqual(['13,5,Changed', '3,1,Changed', '3,2,New', '5,9,By a colleague']);
   expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
   await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
+});
+
+test('a change of a new line does not bring it back if a colleague has deleted it at once', async () => {
+  await go_out();
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
+  phone.network(true);
+  await answer.ready;
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  const { db } = server.world;
+  db.remove('sale.line', db.all('sale.line').find(({ note }) => note === 'New')!.id);
+  answer.release();
+  await all_sent();
+  expect(on_server(1)).toEqual(first);
+  expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
 });
 
 test.each([

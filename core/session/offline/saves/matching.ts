@@ -90,6 +90,13 @@ export function id_given(
   return id ? [[record.id, id]] : [];
 }
 
+/** The values of a new row that its own save has sent. Later ones may have changed the others. */
+function first_values(pending: PendingWork, copy: RecordCopy, names: readonly string[]): RecordValues {
+  const later = pending.transactions_of(copy._id).filter(each => each !== pending.origin_of(copy.id));
+  const changed = typed_values(pending, copy, later);
+  return Object.fromEntries(Object.entries(picked(copy, names)).filter(([name]) => !(name in changed)));
+}
+
 /** The share of values that may differ if the row may also be another one, such as a colleague's. */
 export const nearly_same = 0.25;
 
@@ -98,6 +105,7 @@ export const nearly_same = 0.25;
  * alike come first, because servers may change what they store: up to `change` of the values.
  */
 function ids_of_lines(
+  pending: PendingWork,
   { lines = {}, copies: changed = [] }: Partial<Note>,
   copies: readonly RecordCopy[],
   rows: readonly StoredRow[],
@@ -116,7 +124,7 @@ function ids_of_lines(
   for (let differences = 0; left.length && free.length && differences <= most; differences++)
     left = left.filter(copy => {
       const { names, links } = lines[copy._id];
-      const sent = picked(copy, [...names, ...links]);
+      const sent = first_values(pending, copy, [...names, ...links]);
       const is_linked = (row: StoredRow) =>
         links.every(name => {
           const ids = [copy[name], owner].map(id => (is_lasting(id) ? created.get(id) : id));
@@ -164,7 +172,7 @@ export async function with_ids_of_lines(
     for (const [name, highest] of Object.entries(note.highest ?? {})) {
       const rows = (free.get(name) ?? []).filter(({ id }) => id > highest);
       const own = copies.filter(({ model_ }) => model_ === name);
-      found.push(...ids_of_lines(note, own, rows, new Map(found), change));
+      found.push(...ids_of_lines(store.pending, note, own, rows, new Map(found), change));
     }
   }
   return found;
@@ -197,6 +205,6 @@ export async function without_twins<Row extends StoredRow>(
     // A similar record, unlike a similar line of the same record, is probably a colleague's.
     if (!sent[copy._id]) change = 0;
   }
-  const pairs = ids_of_lines({ lines }, copies, newer, pending.created, change);
+  const pairs = ids_of_lines(pending, { lines }, copies, newer, pending.created, change);
   return rows.filter(({ id }) => !pairs.some(([, twin]) => twin === id));
 }
