@@ -83,8 +83,9 @@ export class Refusals {
     for (const { _id, _rev } of await store.outbox.all()) {
       // The user corrects refused changes of other devices and other companies there.
       if (!this.has(_id) || !store.pending.has(_id)) continue;
-      if (this.told.get(_id) === _rev) continue;
-      if (await this.drop_deleted_rows(_id)) continue;
+      const is_told = () => this.told.get(_id) === _rev;
+      // An action may ask about it while the server is asked for its rows.
+      if (is_told() || (await this.drop_deleted_rows(_id)) || is_told()) continue;
       const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
       if (is_asking_other || this.correcting || this.waiting_actions) continue;
       this.told.set(_id, _rev);
