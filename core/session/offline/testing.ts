@@ -3,7 +3,7 @@ import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
 import { afterEach, beforeEach, expect, vi } from 'vitest';
-import type { DevServer } from '../../../devserver/server';
+import { type DevServer, start_server } from '../../../devserver/server';
 import { declare_environment } from '../../expr/environment';
 import { change_delays } from '../../testing';
 import { Connection } from '../connection/connection';
@@ -97,6 +97,23 @@ export function with_short_pauses() {
     clock = change_delays(delay => (delay > 500 && delay <= 3000 ? delay / 20 : delay));
   });
   afterEach(() => clock.mockRestore());
+}
+
+export let server: DevServer;
+export let phone: Phone;
+
+/** Gives each test a server of its own, and a phone that has everything it needs offline. */
+export function with_phone() {
+  with_short_pauses();
+  beforeEach(async () => {
+    server = await start_server({ today: '2026-03-10' });
+    phone = new Phone(server.url);
+    await phone.get_ready();
+  });
+  afterEach(async () => {
+    await phone.close_app();
+    await server.close();
+  });
 }
 
 /** Saves, and breaks the connection before the answer. If it broke earlier, the device would keep the save. */

@@ -1,23 +1,10 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, start_server } from '../../../../devserver/server';
+import { expect, test, vi } from 'vitest';
 import '../../..';
 import type { StoredRow } from '../../../records/types';
-import { Phone, with_short_pauses } from '../testing';
+import { phone, server, with_phone } from '../testing';
 
-let server: DevServer;
-let phone: Phone;
 const patience = 60_000;
-with_short_pauses();
-
-beforeEach(async () => {
-  server = await start_server({ today: '2026-03-10' });
-  phone = new Phone(server.url);
-  await phone.get_ready();
-});
-afterEach(async () => {
-  await phone.close_app();
-  await server.close();
-});
+with_phone();
 
 const board = 46;
 const read = (view_id: number) =>

@@ -98,6 +98,18 @@ async function open_sale(id?: number, has_lines = !!id, more?: Partial<ViewDefin
   };
 }
 
+/** Adds lines to the first sale without a network, and holds back the first request of this kind when it returns. */
+async function hold_lines(path: string, ...notes: string[]) {
+  await go_out();
+  const form = await open_sale(1);
+  for (const note of notes) form.add(note);
+  await form.save();
+  const { ready, release } = server.world.faults.hold({ path }, 'request');
+  phone.network(true);
+  await ready;
+  return { form, release };
+}
+
 test.each([
   ['', 'eva@example.com', false],
   [' on a server that keeps only the ids of done work', 'rita@example.com', false],
@@ -170,20 +182,14 @@ test('a new sale takes its lines along, and goes on with the ids of the server',
 });
 
 test('a line that the server may have already can be changed', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
-  phone.network(true);
-  await upload.ready;
+  const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   phone.network(false);
   form.line('').set_value('note', 'Ring twice');
   await form.save();
   form.line('New').set_value('quantity', 7);
   await form.save();
   expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
-  upload.release();
+  release();
   phone.network(true);
   await all_sent();
   expect(on_server(1)).toEqual(['13,5,', '3,1,Ring twice', '3,7,New', '8,2,']);
@@ -191,34 +197,21 @@ test('a line that the server may have already can be changed', async () => {
 });
 
 test('a new line that is made equal to the next one while both are on their way stays the first one', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('Red');
-  form.add('Blue');
-  await form.save();
-  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
-  phone.network(true);
-  await upload.ready;
+  const { form, release } = await hold_lines('*/_bulk_docs', 'Red', 'Blue');
   phone.network(false);
   form.line('Red').set_value('note', 'Blue');
   await form.save();
-  upload.release();
+  release();
   phone.network(true);
   await all_sent();
   expect(on_server(1)).toEqual([...first, '3,2,Blue', '3,2,Blue'].sort());
 });
 
 test('with a network, a change of a new line that is on its way waits for the answer of the server', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
-  phone.network(true);
-  await upload.ready;
+  const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   form.line('New').set_value('quantity', 7);
   const saving = form.save();
-  upload.release();
+  release();
   await saving;
   expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
   await all_sent();
@@ -226,54 +219,36 @@ test('with a network, a change of a new line that is on its way waits for the an
 });
 
 test('shows the latest value of a line while the device learns that the server has created it', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
-  phone.network(true);
-  await answer.ready;
+  const { form, release } = await hold_lines('*/_bulk_get', 'New');
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
   form.line('New').set_value('quantity', 7);
   await form.save();
   expect((await open_sale(1)).shown()).toContain('3,7,New');
-  answer.release();
+  release();
   await all_sent();
   expect(on_server(1)).toContain('3,7,New');
 });
 
 test('a second new line is not taken for the first one while the device learns the id of that', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
-  phone.network(true);
-  await answer.ready;
+  const { form, release } = await hold_lines('*/_bulk_get', 'New');
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
   await phone.store.pool.catch_up();
   form.add('Second');
   await form.save();
   form.line('Second').set_value('quantity', 7);
   await form.save();
-  answer.release();
+  release();
   await all_sent();
   expect(on_server(1)).toEqual([...first, '3,2,New', '3,7,Second'].sort());
 });
 
 test('a network that returns for a moment locks no new line', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const upload = server.world.faults.hold({ path: '*/_changes' }, 'request');
-  phone.network(true);
-  await upload.ready;
+  const { form, release } = await hold_lines('*/_changes', 'New');
   phone.network(false);
   form.line('New').set_value('quantity', 7);
   await form.save();
   expect(snack_texts(phone.connection).at(-1)).toBe('Saved');
-  upload.release();
+  release();
   phone.network(true);
   await all_sent();
   expect(on_server(1)).toEqual([...first, '3,7,New'].sort());
@@ -706,19 +681,13 @@ test('a line that a colleague deletes meanwhile does not hold up the others', as
 });
 
 test('a change of a new line does not bring it back if a colleague has deleted it at once', async () => {
-  await go_out();
-  const form = await open_sale(1);
-  form.add('New');
-  await form.save();
-  const answer = server.world.faults.hold({ path: '*/_bulk_get' }, 'request');
-  phone.network(true);
-  await answer.ready;
+  const { form, release } = await hold_lines('*/_bulk_get', 'New');
   await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
   form.line('New').set_value('quantity', 7);
   await form.save();
   const { db } = server.world;
   db.remove('sale.line', db.all('sale.line').find(({ note }) => note === 'New')!.id);
-  answer.release();
+  release();
   await all_sent();
   expect(on_server(1)).toEqual(first);
   expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));

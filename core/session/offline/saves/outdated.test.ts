@@ -1,5 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, start_server } from '../../../../devserver/server';
+import { beforeEach, expect, test, vi } from 'vitest';
 import '../../..';
 import { compile_change_script } from '../../../fields/field/change';
 import type { One2ManyField } from '../../../fields/one2many/one2many';
@@ -9,22 +8,13 @@ import { reload_data } from '../../../screens/screen/reload';
 import type { Screen } from '../../../screens/screen/screen';
 import type { ViewDefinition } from '../../../screens/types';
 import { ScreenGroup } from '../../open-screens/screen-group';
-import { Phone, with_short_pauses } from '../testing';
+import { phone, server, with_phone } from '../testing';
 
-let server: DevServer;
-let phone: Phone;
 const patience = 60_000;
-with_short_pauses();
+with_phone();
 
 beforeEach(async () => {
-  server = await start_server({ today: '2026-03-10' });
-  phone = new Phone(server.url);
-  await phone.get_ready();
   phone.connection.main_screen_group = new ScreenGroup(phone.connection);
-});
-afterEach(async () => {
-  await phone.close_app().catch(() => {});
-  await server.close();
 });
 const all_sent = () => vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
 

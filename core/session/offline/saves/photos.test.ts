@@ -1,26 +1,20 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { models } from '../../../../devserver/data/models';
-import { type DevServer, start_server } from '../../../../devserver/server';
 import '../../..';
 import type { StoredRow } from '../../../records/types';
 import type { PendingTransaction } from '../documents';
-import { Phone, with_short_pauses } from '../testing';
+import { phone, server, with_phone } from '../testing';
 import { denied } from './outbox';
 
-let server: DevServer;
-let phone: Phone;
 /** Characters that get over the line in one request, and that the server takes. */
 let line: number;
 let largest: number;
 /** The lengths of the requests with saves. */
 let sent: number[];
 const patience = 60_000;
-with_short_pauses();
+with_phone();
 
 beforeEach(async () => {
-  server = await start_server({ today: '2026-03-10' });
-  phone = new Phone(server.url);
-  await phone.get_ready();
   phone.network(false);
   [line, largest, sent] = [Number.POSITIVE_INFINITY, 8_000_000, []];
   const send = fetch;
@@ -33,8 +27,6 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  await phone.close_app().catch(() => {});
-  await server.close();
 });
 
 async function save(values: StoredRow): Promise<StoredRow> {

@@ -1,22 +1,12 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type DevServer, start_server } from '../../../../devserver/server';
+import { afterEach, expect, test, vi } from 'vitest';
 import '../../..';
-import { Phone, with_short_pauses } from '../testing';
+import { phone, server, with_phone } from '../testing';
 
-let server: DevServer;
-let phone: Phone;
 const patience = 60_000;
-with_short_pauses();
+with_phone();
 
-beforeEach(async () => {
-  server = await start_server({ today: '2026-03-10' });
-  phone = new Phone(server.url);
-  await phone.get_ready();
-});
 afterEach(async () => {
   vi.restoreAllMocks();
-  await phone.close_app();
-  await server.close();
 });
 
 const task = (id: number) => server.world.db.get('task', id)!;
