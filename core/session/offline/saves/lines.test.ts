@@ -714,6 +714,20 @@ test.each([
   await vi.waitFor(() => expect(dialog_queue[0]?.message).toContain('Typed'), patience);
 });
 
+test('a save is discarded without what was saved after it, also if a deleted line was taken out before', async () => {
+  await go_out();
+  await save_values('sale', { id: 1, date: '', lines: [{ id: 1, note: 'Ring twice' }] });
+  await save_values('sale', { id: 1, comment: 'Later' });
+  server.world.db.remove('sale.line', 1);
+  phone.network(true);
+  const { dialog_queue } = phone.connection.notifications;
+  await vi.waitFor(() => expect(dialog_queue).toHaveLength(1), patience);
+  expect(snack_texts(phone.connection)).toContainEqual(expect.stringMatching('Deleted meanwhile'));
+  await dialog_queue[0].callbackWrapper(dialog_queue[0].actions.at(-1)!.callback);
+  await all_sent();
+  expect(server.world.db.get('sale', 1)).toMatchObject({ comment: 'Later' });
+});
+
 test('new records and lines are shown once, also while only the server knows that they are stored', async () => {
   await go_out();
   const form = await open_sale(1);

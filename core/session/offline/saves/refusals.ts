@@ -8,7 +8,7 @@ import { is_in_sight, screens_of } from '../../open-screens/in-sight';
 import { in_background } from '../../requests/background';
 import type { Database } from '../database';
 import { discard, loss_of, take_off } from './discarding';
-import { follow_plan, hold, keep_only } from './follow-plan';
+import { follow_plan, hold } from './follow-plan';
 import { deleted_meanwhile, record_of, rows_in } from './lines';
 import { update_states } from './take-over';
 import { nested, record_in, without } from './values';
@@ -151,11 +151,12 @@ export class Refusals {
     // If the record is gone, too, the question must name what was typed in its rows.
     if (!gone.length || gone.includes(record_of(store, save))) return false;
     const deleted = nested(gone.map(copy => rows.get(copy)!).map(({ place, values }) => [place, values]));
+    const left = without(record, deleted) ?? { id: record.id };
     await store.exclusively(async () => {
       const refused = await store.outbox.read(id);
       // The user has corrected it meanwhile.
       if (!refused || refused._rev !== save._rev) return;
-      await keep_only(store, refused, without(record, deleted));
+      await hold(store, { ...refused, args: { ...refused.args, values: { [record.id]: left } } });
       await take_off(store, gone);
       await follow_plan(store);
     });
