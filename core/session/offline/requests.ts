@@ -1,7 +1,6 @@
 import { when } from 'mobx';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { SentRecords } from '../connection/requests';
-import { translated } from '../language/translated';
 import { is_object, same_id, succeeded } from '../requests/answers';
 import { in_background } from '../requests/background';
 import type { OfflineArgs, OfflineRequest } from '../services';
@@ -107,8 +106,7 @@ export async function may_begin(store: Database, records: SentRecords): Promise<
   const is_coming = others.length > 0 || own.some(id => store.plan.moving.has(id));
   const is_unknown = connection.offline_mode || records.ids.some(id => store.pending.is_unmade(id));
   if (own.length && !is_coming && !is_unknown) return refusals.may_leave_out(own);
-  const message = refusals.reason_to_wait(records) ?? translated(connection.locale, still_waiting);
-  connection.notifications.addSnack({ message, level: 'error' });
+  store.say(refusals.reason_to_wait(records) ?? still_waiting, 'error');
   return false;
 }
 

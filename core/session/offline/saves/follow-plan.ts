@@ -172,12 +172,11 @@ async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): 
   const order = at % 1000 || pending.note_of(first._id)!.order;
   const later = others.map(({ _id }) => _id);
   await pending.join(first._id, later, { refused_first, order });
-  const values = { [record.id]: record };
-  const { dependencies, awaits } = await noted(store, [], values, pending.note_of(first._id)!.made);
+  const { dependencies, awaits } = await noted(store, [], record, pending.note_of(first._id)!.made);
   const created_at = new Date(at).toUTCString();
   await hold(
     store,
-    { ...first, created_at, args: { ...first.args, values }, dependencies, awaits },
+    { ...first, created_at, args: { ...first.args, values: { [record.id]: record } }, dependencies, awaits },
     others.map(deletion_of),
   );
   await pending.clear(later);

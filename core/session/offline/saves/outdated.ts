@@ -60,7 +60,10 @@ async function effects_of(store: Database, id: string): Promise<ReadonlyMap<stri
       const all = is_list(field) && changed.get(model_of(field));
       return !!all && all.size > Number(all.has(record));
     });
-    const computed = fields.map(field => ({ ...field, formula_dependencies: dependencies_of(field) }));
+    const computed = fields.map(field => ({
+      name: field.name,
+      formula_dependencies: dependencies_of(field),
+    }));
     const outdated = outdated_by(computed, [...written, ...lists.map(({ name }) => name)]);
     effects.set(record, { written, outdated });
     // If the total of a load is outdated, that of its trip is, too.

@@ -161,6 +161,7 @@ export function make_plan(saves: readonly Save[]): Plan {
   const ask: string[] = [];
   for (const first of all) {
     const is_coming = coming.has(first);
+    if (is_coming && !is_waiting(first)) continue;
     const later = all.filter(({ record, at }) => record === first.record && at > first.at);
     // Later saves that have passed this one can't be joined until the server has answered.
     if (later.some(each => underway.includes(each) || in_doubt.includes(each))) continue;
