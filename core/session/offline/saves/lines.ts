@@ -27,6 +27,8 @@ export interface Part {
   values: StoredRow;
   /** For a row: the fields that link it to its record. */
   links?: readonly string[];
+  /** For a row in the list of another row: the copy of that one, which the save may not change. */
+  row?: string;
   /** The transaction that sends these values, unless they come from the server. */
   transaction?: string;
   /** Where the save has it. */
@@ -146,9 +148,10 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   const links_to: string[] = [];
   const highest: { [model: string]: number } = {};
   for (const part of parts) {
-    const { model, values, links = [], place } = part;
+    const { model, values, links = [], place, row } = part;
     const copy = store.get_record_id(model, values.id);
     copies.push(copy);
+    if (row) links_to.push(row);
     if (place?.owner) lines = { ...lines, [copy]: { names: written_names(part), links, list: place.list } };
     else {
       names.push(...written_names(part));

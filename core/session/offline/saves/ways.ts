@@ -6,8 +6,10 @@ import type { Place } from './values';
 
 /** How a record or row reaches the server. */
 interface Way {
-  /** The record with which it is sent, as the id of its copy. */
-  record: string;
+  /** The id of its copy. */
+  copy: string;
+  /** The held transaction that takes in its changes, or else the record with which it is sent, as the id of its copy. */
+  key: string;
   place: Place;
   /** The latest transaction that has it, or the row around it. */
   former?: LightTransaction;
@@ -35,7 +37,11 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
   waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   for (const former of waiting)
     for (const [copy, { place }] of rows_in(store, former))
-      if (is_lasting(place.id)) created.set(copy, { record: record_of(store, former), place, former });
+      if (is_lasting(place.id)) {
+        // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
+        const joins = place.owner && outbox.state_of(former) === 'held';
+        created.set(copy, { copy, key: joins ? former._id : record_of(store, former), place, former });
+      }
 
   const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
   const ways = new Map<Place, Way>();
@@ -49,16 +55,13 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);
     const known = is_moved ? undefined : made;
-    const way = known ?? { record: copy, ...owner, place: { ...typed, owner: owner?.place } };
+    const way = known ?? { key: copy, ...owner, copy, place: { ...typed, owner: owner?.place } };
     ways.set(typed, way);
-    const { record, place, former } = way;
+    const { key, place, former } = way;
     const is_refused = !!refusals.words_about(model, typed.id);
     const is_new = typed.id < 0 && !pending.origin_of(typed.id);
     // Actions save their records first, also if nothing was changed. A refused record is then sent again.
-    if (!written_names(part).length && !is_new && !(is_refused && !typed.owner)) continue;
-    // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
-    const joins = (known ?? owner)?.place.owner && former && outbox.state_of(former) === 'held';
-    const key = joins ? former._id : record;
+    if (!written_names(part).length && !is_new && !(is_refused && parts.length === 1)) continue;
     const entry = entries.get(key) ?? {
       id: new_transaction(),
       former: own.includes(key) ? undefined : former,
@@ -67,7 +70,8 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     };
     entries.set(key, entry);
     entry.corrects ||= is_refused;
-    Object.assign(part, { place, links: is_moved ? undefined : links, transaction: entry.id });
+    const row = place.owner?.owner && owner?.copy;
+    Object.assign(part, { place, row, links: is_moved ? undefined : links, transaction: entry.id });
     entry.parts.push(part);
   }
   // The record of the form comes last, because its save may close it.
