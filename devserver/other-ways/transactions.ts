@@ -2,7 +2,7 @@ import type { User } from '../data/users.ts';
 import type { Values } from '../http.ts';
 
 /** Models whose finished transactions don't name the records that they changed. */
-const unnamed = new Set(['task']);
+export const unnamed = new Set(['task']);
 
 /**
  * A finished offline transaction. Some servers keep only its status, for which they have their own word, and perhaps the

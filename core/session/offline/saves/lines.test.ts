@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { unnamed } from '../../../../devserver/other-ways/transactions';
 import { type DevServer, start_server } from '../../../../devserver/server';
 import { is } from '../../../../devserver/views/build';
 import '../../..';
@@ -179,6 +180,24 @@ test('a new sale takes its lines along, and goes on with the ids of the server',
   form.line('New').set_value('quantity', 8);
   await form.save();
   expect(on_server(form.sale().id)).toEqual(['3,2,Later', '3,8,New']);
+});
+
+test('a photo reaches the line of a new sale that was changed meanwhile, though the server names no sales', async () => {
+  unnamed.add('sale');
+  onTestFinished(() => void unnamed.delete('sale'));
+  await go_out('rita@example.com');
+  const form = await open_sale(undefined, false);
+  form.sale().set_values({ party: 1, date: '2026-03-10' });
+  form.add('New');
+  await form.save();
+  form.sale().set_value('date', '2026-12-24');
+  await form.save();
+  form.line('New').set_value('note', 'x'.repeat(300_000));
+  await form.save();
+  phone.network(true);
+  await all_sent();
+  const { id } = server.world.db.all('sale').find(({ date }) => date === '2026-12-24')!;
+  expect(on_server(id)).toEqual([`3,2,${'x'.repeat(300_000)}`]);
 });
 
 test('a line that the server may have already can be changed', async () => {

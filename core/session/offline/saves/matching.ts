@@ -24,8 +24,9 @@ export async function with_args<T extends { _id: string }>(
   const note = store.pending.note_of(transaction._id);
   const copies = await store.copies(note?.copies.filter(copy => !note.lines?.[copy]) ?? []);
   const values = copies.map((copy): [number, StoredRow] => {
-    const sent = Object.entries(picked(copy, note?.names ?? [])).filter(([name]) => !name.endsWith('.'));
-    return [copy.id, { ...Object.fromEntries(sent), id: copy.id }];
+    const sent = Object.entries(first_values(store.pending, copy, note?.names ?? [], transaction._id));
+    const own = sent.filter(([name]) => !name.endsWith('.'));
+    return [copy.id, { ...Object.fromEntries(own), id: copy.id }];
   });
   return {
     ...transaction,
@@ -90,9 +91,14 @@ export function id_given(
   return id ? [[record.id, id]] : [];
 }
 
-/** The values of a new row that its own save has sent. Later ones may have changed the others. */
-function first_values(pending: PendingWork, copy: RecordCopy, names: readonly string[]): RecordValues {
-  const later = pending.transactions_of(copy._id).filter(each => each !== pending.origin_of(copy.id));
+/** The values of a copy that a transaction has sent. Later ones may have changed the others. */
+function first_values(
+  pending: PendingWork,
+  copy: RecordCopy,
+  names: readonly string[],
+  transaction = pending.origin_of(copy.id),
+): RecordValues {
+  const later = pending.transactions_of(copy._id).filter(each => each !== transaction);
   const changed = typed_values(pending, copy, later);
   return Object.fromEntries(Object.entries(picked(copy, names)).filter(([name]) => !(name in changed)));
 }
