@@ -61,6 +61,7 @@ function described(
       links: note.links ?? [],
       corrects: corrections.includes(_id),
       is_kept: store.refusals.kept.has(transaction._rev),
+      is_cut_off: store.uploads.breaks.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&
         length_of(record) > small_save &&
@@ -136,23 +137,27 @@ export async function replace_refused(store: Database, parts: readonly Part[]): 
 /** Sends a save in parts. The first one keeps its id, because other saves may wait for the record that it creates. */
 async function take_apart(store: Database, id: string): Promise<void> {
   const { outbox, pending } = store;
-  const { _rev, ...whole } = (await outbox.read(id))!;
+  const save = (await outbox.read(id))!;
+  const { _rev, ...whole } = save;
   const note = pending.note_of(id)!;
   const made = new Set(note.made);
   const notes = new Map<string, Note>();
   const documents: PendingTransaction[] = [];
+  const { order = 0 } = note;
+  // The parts of a part come before the next one.
+  const step = order ? 0.01 : 1;
   for (const record of parts_of(record_in(whole)!, note.made)) {
     const _id = notes.size ? new_transaction() : id;
     const own = ids_in(record).filter(each => made.delete(each));
     const rows = rows_in(store, whole, record);
-    notes.set(_id, { ...reduced(note, record, rows, own), order: (note.order ?? 0) + notes.size + 1 });
+    notes.set(_id, { ...reduced(note, record, rows, own), order: order + (notes.size + 1) * step });
     const args = { ...whole.args, values: { [record.id]: record } };
     const { dependencies, awaits } = await noted(store, [], args.values, own);
     documents.push({ ...whole, _id, args, dependencies, awaits, again_at: undefined });
   }
   // A single photo was what the line or the server didn't take.
   const [large, ...more] = documents.filter(({ args }) => length_of(args.values) > small_save);
-  if (large && !more.length && outbox.state_of(whole) !== 'held') large.again_at = whole.again_at ?? 0;
+  if (large && !more.length && outbox.state_of(save) !== 'held') large.again_at = whole.again_at ?? 0;
   const [first, ...others] = documents as [PendingTransaction, ...PendingTransaction[]];
   // If the app ends before the parts are stored, their rows must not be searched for on the server.
   for (const { _id } of others) await pending.write(_id, { ...notes.get(_id)!, highest: undefined });

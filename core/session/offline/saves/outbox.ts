@@ -48,8 +48,14 @@ export function with_known_ids<T extends Transaction>(store: Database, transacti
   return { ...transaction, args, dependencies: Object.fromEntries(left) };
 }
 
-/** The document that deletes a transaction. By its members, the server's filter finds the user's other devices. */
-export const deletion_of = (transaction: { _id: string }): Document => ({ ...transaction, _deleted: true });
+/**
+ * The document that deletes a transaction. By its members, the server's filter finds the user's other devices. The sent
+ * values may contain a photo that the server refuses as too large.
+ */
+export const deletion_of = ({ args, ...others }: { _id: string; args?: unknown }): Document => ({
+  ...others,
+  _deleted: true,
+});
 
 export const new_transaction = () => `pending_transactions:${new_uuid()}`;
 
@@ -92,13 +98,15 @@ export class Outbox {
     return [...this.known.values()];
   }
 
-  state_of({ _id, awaits, again_at, doubt, error }: LightTransaction): State {
+  state_of({ _id, _rev, awaits, again_at, doubt, error }: LightTransaction): State {
+    const { asked, uploads } = this.store;
     if (this.done.has(_id)) return 'done';
-    if (doubt) return this.store.asked.has(_id) ? 'in doubt' : 'sent';
+    if (doubt) return asked.has(_id) ? 'in doubt' : 'sent';
     if (awaits && again_at === undefined) return 'held';
     if (awaits) return again_at! > Date.now() ? 'too large' : 'slow';
     if (typeof error === 'string' && error) return 'refused';
-    return this.store.uploads.cut_off.has(_id) ? 'slow' : 'sent';
+    if (!uploads.cut_off.has(_id)) return 'sent';
+    return uploads.breaks.get(_rev)! < 3 ? 'held' : 'slow';
   }
 
   needs_user(transaction: LightTransaction): boolean {

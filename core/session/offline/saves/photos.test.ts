@@ -75,18 +75,49 @@ test.each([
   expect(questions()).toEqual([]);
 });
 
-/** The server takes an urgent sale only with a comment. */
-function need_comment() {
+/** The server takes an urgent sale only with a comment. Returns what it refuses. */
+function need_comment(): string[] {
   const sale = models.get('sale')!;
   const { check } = sale;
-  sale.check = (row, before, db) =>
-    row.priority === 'urgent' && !row.comment
-      ? { priority: 'Urgent needs a comment' }
-      : check!(row, before, db);
+  const refused: string[] = [];
+  sale.check = (row, before, db) => {
+    if (row.priority !== 'urgent' || row.comment) return check!(row, before, db);
+    refused.push('Urgent needs a comment');
+    return { priority: refused[0]! };
+  };
   onTestFinished(() => {
     sale.check = check;
   });
+  return refused;
 }
+
+test('a photo whose upload breaks arrives before what was saved after it', async () => {
+  const refused = need_comment();
+  Object.assign(server.world.db.get('sale', 1)!, { comment: '', priority: 'low' });
+  await save({ id: 1, comment: photo('own', 600_000) });
+  await save({ id: 1, priority: 'urgent' });
+  line = 550_000;
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.uploads.breaks.size).toBe(1), patience);
+  line = Number.POSITIVE_INFINITY;
+  await all_sent();
+  expect([server.world.db.get('sale', 1)!.priority, refused]).toEqual(['urgent', []]);
+});
+
+test('the parts of a save that is taken apart twice keep their order', async () => {
+  await save({ id: 1, lines: [line_with('a', 600_000), line_with('b', 600_000)] });
+  line = 500;
+  phone.network(true);
+  const { pending, uploads } = phone.store;
+  const parts = () => {
+    uploads.go_on();
+    const notes = pending.own.map(id => pending.note_of(id)!);
+    return notes.sort((one, other) => one.order! - other.order!);
+  };
+  await vi.waitFor(() => expect(parts()).toHaveLength(3), patience);
+  const lines = parts().map(note => Object.keys(note.lines!)[0]);
+  expect([new Set(parts().map(({ order }) => order)).size, lines[0] === lines[1]]).toEqual([3, true]);
+});
 
 test('a photo that the line never takes holds up only what the server refuses without it', async () => {
   need_comment();
@@ -96,8 +127,11 @@ test('a photo that the line never takes holds up only what the server refuses wi
   await save({ id: 1, priority: 'urgent' });
   line = 550_000;
   phone.network(true);
-  await vi.waitFor(() => expect(photos_of(1)).toBe('a'), patience);
-  await vi.waitFor(() => expect(sent.filter(length => length > line).length).toBeGreaterThan(2), patience);
+  const photos = () => {
+    phone.store.uploads.go_on();
+    return photos_of(1);
+  };
+  await vi.waitFor(() => expect(photos()).toBe('a'), patience);
   expect(questions()).toEqual([]);
   line = Number.POSITIVE_INFINITY;
   await all_sent();
@@ -124,8 +158,12 @@ test('asks once about a photo that the server refuses as too large, and gives up
   await phone.connection.reSync();
   await vi.waitFor(() => expect(questions()).toHaveLength(1), patience);
   expect(uploads()).toBe(before + 1);
+  const count = sent.length;
   await press('Discard');
   await all_sent();
+  // The device tells the server that the save is over, without its photo.
+  await vi.waitFor(() => expect(sent.length).toBeGreaterThan(count), patience);
+  expect(uploads()).toBe(before + 1);
   expect(
     server.world.db.all('sale.line').filter(({ sale, quantity }) => sale === 1 && quantity === 2),
   ).toHaveLength(2);

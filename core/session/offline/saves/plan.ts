@@ -9,14 +9,14 @@ import { small_save } from './values';
  * sent once more. Only then the user is asked.
  *
  * A save leaves as a whole, because the server may close its record at once. If the line or the server doesn't take so
- * much, it is taken apart. The smallest part is one photo, and later saves pass it.
+ * much, it is taken apart. The smallest part is one photo. Later saves pass it after three attempts.
  */
 
 /**
  * - held: it has not left the device, so it can still be changed
  * - sent: the server has it, or may have it
  * - done: the server has carried it out, and the device is reading the result
- * - slow: its request was cut off, so it is sent again after the later ones of its record
+ * - slow: its request was cut off again and again, so later saves of its record pass it
  * - refused: the server has refused it
  * - too large: the server doesn't take it, perhaps because of a photo
  * - in doubt: the server may have the record already, and the user has been asked whether it is the same
@@ -44,6 +44,8 @@ export interface Save {
   corrects?: boolean;
   /** True for a refused save that the user knows of and keeps as it is. */
   is_kept?: boolean;
+  /** True for a large save that didn't get over the line. */
+  is_cut_off?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
   has_parts?: boolean;
 }
@@ -84,7 +86,9 @@ const is_passed = ({ state }: Save) => state === 'slow' || state === 'too large'
 export function make_plan(saves: readonly Save[]): Plan {
   const all = [...saves].sort((one, other) => one.at - other.at);
   const apart = all.find(
-    save => save.has_parts && (is_passed(save) || (save.state === 'held' && length_of(save) >= largest_save)),
+    save =>
+      save.has_parts &&
+      (is_passed(save) || (save.state === 'held' && (save.is_cut_off || length_of(save) >= largest_save))),
   );
   if (apart) return { ...nothing, apart: apart.id };
 

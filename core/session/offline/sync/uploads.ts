@@ -12,8 +12,8 @@ import { ids_in, length_of, record_in, small_save, without_records } from '../sa
 
 /** Milliseconds after which a save is sent again that the server refuses as too large. */
 const one_day = 24 * 60 * 60_000;
-/** Milliseconds. The user waits for this. */
-const longest_pause = 30_000;
+/** Milliseconds between two attempts. The user waits for small saves. A large one can fail for hours. */
+const longest_pause = { small: 30_000, large: 10 * 60_000 };
 
 interface Revised extends PendingTransaction {
   /** The latest revision comes first, without its number. */
@@ -25,9 +25,11 @@ class Lane {
   private is_running = false;
   private is_called = false;
   private is_over = false;
-  private readonly retry = new Retry(longest_pause);
 
-  constructor(private readonly send_next: () => Promise<boolean>) {}
+  constructor(
+    private readonly send_next: () => Promise<boolean>,
+    private readonly retry: Retry,
+  ) {}
 
   async go_on(): Promise<void> {
     this.is_called = true;
@@ -61,6 +63,8 @@ export class Uploads {
   private readonly left = new Set<string>();
   /** The large saves whose request was cut off. The server doesn't have them. */
   readonly cut_off = new Set<string>();
+  /** How often the request of such a save was cut off although the server was in reach, by revision. */
+  readonly breaks = new Map<string | undefined, number>();
   /** Aborts the requests of an exchange. */
   requests = new AbortController();
   /** For small saves and for large ones. Empty without a network. */
@@ -81,18 +85,23 @@ export class Uploads {
       store.outbox.state_of(each) === 'sent' && !each.doubt && !left.has(each._id);
     if (!(await this.look_for((await store.outbox.all()).filter(is_unsure)))) return;
     if (!this.lanes.length)
-      this.lanes = [false, true].map(is_large => new Lane(() => this.send_next(is_large)));
+      this.lanes = [
+        new Lane(() => this.send_next(false), new Retry(longest_pause.small)),
+        new Lane(() => this.send_next(true), new Retry(longest_pause.large)),
+      ];
     await Promise.all(this.lanes.map(lane => lane.go_on()));
   }
   /** Finds out which saves the server doesn't have. False if the next exchange has begun meanwhile. */
-  private async look_for(sent: readonly LightTransaction[]): Promise<boolean> {
+  private async look_for(sent: readonly LightTransaction[], breaks = 0): Promise<boolean> {
     const { store, exchange } = this;
     const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
     const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
     if (exchange !== this.exchange) return false;
-    for (const { _id, args } of sent) {
+    for (const { _id, _rev, args } of sent) {
       this.left.delete(_id);
-      if (_id in missing) (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
+      if (!(_id in missing)) continue;
+      (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
+      this.breaks.set(_rev, (this.breaks.get(_rev) ?? 0) + breaks);
     }
     await store.exclusively(() => follow_plan(store));
     return true;
@@ -126,7 +135,8 @@ export class Uploads {
       store.note_refusal(error);
       const [first, ...others] = documents;
       if (!is_object(error) || error.status !== 413) {
-        if (exchange === this.exchange && length_of(first!.args) > small_save) await this.look_for(documents);
+        if (exchange === this.exchange && length_of(first!.args) > small_save)
+          await this.look_for(documents, 1);
         throw error;
       }
       // Together they can be too large for a gateway that takes each of them.
