@@ -291,6 +291,17 @@ test('what names a refused record waits for it, and other values go on', async (
   expect(server.world.db.get('movement', 2)).toMatchObject({ product: id, remark: 'Later' });
 });
 
+test('a line that is corrected in its own list arrives before its sale is closed', async () => {
+  await go_out();
+  const { id } = server.world.db.all('sale.line').find(line => line.sale === 1)!;
+  await save('sale', { id: 1, comment: 'Closed', lines: [{ id, quantity: 0 }] });
+  phone.network(true);
+  await is_asked();
+  await save('sale.line', { id, quantity: 7 });
+  await all_sent();
+  expect(tried).toEqual(['!Closed,lines', '7', 'Closed']);
+});
+
 test('a missing value can be added although another record already refers to the refused one', async () => {
   await go_out();
   const { id: product } = await save('product', { id: -1, name: 'Hat', price: 1 });

@@ -61,6 +61,7 @@ function described(
       links: note.links ?? [],
       corrects: corrections.includes(_id),
       is_kept: store.refusals.kept.has(transaction._rev),
+      only_unticks: Object.entries(record).every(([name, value]) => name === 'id' || value === false),
       is_cut_off: store.uploads.breaks.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&
@@ -114,7 +115,11 @@ export async function follow_plan(store: Database, corrections?: readonly string
 }
 
 /** Sends a save again without some of its values. */
-async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
+async function leave_out(
+  store: Database,
+  { save, values, correction }: NonNullable<Plan['replaced']>,
+): Promise<void> {
+  if (correction) await move(store, correction.save, correction.at);
   const whole = (await store.outbox.read(save))!;
   const record = record_in(whole)!;
   const outline = [...rows_in(store, whole)].flatMap(([copy, { place, values: row }]) => {
@@ -163,6 +168,13 @@ async function take_apart(store: Database, id: string): Promise<void> {
   for (const { _id } of others) await pending.write(_id, { ...notes.get(_id)!, highest: undefined });
   await hold(store, { ...first, _rev }, others, first);
   for (const [part, note] of notes) await pending.write(part, note);
+}
+
+/** Gives a save another time. */
+async function move(store: Database, id: string, at: number): Promise<void> {
+  const save = (await store.outbox.read(id))!;
+  await store.pending.write(id, { ...store.pending.note_of(id)!, order: at % 1000 });
+  await hold(store, { ...save, created_at: new Date(at).toUTCString() });
 }
 
 async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {

@@ -162,9 +162,17 @@ test.each<[string, Save[], Partial<Plan>]>([
     'a refused stop is sent again without the value of a line that was corrected in its own list',
     [
       save(1, 'refused', 'stop', {}, { copies: ['stop', 'line'], values: new Map([['line.amount', 9]]) }),
-      save(2, 'held', 'line', { amount: 9 }),
+      save(2, 'held', 'line', { amount: 9 }, { corrects: true }),
     ],
-    { replaced: { save: '1', values: ['line.amount'] } },
+    { replaced: { save: '1', values: ['line.amount'], correction: { save: '2', at: 0.5 } } },
+  ],
+  [
+    'a save that only reopens a record does not wait for a refused one that needs the record open',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'trip', { closed: 5 }, { only_unticks: true }),
+    ],
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'a stop keeps its place before its trip when it is corrected',
@@ -174,6 +182,16 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(3, 'held', 'stop', { note: 9 }, of_trip),
     ],
     { join: { saves: ['1', '3'], at: 1 } },
+  ],
+  [
+    'a stop keeps its place before its trip, though one of its lines was saved before the correction',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'line', { note: 9 }, { links: ['stop'] }),
+      save(3, 'held', 'trip', { closed: 1 }),
+      save(4, 'held', 'stop', { driver: 9 }, { ...of_trip, corrects: true }),
+    ],
+    { join: { saves: ['1', '4'], at: 1 } },
   ],
 ])('%s', (_case, saves, expected) => {
   const moving = new Set(expected.send);
@@ -388,6 +406,8 @@ class World {
       this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
       const [changed] = found([replaced.save]) as [Waiting];
       for (const key of replaced.values) changed.values.delete(key);
+      const { correction } = replaced;
+      if (correction) found([correction.save])[0]!.at = correction.at;
       Object.assign(changed, { state: 'held', refused: undefined, is_kept: false });
       this.saves = this.saves.filter(({ values }) => values.size);
       return [];

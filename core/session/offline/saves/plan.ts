@@ -44,6 +44,8 @@ export interface Save {
   corrects?: boolean;
   /** True for a refused save that the user knows of and keeps as it is. */
   is_kept?: boolean;
+  /** True for a save that only takes ticks away, such as one that opens a closed record again. */
+  only_unticks?: boolean;
   /** True for a large save that didn't get over the line. */
   is_cut_off?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
@@ -57,8 +59,11 @@ export interface Plan {
   apart?: string;
   /** Saves of one record to be sent as a single one, the oldest first, and its time. Make a new plan after that. */
   join?: { saves: string[]; at: number };
-  /** Values that other records have saved since, such as a line in a list of its own. Make a new plan without them. */
-  replaced?: { save: string; values: string[] };
+  /**
+   * Values that other records have saved since, such as a line in a list of its own. Make a new plan without them. A
+   * correction takes a time before the refused save, because the rest of that one may close the record.
+   */
+  replaced?: { save: string; values: string[]; correction?: { save: string; at: number } };
   /** Refused saves about which only the user can decide. */
   ask: string[];
   /** The saves that get on without the user. */
@@ -100,9 +105,12 @@ export function make_plan(saves: readonly Save[]): Plan {
   /** All saves by the copies that they change, or to which their records refer. */
   const concerning = new Map<string, Save[]>();
   for (const save of all) {
-    const { copies, names, links } = save;
+    const { copies, names, links, only_unticks } = save;
     const creating = [...names, ...copies].map(copy => creators.get(copy));
-    const former = copies.flatMap(copy => concerning.get(copy) ?? []);
+    const former = copies
+      .flatMap(copy => concerning.get(copy) ?? [])
+      // The server may have refused a row because its record was closed.
+      .filter(each => !only_unticks || each.state !== 'refused' || each.record === save.record);
     needed.set(save, creating.filter(each => each && each !== save) as Save[]);
     before.set(save, former);
     for (const copy of new Set([...copies, ...links]))
@@ -174,7 +182,8 @@ export function make_plan(saves: readonly Save[]): Plan {
       // Later saves of a record pass a photo that doesn't get through. With others, they are joined.
       if (!is_passed(first) && other.record === first.record) continue;
       const values = [...first.values.keys()].filter(value => other.values.has(value));
-      if (values.length) return { ...nothing, replaced: { save: first.id, values } };
+      if (values.length)
+        return { ...nothing, replaced: { save: first.id, values, correction: moved_before(first, other) } };
     }
     // The server may take a later save only together with this one, which it has passed.
     const is_needed =
@@ -186,6 +195,14 @@ export function make_plan(saves: readonly Save[]): Plan {
     const join = is_needed && (joined_in_order(first, later) ?? joined_with_correction(first, later));
     if (join) return { ...nothing, join };
     if (['refused', 'too large'].includes(first.state)) ask.push(first.id);
+  }
+
+  /** Gives a correction a time before the refused save, unless an older value would win then. */
+  function moved_before(refused: Save, correction: Save) {
+    const at = all.indexOf(refused);
+    const between = all.slice(at + 1, all.indexOf(correction));
+    if (!correction.corrects || between.some(save => write_same_value(save, correction))) return undefined;
+    return { save: correction.id, at: (refused.at + (all[at - 1]?.at ?? refused.at - 1)) / 2 };
   }
 
   /** Whether a later save can be added to joined ones. */
@@ -215,16 +232,14 @@ export function make_plan(saves: readonly Save[]): Plan {
     const join = [first];
     let { at } = first;
     let left: Save[] = [];
-    /** Whether the server can carry out what is left before the joined saves, and no older value wins. */
+    /** Whether the server can carry out what is left before the joined saves. It may close what they change. */
     const can_follow = (save: Save) => {
-      const dependents = with_held([...join, save], (each, found) =>
-        needed.get(each)!.some(one => found.has(one)),
-      );
-      const older = new Set(join.flatMap(({ values }) => [...values.keys()]));
-      for (const value of save.values.keys()) older.delete(value);
-      return !left.some(
-        each => dependents.has(each) || [...each.values.keys()].some(value => older.has(value)),
-      );
+      const joins = [...join, save];
+      const dependents = with_held(joins, (each, found) => needed.get(each)!.some(one => found.has(one)));
+      const concerned = new Set(joins.flatMap(({ copies, links }) => [...copies, ...links]));
+      return all
+        .filter(each => each.at > at && each.at < save.at && !join.includes(each))
+        .every(each => !dependents.has(each) && !each.copies.some(copy => concerned.has(copy)));
     };
     for (const save of related_after(first, later))
       if (!can_join(save, join) || (left.length && !can_follow(save))) left.push(save);
