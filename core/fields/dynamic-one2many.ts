@@ -1,19 +1,23 @@
 import { action, observableRef } from 'mobx';
 import { createField } from './create-field';
 import { Field } from './field/field';
+import { with_labels } from './field/labels';
 import type { FieldDefinition } from './types';
 
 /** Fields that the server describes for each record, such as the questions of a questionnaire. */
 export class DynamicOne2Many extends Field {
   @observableRef accessor childs: Field[] = [];
+  /** The children and their separate labels, as they were added to the screen. */
+  private added: readonly Field[] = [];
 
   /** Replaces the fields of the former record. */
   @action set_childs(definitions: FieldDefinition[]) {
     if (!definitions.length && !this.childs.length) return;
-    const former = new Set(this.childs);
+    const former = new Set(this.added);
     this.childs = definitions.map(definition => createField(definition, this.screen));
+    this.added = with_labels(this.childs);
     if (!this.screen) return;
     if (former.size) this.screen.fields = this.screen.fields.filter(field => !former.has(field));
-    this.screen.extend_fields(this.childs);
+    this.screen.extend_fields(this.added);
   }
 }

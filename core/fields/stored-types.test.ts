@@ -21,8 +21,10 @@ class Reader {
 vi.stubGlobal('FileReader', Reader);
 with_server();
 
-const search = { current_search: [['id', '=', 1]] } as Json;
-const open = () => open_view(connection, 81, search, {}, new ScreenGroup(connection));
+const open = (id = 1) => {
+  const search = { current_search: [['id', '=', id]] } as Json;
+  return open_view(connection, 81, search, {}, new ScreenGroup(connection));
+};
 const picked = (name: string) => Object.assign(new Blob([name], { type: 'text/plain' }), { name });
 
 test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Record) => unknown]>([
@@ -64,6 +66,20 @@ test('adds the extra fields that the server describes for a single record', asyn
   const field = screen.get_field_by_name('extra') as DynamicOne2Many;
   await until(() => field.childs.length === 1, 'one field for the first record');
   expect(screen.fields).toContain(field.childs[0]);
+});
+
+test('the extra fields of a record that is shown already have their rules and their own labels', async () => {
+  const answer = server.world.faults.hold('/view/extended_fields');
+  const screen = await open(2);
+  const record = screen.active_record as Record;
+  expect(screen.get_field_by_name('name')!.is_readonly(record)).toBe(false);
+  await answer.ready;
+  answer.release();
+  await until(() => screen.get_field_by_name('extra_2'), 'the extra fields');
+  expect(screen.get_field_by_name('extra_2_label')!.description).toMatch(/filled in$/);
+  screen.get_field_by_name('extra_1')!.set_value('Yes', record);
+  expect(await screen.save_active_record()).toBe(false);
+  expect(record._errors).toEqual({ extra_2: 'required' });
 });
 
 test('a save waits for files that are still uploading', async () => {

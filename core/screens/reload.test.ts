@@ -164,10 +164,12 @@ test('removes the extra fields of a record when another one is shown', async () 
     const [, path, args] = request as Json;
     if (path !== '/view/extended_fields') return dispatch(...request);
     return Promise.resolve(
-      args.record === second ? { 900: [{ id: 901, name: 'age', type: 'integer' }] } : {},
+      args.record === second
+        ? { 900: [{ id: 901, name: 'age', type: 'integer', external_label: true }] }
+        : {},
     );
   });
-  const has_age = () => !!form.get_field_by_name('age');
+  const has_age = () => form.fields.some(({ name }) => name.startsWith('age'));
   const show = (id: number) => form.do_search({ current_search: [['id', '=', id]] });
   await show(second!);
   await until(has_age, 'the fields of the second record');
@@ -178,16 +180,17 @@ test('removes the extra fields of a record when another one is shown', async () 
 test('loads the extra fields of a record after a failure, and keeps them when the view is reloaded', async () => {
   server.world.faults.add({ path: '/view/extended_fields', status: 503, times: 1 });
   const form = await open_view<FormScreen>(connection, specimen_form, { current_search: [['id', '=', 2]] });
+  // Two fields, and the label of the second.
   const extra = () => form.fields.filter(({ name }) => name.startsWith('extra_')).length;
   expect(extra()).toBe(0);
   // Any response tells the app that the server can be reached again.
   const poll = setInterval(() => void connection.dispatch('GET', '/notifications/unread-count'), 100);
-  await until(() => extra() === 2, 'the fields of the record');
+  await until(() => extra() === 3, 'the fields of the record');
   clearInterval(poll);
 
   const { fields } = form;
   await form.reinitialize();
-  await until(() => form.fields !== fields && extra() === 2, 'the fields of the record again');
+  await until(() => form.fields !== fields && extra() === 3, 'the fields of the record again');
 });
 
 test("changing a value removes the server's error about it", async () => {

@@ -29,6 +29,16 @@ function defaults(call: Call) {
   return [shown];
 }
 
+const extra_fields = [
+  { description: 'Extra 1' },
+  {
+    description:
+      'Extra 2, with a label of its own because the question is long. Required once extra 1 is filled in',
+    external_label: true,
+    states: JSON.stringify({ required: [['{extra_1}', 'is_not_empty', null]] }),
+  },
+];
+
 /** The additional fields of a single record: one if its id is odd, two if it is even. */
 function extended_fields(call: Call) {
   const dynamic = view_for(call).fields.filter(field => field.type === 'dynamic_one2many');
@@ -36,12 +46,12 @@ function extended_fields(call: Call) {
   return Object.fromEntries(
     dynamic.map(field => [
       field.id,
-      Array.from({ length: count }, (_, index) => ({
+      extra_fields.slice(0, count).map((extra, index) => ({
         id: field.id * 10 + index,
         name: `extra_${index + 1}`,
         type: 'char',
-        description: `Extra ${index + 1}`,
         visible: true,
+        ...extra,
       })),
     ]),
   );

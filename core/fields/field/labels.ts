@@ -27,6 +27,10 @@ export function label_field(field: Field): Field {
   );
 }
 
+/** The fields as a screen shows them: each after its separate label, if it has one. */
+export const with_labels = (fields: readonly Field[]): Field[] =>
+  fields.flatMap(field => [...(field.get_complementary_fields() || []), field]);
+
 export function set_description(field: Field, text: string) {
   field.description = text;
   if (!field.external_label) return;

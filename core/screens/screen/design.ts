@@ -11,6 +11,7 @@ import { in_background } from '../../session/requests/background';
 import { write_design } from '../../session/requests/design-write';
 import { Failure } from '../../session/requests/failures';
 import type { ScreenLayout } from '../layout';
+import { set_fields } from './hooks';
 import type { Screen } from './screen';
 
 export interface ContainerTarget {
@@ -57,9 +58,10 @@ function remove_from_layout(screen: Screen, field: Field): void {
 
 export function replace_field(screen: Screen, field: Field | undefined | false, definition: FieldDefinition) {
   const new_field = createField(definition, screen);
-  screen.fields = field
-    ? screen.fields.map(other => (other === field ? new_field : other))
-    : [...screen.fields, new_field];
+  set_fields(
+    screen,
+    field ? screen.fields.map(other => (other === field ? new_field : other)) : [...screen.fields, new_field],
+  );
   if (is_one2many(new_field) && screen.active_record) new_field.initialize(screen.active_record);
   if (screen.use_view_layout && field && field.original_name !== new_field.original_name) {
     const around = new_field.parent_widget;
@@ -142,8 +144,7 @@ export function reset_field(
     remove_field(screen, field);
     return;
   }
-  const { new_field } = replace_field(screen, field, field.attributes);
-  if (screen.active_record) in_background(screen.active_record.reset_state_attrs(new_field));
+  replace_field(screen, field, field.attributes);
 }
 
 /** Changes attributes of the view on the server. With `apply`, also calls the screen's setters for them. */

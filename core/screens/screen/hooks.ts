@@ -1,4 +1,5 @@
 import { own_copy } from '../../expr/common/data';
+import type { Field } from '../../fields/field/field';
 import type { Screen } from './screen';
 import type { ScreenLock } from './state';
 
@@ -29,6 +30,13 @@ export function set_current_breakpoint(screen: Screen, name: string): void {
 /** Records remember whether their fields are hidden or read-only. Clears that, so that it is computed again. */
 function forget_field_states(screen: Screen): void {
   for (const record of screen.loaded_records) record.set_state_attrs();
+}
+
+/** Replaces the list of fields. Records that were drawn before have no rules and styles for the new ones yet. */
+export function set_fields(screen: Screen, fields: readonly Field[]): void {
+  screen.fields = fields;
+  forget_field_states(screen);
+  for (const record of screen.loaded_records) void record.set_conditional_styles();
 }
 
 export function get_widget(screen: Screen, type: string, name: string, definition: boolean): unknown {

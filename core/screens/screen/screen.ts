@@ -127,7 +127,7 @@ export class Screen extends ScreenWithConversations {
     return set_up.new_record(this, values);
   }
   @action extend_fields(fields: readonly Field[]): void {
-    this.fields = [...this.fields, ...fields];
+    hooks.set_fields(this, [...this.fields, ...fields]);
   }
   @action reset_fields(): void {
     this.fields = [];

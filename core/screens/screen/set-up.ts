@@ -3,7 +3,7 @@ import { environment } from '../../expr/environment';
 import { AttachmentsHandler } from '../../fields/attachments';
 import { createField } from '../../fields/create-field';
 import { DynamicOne2Many } from '../../fields/dynamic-one2many';
-import type { Field } from '../../fields/field/field';
+import { with_labels } from '../../fields/field/labels';
 import type { FieldDefinition } from '../../fields/types';
 import { own } from '../../records/by-name';
 import { wanted_id } from '../../records/group/loading';
@@ -36,6 +36,7 @@ import type {
   ViewDefinition,
 } from '../types';
 import { return_edits } from './carried-edits';
+import { set_fields } from './hooks';
 import type { Screen } from './screen';
 
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
@@ -161,12 +162,9 @@ export async function load_fields(
 }
 
 export function create_fields(screen: Screen, definitions: readonly FieldDefinition[]): void {
-  const fields: Field[] = screen.workflow ? [...screen.workflow.buttons] : [];
-  for (const definition of definitions) {
-    const field = createField(definition, screen);
-    fields.push(...(field.get_complementary_fields() || []), field);
-  }
-  screen.fields = fields;
+  const fields = definitions.map(definition => createField(definition, screen));
+  const buttons = screen.workflow ? screen.workflow.buttons : [];
+  set_fields(screen, [...buttons, ...with_labels(fields)]);
 }
 
 export async function initialize(
