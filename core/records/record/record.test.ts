@@ -2,6 +2,7 @@ import { autorun } from 'mobx';
 import { expect, test } from 'vitest';
 import { plain_screen, settled } from '../testing';
 import { Record } from './record';
+import { map_new_records } from './replacing';
 
 type Json = any;
 
@@ -562,6 +563,14 @@ test('conditions read the related object of a field as `_parent_` and its name',
   const other = JSON.stringify({ __class__: 'Eval', v: '_parent_party', d: 'missing' });
   expect(without.eval_pyson_expr(other)).toBe(null);
   expect(['{}', '', 4].map(text => record.eval_pyson_expr(text))).toEqual([false, undefined, 4]);
+});
+
+test('a record that a save or an action replaces keeps its sign for unread chat and its number of comments', () => {
+  const { record, screen } = with_record();
+  record.set_chat_unread(true);
+  record.set_resources_count({ notes: { total: 2 } });
+  const [saved] = map_new_records(screen, [record], [{ 3: { id: 3, name: 'Eva' } }]);
+  expect(saved).toMatchObject({ chat_unread: true, notes_count: 2 });
 });
 
 test('copying a row quotes cells with tabs or quotes', () => {

@@ -97,6 +97,11 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   const give_place = (former: Record, saved: Record) => {
     successors.set(former, saved);
     if (!former.is_untouched) hand_on_work(former, saved);
+    // The answer lacks these. They don't apply if it is the row of another record, such as a copy.
+    if (former.id === saved.id) {
+      saved.set_chat_unread(former.chat_unread);
+      saved.set_resources_count(former.resources_count);
+    }
     const group = screen.group_of(former);
     places.set(group, (places.get(group) ?? new Map()).set(former, saved));
   };
