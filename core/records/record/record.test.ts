@@ -573,6 +573,21 @@ test('a record that a save or an action replaces keeps its sign for unread chat 
   expect(saved).toMatchObject({ chat_unread: true, notes_count: 2 });
 });
 
+test('a status of the record keeps the context that a script has set, unless the server sends one', () => {
+  const { record } = with_record();
+  const next_status = (values: Json) => {
+    record.store(values);
+    record.set_record_status();
+    return record._context;
+  };
+  record.set_context({ readonly_fields: ['name'] });
+  expect(next_status({ record_status: { late: true } })).toEqual({ readonly_fields: ['name'] });
+  expect(next_status({ record_context: '{"visible_fields": ["price"]}' })).toEqual({
+    visible_fields: ['price'],
+  });
+  expect(next_status({ record_context: null })).toEqual({});
+});
+
 test('copying a row quotes cells with tabs or quotes', () => {
   const { record } = with_record({ id: 3, name: 'a\t"b"' });
   expect(record.get_string_value()).toBe('"a\t""b"""\t');

@@ -388,5 +388,7 @@ export function set_record_status(record: Record) {
     void record.set_state_attrs();
   }
   record.set_warnings(status);
-  record.set_context(parsed(record.get_value('record_context')));
+  // A script may have set a context for a record to which the server gives none.
+  if (Object.hasOwn(record._values, 'record_context'))
+    record.set_context(parsed(record.get_value('record_context')));
 }
