@@ -172,6 +172,19 @@ journey("a label ignores the parts of its style that a phone can't draw", async 
   expect(look).toEqual({ fontSize: '15px', fontWeight: '400' });
 });
 
+journey('fields whose label is hidden show none, but screen readers tell it', async ({ page, server }) => {
+  const hidden = server.world.designs
+    .edit(81)
+    .fields.filter(({ name }) => ['contact', 'page'].includes(name));
+  for (const each of hidden) each.hide_label = true;
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  await page.getByRole('radiogroup', { name: 'Linked record that depends' }).waitFor();
+  await button(page, 'Edit: Formatted text').waitFor();
+  for (const { description } of hidden)
+    expect(await page.getByText(description, { exact: true }).count()).toBe(0);
+});
+
 journey("late options of the former party don't replace those of the new one", async ({ page, server }) => {
   const { db } = server.world;
   const contacts = (party: number) => db.all('contact').filter(row => row.party === party);

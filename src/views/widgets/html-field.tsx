@@ -61,7 +61,7 @@ export const HtmlField = observer(({ field, record, state_attrs, onType, handleF
             { color: has_error ? colors.state.error.fg : colors.text.muted },
           ]}
         >
-          {field.description}
+          {field.hide_label ? null : field.description}
           {state_attrs.required ? <Text style={{ color: colors.state.error.border }}>{' *'}</Text> : null}
         </Text>
         <Button

@@ -28,7 +28,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       keyExtractor={option => option.id}
       onSelect={option => onChange(option, option)}
       state_attrs={state_attrs}
-      label={noLabel ? undefined : field.description}
+      label={noLabel || field.hide_label ? undefined : field.description}
       error={error_of(field, record)}
       field={field}
       record={record}

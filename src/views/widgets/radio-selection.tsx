@@ -59,9 +59,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
             style={[typography.labelSmall, styles.label, { color: label_color }, label_style]}
           >
             {label}
-            {state_attrs.required && label ? (
-              <Text style={{ color: colors.state.error.border }}>{' *'}</Text>
-            ) : null}
+            {state_attrs.required ? <Text style={{ color: colors.state.error.border }}>{' *'}</Text> : null}
           </Text>
           {field && record ? (
             <FieldMetadataIndicators
