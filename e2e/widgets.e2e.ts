@@ -185,6 +185,29 @@ journey('fields whose label is hidden show none, but screen readers tell it', as
     expect(await page.getByText(description, { exact: true }).count()).toBe(0);
 });
 
+journey(
+  'a section whose style depends on a text gets it once the text is typed',
+  async ({ page, server }) => {
+    const section = server.world.designs.edit(81).fields.find(({ name }) => name === 'plain')!;
+    Object.assign(section, { conditional_style: true, conditional_style_dependencies: 'name' });
+    const asked = () =>
+      server.world.requests.filter(
+        ({ path, query }) =>
+          path === '/field/conditional_style' &&
+          new URLSearchParams(query).get('field') === String(section.id),
+      ).length;
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    await expect.poll(asked).toBe(1);
+    await field(page, 'Text line').fill('');
+    await field(page, 'Text line').pressSequentially('-12');
+    await field(page, 'Text line').press('Enter');
+    const title = page.getByText('Plain values of -12');
+    await expect.poll(() => title.evaluate(node => getComputedStyle(node).color)).toBe('rgb(179, 38, 30)');
+    expect(asked()).toBe(2);
+  },
+);
+
 journey("late options of the former party don't replace those of the new one", async ({ page, server }) => {
   const { db } = server.world;
   const contacts = (party: number) => db.all('contact').filter(row => row.party === party);

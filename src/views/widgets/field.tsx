@@ -52,12 +52,17 @@ export const Field = observer((props: FieldProps) => {
     state_attrs,
     style: {},
     // A save or reload replaces the record object, perhaps while the user was choosing. So write to the current one.
-    onType: next => void field.set_value(next, shown_record(record)),
+    onType: next => {
+      const edited = shown_record(record);
+      edited.setFieldInEdition(field.name);
+      void field.set_value(next, edited);
+    },
     onChange: (next, told) => field.choose(next, shown_record(record), told),
     onFocus: () => field.set_edition(record),
     handleFieldBlur: () => {
       field.set_edition(false);
       const edited = shown_record(record);
+      edited.setFieldInEdition(false);
       field.custom_on_change({ value: field.get_value(edited), record: edited });
     },
   };
