@@ -71,6 +71,22 @@ test('opens the rows of a record in a full screen, and reloads the record afterw
   expect([form.current_modals, reload.mock.calls.length]).toEqual([[], 1]);
 });
 
+test('a host opens another view of the rows in place of their full screen', async () => {
+  const items = form.get_field_by_name('items') as One2ManyField;
+  items.initialize(record);
+  await until(() => items.list_screen?.fields.length, 'the fields of the rows');
+  const screen = (await items.open_fullscreen()) as Screen;
+  const label = { view_name: 'Specimens', rec_name: 'Specimen 1' };
+  expect(await items.open_member_fullscreen(82, [], screen, 'specimen', 1, label, 2)).toBe(true);
+  const [shown, ...others] = form.current_modals;
+  expect([shown!.context, shown!.fullscreen_context, others]).toEqual([{ specimen: 2 }, label, []]);
+  await settled(shown!);
+  expect(shown!.current_search).toEqual([['specimen', '=', 1]]);
+
+  shown!.go_back();
+  expect(form.current_modals).toEqual([]);
+});
+
 test('opens the rows of a closed record in a full screen, though the server refuses to save it', async () => {
   const items = form.get_field_by_name('items') as One2ManyField;
   items.initialize(record);

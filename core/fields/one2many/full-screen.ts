@@ -92,7 +92,7 @@ function open_screen(
   );
   screen.add_style({ modal: { fullscreen: true, height: '100vh' } });
   screen.fullscreen_context = link.label;
-  screen.modal_nav_handler = (view_id, rows) => field.open_member_fullscreen(view_id, rows, screen, link);
+  screen.modal_nav_handler = (view_id, rows) => open_member(field, view_id, rows, screen, link);
   screen._on_modal_close = () => parent.reload_after_workflow();
   return screen;
 }

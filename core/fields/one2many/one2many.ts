@@ -336,8 +336,12 @@ export class One2ManyField extends Many2OneField {
     view_id: ViewId,
     rows: readonly Record[],
     current: Screen,
-    link: full_screen.ParentLink,
+    name: string,
+    search_value: full_screen.ParentLink['search_value'],
+    label: full_screen.ParentLink['label'],
+    context_value: full_screen.ParentLink['context_value'],
   ): Promise<boolean> {
+    const link = { name, search_value, label, context_value };
     return full_screen.open_member(this, view_id, rows, current, link);
   }
 }

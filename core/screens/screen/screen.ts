@@ -493,6 +493,9 @@ export class Screen extends ScreenWithConversations {
   back_to_list(): Promise<unknown> | false | undefined {
     return view_group.back_to_list(this);
   }
+  go_back() {
+    return this.back_to_list();
+  }
   request_flip(direction: FlipDirection): void {
     view_group.request_flip(this, direction);
   }
