@@ -321,6 +321,26 @@ test('a field that an agent adds shows its attributes at once', async () => {
   expect(field).toMatchObject({ description: 'VAT number', required: true });
 });
 
+test("changes to a host's own objects are saved, also those of two kinds with the same id", async () => {
+  const { editor } = await design(party_form);
+  const saved: string[] = [];
+  class Chart {
+    constructor(readonly id: number) {}
+    save() {
+      return saved.push(`chart ${this.id}`);
+    }
+  }
+  class Heading {
+    readonly id = 1;
+    save = async () => saved.push('heading 1');
+    is_valid = () => true;
+  }
+  for (const object of [new Chart(1), new Chart(2), new Chart(1)]) editor.add_pending_change(object, 'save');
+  editor.add_pending_change(new Heading(), 'save', {}, 'is_valid');
+  await editor.save_pending_changes();
+  expect([saved, editor.has_pending_changes()]).toEqual([['chart 1', 'chart 2', 'heading 1'], 0]);
+});
+
 test('a change that a script has put together calls no method that scripts may not call', async () => {
   const { editor } = await design(party_form);
   const forged = Object.assign(connection, { design_kind: 'Field', id: 1 });

@@ -1,11 +1,14 @@
-import { method_named } from '../expr/scripts/visible';
+import { may_be_value } from '../expr/common/data';
+import { made_once } from '../expr/common/made-once';
+import { new_uuid } from '../expr/common/uuid';
 import type { Screen } from '../screens/screen/screen';
 import type { ViewId } from '../screens/types';
 import type { ScreenEditor } from './screen-editor';
 
-/** The object that was changed: a field, a layout or a screen. */
+/** The object that was changed: a field, a layout, a screen, or an object of the host, such as a report's element. */
 export interface ChangeOwner {
-  design_kind: string;
+  /** Missing for objects of the host. */
+  design_kind?: string;
   id?: ViewId;
   /** The section that contains a field. */
   parent_widget?: ChangeOwner;
@@ -29,14 +32,22 @@ export interface PendingChange {
   saving?: Promise<unknown>;
 }
 
-export const change_id = (object: ChangeOwner, method_name: string): string =>
-  `${object.design_kind}${object.id}${method_name}`;
+/** Identifies the host's classes. Builds can give two classes the same name. */
+const host_kinds = new WeakMap<object, string>();
+const kind_of = (object: ChangeOwner): string =>
+  object.design_kind ?? made_once(host_kinds, object.constructor, new_uuid);
 
-/** Calls the method `name` of a changed object. */
+export const change_id = (object: ChangeOwner, method_name: string): string =>
+  `${kind_of(object)}${object.id}${method_name}`;
+
+/**
+ * Calls the method `name` of a changed object. Refuses objects such as the connection: only a script can have put them
+ * here, to reach methods that it may not call.
+ */
 function run(object: ChangeOwner, name: string, args?: object): unknown {
-  const operation = method_named(object, name);
-  if (!operation) throw new Error(`${object.design_kind} has no ${name}`);
-  return operation(args);
+  const operation: unknown = may_be_value(object) && Reflect.get(object, name);
+  if (typeof operation !== 'function') throw new Error(`A changed object has no ${name}`);
+  return operation.call(object, args);
 }
 
 /** Whether this is the creation of a field. */
