@@ -153,7 +153,7 @@ test('a new field keeps its typed label when it is moved while its form is open,
   const { screen, editor } = await design(party_form);
   const group = await new_field(editor, 'Numbers', 'group', 'numbers');
   const field = await new_field(editor, 'Mobile', 'char', 'phone');
-  const [cancel] = connection.editor_config!.left_toolbar_actions;
+  const [cancel] = connection.editor_config.left_toolbar_actions!;
   const moved = screen.move_field_to_container(field, { parent_widget_id: group.id })!;
   expect([moved === field, moved.description, moved.parent_widget_id]).toEqual([false, 'Mobile', -1]);
   expect(anyScreenDirty(connection.main_screen_group as Json)).toBe(true);
@@ -172,7 +172,7 @@ test('after a reload of the screen a field gets a new form, whose save keeps oth
     return { field, record };
   };
   await edit();
-  connection.editor_config!.left_toolbar_actions[1].callback();
+  connection.editor_config.left_toolbar_actions![1].callback();
   await screen.reinitialize({ bypassFieldsCache: true });
   await screen.running_setup;
   const { field, record } = await edit();
@@ -230,7 +230,7 @@ test('unsaved fields and layouts survive a reload of the screen, and disappear w
   const [dialog] = connection.notifications.dialog_queue as Json[];
   await dialog.actions.find((each: Json) => each.name === 'X Discard').callback();
   await until(() => !labels().includes('Kept') && labels().includes('Name'));
-  expect([editor.design_mode, editor.has_pending_changes(), connection.editor_config!.left_toolbar]).toEqual([
+  expect([editor.design_mode, editor.has_pending_changes(), connection.editor_config.left_toolbar]).toEqual([
     false,
     0,
     false,
@@ -243,13 +243,13 @@ test('fields are edited in the form of the server if it sends no field contract'
   await in_browser();
   const { editor } = await design(party_form);
   await new_field(editor, 'By form');
-  const { actions } = { actions: connection.editor_config!.left_toolbar_actions };
+  const { actions } = { actions: connection.editor_config.left_toolbar_actions! };
   expect(actions.map(({ name }: Json) => name)).toEqual(['X Cancel', '< Back', 'Save >']);
   await actions[2].callback();
   expect([
     named('By form').length,
     editor.has_pending_changes(),
-    connection.editor_config!.left_toolbar,
+    connection.editor_config.left_toolbar,
   ]).toEqual([1, 0, 'fields']);
 });
 

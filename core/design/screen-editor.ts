@@ -71,12 +71,12 @@ export class ScreenEditor {
   private readonly own: Choices = {};
 
   constructor(
-    config: EditorConfig | undefined,
+    config: Partial<EditorConfig>,
     readonly screen: DesignedScreen,
     permissions: ViewPermissions | undefined,
     main_editor: ScreenEditor | false = false,
   ) {
-    this.config = config || {};
+    this.config = config;
     this.permissions = permissions || {};
     this.main_editor = main_editor;
   }

@@ -156,6 +156,12 @@ export class Condition {
   get formatted_condition(): FormattedNode {
     return this.expr ? formatted_of(this.expr) : {};
   }
+  get field_name(): unknown {
+    return this.formatted_condition.field_name ?? '';
+  }
+  get value(): unknown {
+    return this.formatted_condition.value ?? '';
+  }
   /** The side that names a field. It may be just the field's name. */
   private get s1(): FormattedNode {
     const { field_name } = this.formatted_condition;

@@ -318,8 +318,10 @@ test('an unreadable text is returned unchanged, and does not replace the conditi
 
 test('a search domain holds the picked day in the format of the server', () => {
   const set = new ConditionSet(screen, '[["day", ">=", "2026-01-01"]]', 'domain');
-  (root(set) as Condition).record.set_value('day', '2026-03-29');
+  const condition = root(set) as Condition;
+  condition.record.set_value('day', '2026-03-29');
   expect(set.updated_expression).toBe('[["day", ">=", "2026-03-29"]]');
+  expect([condition.field_name, condition.value]).toEqual(['day', '2026-03-29']);
 });
 
 // Values, orders, defaults

@@ -81,8 +81,8 @@ export class Connection {
   locale!: Locale;
   icon_manager!: IconManager;
   @observableRef accessor menu!: Menu;
-  /** Set only in a browser, which has the designer. */
-  @observableRef accessor editor_config: EditorConfig | undefined;
+  /** Stays empty on phones, which have no designer. */
+  @observableRef accessor editor_config: Partial<EditorConfig> = {};
   storage!: Storage;
   notifications: NotificationManager;
   /** The host's loader of the local document store. */

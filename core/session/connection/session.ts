@@ -183,7 +183,7 @@ export async function setSession(
     connection.reopening.later(() => connection.recovery.read_now());
     throw error;
   }
-  connection.editor_config?.prewarm_editor_definitions().catch(log_failure);
+  connection.editor_config.prewarm_editor_definitions?.().catch(log_failure);
   connection.db_handler?.initialize_pool().catch(log_failure);
 }
 
@@ -316,6 +316,7 @@ function close_store(connection: Connection) {
 export function setEditorConfig(connection: Connection) {
   const { EditorConfig } = session_services;
   if (!EditorConfig) return;
-  connection.editor_config = new EditorConfig(connection);
-  connection.editor_config.start();
+  const config = new EditorConfig(connection);
+  connection.editor_config = config;
+  config.start();
 }
