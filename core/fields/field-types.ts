@@ -80,7 +80,7 @@ const rows = {
     condition_value: () => new DateTimeNode(),
     comes_back_as_sent: true,
   },
-  time: { class: TimeField, ...date, condition_value: () => time_of_day() },
+  time: { class: TimeField, ...date, domain_value: () => '', condition_value: () => time_of_day() },
   selection: {
     class: SelectionField,
     operators: 'selection',

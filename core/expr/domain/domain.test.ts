@@ -86,10 +86,11 @@ test('replaces, removes and updates clauses in a tree', () => {
   expect(other._field).toBe('d');
 });
 
-test('offers the operators that fit the field type', () => {
+test('offers the operators and the first value that fit the field type', () => {
   const values = (type: string) => DomainParser.get_operator_options(type).map(option => option.value);
   expect(values('many2many')).toEqual(['=', '!=', 'in', 'not in', 'child_of', 'is_empty', 'is_not_empty']);
   expect(values('unknown')).toEqual(['=', '!=', 'ilike', 'like', 'is_empty', 'is_not_empty']);
+  expect(['datetime', 'time'].map(DomainParser.get_default_value)).toEqual([null, '']);
   expect(DomainParser.get_s2_type('{a}')).toBe('expression');
   expect(DomainParser.get_s2_type('a {a}')).toBe('value');
 });
