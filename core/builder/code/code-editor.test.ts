@@ -132,6 +132,20 @@ test('a file that failed to load is not overwritten, and a missing file can be c
   expect(code_of('portal-models', 3).text('methods.py')).toBe('new');
 });
 
+test('a package without its main file, or without any file, can get its first one', async () => {
+  const package_of_party = code_of('portal-models', 2);
+  package_of_party.files.delete('methods.py');
+  const editor = await open_editor<CodeEditorScreen>(300, 2);
+  expect([editor.openTabs, snack_texts(connection)]).toEqual([['methods.py'], []]);
+
+  server.world.faults.add({ path: '*/files', status: 404 });
+  expect(await editor.createFile('first.py')).toBe(true);
+  expect(package_of_party.text('first.py')).toBe('');
+  server.world.faults.clear();
+  server.world.faults.add({ path: '*/files', status: 500 });
+  expect(await editor.createFile('helpers.py')).toBe(false);
+});
+
 test('creating or moving a file never overwrites another one', async () => {
   const editor = await open_sale();
   // Another user has created this file since the list was loaded.

@@ -245,8 +245,8 @@ export class CodeEditorScreen extends with_history(FormScreen) {
   async loadFiles(): Promise<void> {
     const { copy, tabs } = this.shown;
     const listing = await copy.list();
-    if (listing && listing.files.length && !tabs.open.length)
-      await open_in({ copy, tabs }, this._mainFilename);
+    if (listing instanceof Failure || !listing.files.length || tabs.open.length) return;
+    await open_in({ copy, tabs }, this._mainFilename);
   }
   openFile(path: string): Promise<void> {
     return open_in(this.shown, path);

@@ -6,7 +6,6 @@ import { latest_only } from '../../session/requests/latest';
 import { type AskOptions, object_with_list, object_with_text } from '../../session/requests/reading';
 import type { WriteMethod } from '../../session/requests/writing';
 import type { RequestArgs } from '../../session/types';
-import { reason_of } from '../expect-answer';
 import { log } from '../tasks';
 import { type Answer, type CodePackage, is_accepted } from './package';
 import {
@@ -67,8 +66,6 @@ const has_place = (entries: readonly FileEntry[], path: string) => {
  */
 export class WorkingCopy {
   @observableRef accessor listing: Listing = { files: [], folders: [] };
-  /** The server's message if the last list could not be loaded. */
-  list_error = '';
   @observable accessor methods_status = 'ok';
   /** The text of each file, with unsaved edits. */
   readonly texts = observable.map<string, string>(undefined, { deep: false });
@@ -124,15 +121,11 @@ export class WorkingCopy {
 
   // Reading
 
-  /** Loads the list of files. Returns false if that fails. */
-  async list(): Promise<Listing | false> {
-    if (!this.exists) return false;
+  /** Loads the list of files. */
+  async list(): Promise<Listing | Failure> {
     const is_latest = this.listings();
     const answer = await this.pkg.ask('/files', {}, is_listing);
-    if (answer instanceof Failure) {
-      this.list_error = reason_of(answer, '');
-      return false;
-    }
+    if (answer instanceof Failure) return answer;
     const listing = { files: answer.files, folders: answer.dirs ?? [] };
     if (is_latest()) {
       runInAction(() => {
@@ -152,7 +145,9 @@ export class WorkingCopy {
   /** Loads a file, unless it is loaded already. */
   open(path: string): Promise<void> {
     return this.turns.take([path], async () => {
-      if (!this.texts.has(path) && !this.binaries.has(path)) await this.read(path, true, { tell: true });
+      if (this.texts.has(path) || this.binaries.has(path)) return;
+      // Editors also open the main file of a package that doesn't have it. The user need not hear of that.
+      await this.read(path, true, { tell: has_place(this.listing.files, path) });
     });
   }
 
@@ -190,7 +185,8 @@ export class WorkingCopy {
   private async look_for(path: string, { kind }: Failure): Promise<void> {
     if (kind === 'unreachable' || kind === 'ended' || this.is_changed(path)) return;
     const listing = await this.list();
-    if (listing && !has_place(listing.files, path) && !this.is_changed(path)) this.note_gone(path);
+    if (listing instanceof Failure || has_place(listing.files, path) || this.is_changed(path)) return;
+    this.note_gone(path);
   }
   @action private note_gone(path: string) {
     if (this.texts.has(path) || this.binaries.has(path)) this.remove(path);
@@ -358,13 +354,17 @@ export class WorkingCopy {
   ): Promise<boolean> {
     if (!this.exists || !paths[0]) return Promise.resolve(false);
     return this.turns.take(paths, async () => {
-      // Another user may have created a file at this path since the list was loaded.
-      const before = is_free_for && (await this.list());
-      if (is_free_for && !(before && is_free_for(before))) return false;
+      if (is_free_for) {
+        // Another user may have created a file at this path since the list was loaded.
+        const before = await this.list();
+        // A package without files may have no list yet.
+        const is_free = before instanceof Failure ? before.status === 404 : is_free_for(before);
+        if (!is_free) return false;
+      }
       const answer = await this.write(...request, { if_lost: 'caller' });
       if (!is_accepted(answer)) {
         const after = await this.list();
-        if (!after || !was_done(after)) {
+        if (after instanceof Failure || !was_done(after)) {
           if (is_lost(answer)) tell_failure(this.pkg, 'repeat');
           return false;
         }

@@ -1,5 +1,6 @@
 import { observable, observableRef, runInAction } from 'mobx';
 import { common } from '../../expr/common';
+import { Failure } from '../../session/requests/failures';
 import { is_text, list_of, object_with, optional } from '../../session/requests/reading';
 import { expect_answer } from '../expect-answer';
 import { is_accepted } from '../files/package';
@@ -114,7 +115,7 @@ export class ReportSections {
     const path = `sections/${name}`;
     // Another user may have uploaded a file with this name since the lists were loaded.
     const listing = await this.copy.list();
-    if (listing && listing.files.some(entry => path_of(entry) === path)) return;
+    if (!(listing instanceof Failure) && listing.files.some(entry => path_of(entry) === path)) return;
     const content = await common.readFile(file, 'data_url').catch(() => {
       throw new Error('Could not read file');
     });

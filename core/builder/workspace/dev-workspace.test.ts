@@ -104,6 +104,25 @@ test('missing code of a root is created on the server once, or an error shows', 
   expect(requests('/ensure')).toHaveLength(2);
 });
 
+test('a model without code can be edited as soon as the server has created its code', async () => {
+  const workspace = await open_workspace();
+  const no_code = '/portal-models/3/file*';
+  server.world.faults.add({ path: no_code, status: 404 });
+  const ensured = server.world.faults.hold('*/ensure', 'request');
+  workspace.openRoot('m:3');
+  await ensured.ready;
+  await until(() => requests('/file').length && requests('/files').length === 2, 'the search for the file');
+  server.world.faults.clear(no_code);
+  ensured.release();
+  await until(() => workspace.canEdit('m:3/methods.py'), 'the main file');
+  workspace.onCodeChange('first code');
+  expect([await workspace.saveAll(), code_of('portal-models', 3).text('methods.py')]).toEqual([
+    true,
+    'first code',
+  ]);
+  expect(snack_texts(connection)).toEqual([]);
+});
+
 test('the filter of the tree finds roots by name, symbol and file', async () => {
   const workspace = await open_workspace();
   const names = (filter: string) => {

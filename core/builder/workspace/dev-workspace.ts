@@ -254,10 +254,13 @@ export class DevWorkspaceScreen extends with_history(Screen) {
   }
   async loadRootFiles(key: WorkspaceRootKey): Promise<void> {
     const { kind, id } = parseRootKey(key) ?? {};
-    await this.root(key).list(async () => {
+    const root = this.root(key);
+    await root.list(async () => {
       const path = `/dev-workspace/roots/${kind}/${id}/ensure`;
       return is_accepted(await write(this, 'POST', path, {}, is_accepted));
     });
+    // Files that were opened before the server had created them are not loaded yet.
+    await Promise.all(files.open_files_of(this, key).map(rel => root.copy.open(rel)));
   }
   @action _setStatus(key: WorkspaceRootKey, status?: string | null): void {
     const { kind, id } = parseRootKey(key) ?? {};

@@ -52,6 +52,10 @@ export async function open_linked_root(screen: DevWorkspaceScreen, state: MaybeS
 
 // Tabs
 
+/** The open files of a root, by their paths within it. */
+export const open_files_of = ({ openTabs }: DevWorkspaceScreen, key: WorkspaceRootKey): string[] =>
+  openTabs.filter(path => path.startsWith(`${key}/`)).map(path => path.slice(key.length + 1));
+
 export async function open_file(screen: DevWorkspaceScreen, path: WorkspacePath, line: number | null) {
   const place = place_of(screen, path);
   if (!place) return;

@@ -1,6 +1,8 @@
 import { computed, observable, runInAction } from 'mobx';
 import type { Connection } from '../../session/connection/connection';
+import { Failure } from '../../session/requests/failures';
 import { latest_only } from '../../session/requests/latest';
+import { reason_of } from '../expect-answer';
 import { CodePackage } from '../files/package';
 import { path_of } from '../files/paths';
 import { type FilesView, WorkingCopy } from '../files/working-copy';
@@ -46,17 +48,16 @@ export class WorkspaceRoot {
       this.error = null;
     });
     let listing = await this.copy.list();
-    const error = this.copy.list_error || 'Could not list files';
-    let second_error = '';
-    if (!listing && (await ensure())) {
-      listing = await this.copy.list();
-      second_error = this.copy.list_error;
+    let error = 'Could not list files';
+    if (listing instanceof Failure) {
+      error = reason_of(listing, error);
+      if (await ensure()) listing = await this.copy.list();
     }
     if (!is_latest()) return;
     runInAction(() => {
       this.loading = false;
-      if (listing) this.loaded = true;
-      else this.error = second_error || error;
+      if (listing instanceof Failure) this.error = reason_of(listing, error);
+      else this.loaded = true;
     });
   }
 }

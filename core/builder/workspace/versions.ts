@@ -5,7 +5,7 @@ import { write } from '../../session/requests/writing';
 import { read } from '../expect-answer';
 import { is_accepted } from '../files/package';
 import type { DevWorkspaceScreen } from './dev-workspace';
-import { save_all } from './files';
+import { open_files_of, save_all } from './files';
 import type { WorkspaceRoot } from './root';
 import { parseRootKey, type RootKind, rootKey, type WorkspaceRootKey } from './roots';
 
@@ -60,7 +60,7 @@ export async function revert(screen: DevWorkspaceScreen, sha: string): Promise<b
   return screen.revert_package(copy, sha, forget, async is_reverted => {
     if (!is_reverted) return;
     await screen.loadRootFiles(key);
-    await reopen_tabs(screen, root);
+    close_lost_tabs(screen, root);
     await screen.loadHistory();
     await screen.loadIndex();
     await screen.loadChanges();
@@ -68,20 +68,15 @@ export async function revert(screen: DevWorkspaceScreen, sha: string): Promise<b
 }
 
 /**
- * Loads the open files of a reverted root. Tabs of missing and binary files are closed. A file that fails to load keeps
- * its tab, and loads when it is opened again.
+ * Closes the tabs of missing and binary files after a revert. A file that failed to load keeps its tab, and loads when
+ * it is opened again.
  */
-async function reopen_tabs({ tabs }: DevWorkspaceScreen, { key, copy }: WorkspaceRoot): Promise<void> {
-  const open = tabs.open.filter(path => path.startsWith(`${key}/`));
-  await Promise.all(
-    open.map(async path => {
-      const rel = path.slice(key.length + 1);
-      await copy.open(rel);
-      if (!copy.missing.has(rel) && !copy.binaries.has(rel)) return;
-      copy.forget(rel);
-      tabs.close(path);
-    }),
-  );
+function close_lost_tabs(screen: DevWorkspaceScreen, { key, copy }: WorkspaceRoot) {
+  for (const rel of open_files_of(screen, key)) {
+    if (!copy.missing.has(rel) && !copy.binaries.has(rel)) continue;
+    copy.forget(rel);
+    screen.tabs.close(`${key}/${rel}`);
+  }
 }
 
 export async function commit(screen: DevWorkspaceScreen, message: string | undefined): Promise<boolean> {
