@@ -376,19 +376,15 @@ export class CodeEditorScreen extends with_history(FormScreen) {
     this.modelBrowserOpen = !this.modelBrowserOpen;
     if (this.modelBrowserOpen && !this.modelContextLoaded) in_background(this.loadModelContext());
   }
-  /** The name of the model that the package belongs to; false if it can't be loaded. */
-  protected async read_model_name(): Promise<string | false> {
-    const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_accepted);
-    return !(answer instanceof Failure) && String(answer.model_name || '');
-  }
   async loadModelContext(): Promise<void> {
     if (!this.shown.copy.exists) return;
     const is_wanted = this.tasks.begin('model context');
     this.modelContextLoading = true;
-    const name = await this.read_model_name();
+    const answer = await this.shown.copy.pkg.ask('/model_context', {}, is_accepted);
     if (!is_wanted()) return;
     runInAction(() => {
-      this.modelContextName = name || null;
+      const name = !(answer instanceof Failure) && answer.model_name;
+      this.modelContextName = name ? String(name) : null;
       this.modelContextLoaded = true;
       if (!this.modelContextName) this.modelBrowserOpen = false;
       this.modelContextLoading = false;

@@ -141,6 +141,23 @@ test('translations that failed to save stay, with the reason, and do not show in
   expect([editor.translationsDirty, editor.translationDraft, editor.is_dirty]).toEqual([false, {}, false]);
 });
 
+test('a person who may not change a report can publish it', async () => {
+  server.world.faults.add({ path: '/view/actions', body: [] });
+  const editor = await open_letter();
+  expect(await editor.saveReport()).toBe(false);
+  await editor.publishToTryton();
+  expect(server.world.outbox).toHaveLength(1);
+});
+
+test('the preview names the model that the saved report has now', async () => {
+  const editor = await open_letter();
+  await editor.setCenterView('preview');
+  await until(() => editor.previewModelName === 'party');
+  server.world.faults.add({ path: '*/model_context', body: { model_name: 'sale' } });
+  await editor.saveReport();
+  await until(() => editor.previewModelName === 'sale', 'the name of the new model');
+});
+
 test('a report is not published if a file can not be saved', async () => {
   const editor = await open_letter();
   editor.onCodeChange('new');

@@ -31,7 +31,6 @@ export class ReportEditorScreen extends CodeEditorScreen {
   @observable accessor previewLocale = '';
   @observable accessor previewIds = '';
   _previewIdsTouched = false;
-  @observable accessor previewModelName = '';
   @observable accessor previewHtml = '';
   @observable accessor previewLoading = false;
   @observable accessor previewError: string | null = null;
@@ -75,7 +74,6 @@ export class ReportEditorScreen extends CodeEditorScreen {
     this.previewLocale = '';
     this.previewIds = '';
     this._previewIdsTouched = false;
-    this.previewModelName = '';
     this.previewHtml = '';
     this.previewLoading = false;
     this.previewError = null;
@@ -170,10 +168,11 @@ export class ReportEditorScreen extends CodeEditorScreen {
       if (xlsx) show(() => downloadFile(xlsx, filename || 'report.xlsx'));
     });
   }
-  async loadPreviewModel(): Promise<void> {
-    const is_wanted = this.tasks.begin('preview model');
-    const name = await this.read_model_name();
-    if (is_wanted() && name !== false) this.previewModelName = name;
+  get previewModelName(): string {
+    return this.modelContextName ?? '';
+  }
+  loadPreviewModel(): Promise<void> {
+    return this.loadModelContext();
   }
 
   async publishToTryton(): Promise<void> {
@@ -183,7 +182,7 @@ export class ReportEditorScreen extends CodeEditorScreen {
     const failed = 'Publish to Tryton failed.';
     try {
       // Save first, so that the published report is the one on the screen.
-      if (!(await this.saveRecord())) return this.notify(failed, 'error');
+      if (this.is_dirty && !(await this.saveRecord())) return this.notify(failed, 'error');
       const answer = await pkg.write('POST', '/publish_to_tryton', {}, { if_lost: 'uncertain' });
       if (is_lost(answer)) return;
       expect_answer(answer, is_accepted, failed);
