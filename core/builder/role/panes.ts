@@ -1,10 +1,10 @@
 import { runInAction } from 'mobx';
+import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
 import {
   is_anything,
   is_id,
-  is_number,
   list_of,
   object_with,
   object_with_list,
@@ -35,7 +35,7 @@ export interface MenuPreview {
 }
 
 const is_list = list_of(is_anything);
-const is_views = list_of(object_with<RoleView>({ id: is_number }));
+const is_views = list_of(object_with<RoleView>({ id: is_id }));
 const is_suggestions = object_with<Partial<Suggestions>>({ suggested: optional(is_views) });
 const is_icons = object_with<Icons>({ records: optional(is_list), bundled: optional(is_list) });
 const is_preview = object_with<MenuPreview>({ user: optional(object_with({ id: is_id })) });
@@ -89,7 +89,7 @@ export async function load_of_view(
   editor: RoleEditorScreen,
   name: 'viewFields' | 'viewActions',
   path: string,
-  view_id: number,
+  view_id: ViewId,
 ): Promise<void> {
   if (!view_id || Object.hasOwn(editor[name], view_id)) return;
   const list = await read(editor, `${path}/${view_id}`, {}, is_list);

@@ -159,6 +159,14 @@ test('edits after a failed load do not end up in the role that was shown before'
   expect([editor.isNewRole, editor.role, await editor.save()]).toEqual([true, null, false]);
 });
 
+test('views are suggested whether their ids are numbers or texts', async () => {
+  const editor = await open(1);
+  const suggested = [{ id: 3 }, { id: 'shared_3' }];
+  server.world.faults.add({ path: '/role/1/views', body: { suggested } });
+  await editor.loadSuggestions();
+  expect(editor.catalog.suggested).toEqual(suggested);
+});
+
 test('the view picker sends one request for quick typing, and adds the picked views', async () => {
   const editor = await open(1);
   editor.openPicker(1);

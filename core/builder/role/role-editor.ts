@@ -1,5 +1,6 @@
 import { action, computed, observable, observableRef } from 'mobx';
 import { known_to_server } from '../../records/record-ids';
+import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/requests/background';
 import { Creation } from '../creation';
 import { DraftEditorScreen } from '../draft-editor';
@@ -124,7 +125,7 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   @computed get rows(): MenuRow[] {
     return roleTree.visibleRows(this.menu, this.collapsed);
   }
-  @computed get usedViewIds(): Set<number> {
+  @computed get usedViewIds(): Set<ViewId> {
     const supporting = this.supporting.flatMap(({ view }) => view?.id ?? []);
     return new Set([...roleTree.viewIdsIn(this.menu), ...supporting]);
   }
@@ -265,10 +266,10 @@ export class RoleEditorScreen extends DraftEditorScreen<saving.RoleEditorPayload
   _loadIcons(): Promise<void> {
     return panes.load_icons(this);
   }
-  loadViewFields(view_id: number): Promise<void> {
+  loadViewFields(view_id: ViewId): Promise<void> {
     return panes.load_of_view(this, 'viewFields', '/role/view_fields', view_id);
   }
-  loadViewActions(view_id: number): Promise<void> {
+  loadViewActions(view_id: ViewId): Promise<void> {
     return panes.load_of_view(this, 'viewActions', '/role/view_actions', view_id);
   }
   loadMatrix(): Promise<void> {

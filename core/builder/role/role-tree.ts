@@ -1,3 +1,5 @@
+import type { ViewId } from '../../screens/types';
+
 /** A number for saved entries, a text for new ones. */
 export type NodeId = number | string;
 export type Position = 'before' | 'after' | 'inside';
@@ -11,7 +13,7 @@ export interface RoleFieldRule {
 }
 
 export interface RoleView {
-  id: number;
+  id: ViewId;
   name?: string;
   visible_menu?: boolean;
   [name: string]: unknown;
@@ -249,7 +251,7 @@ function view_nodes(tree: Tree): { node: RoleMenuNode; view: RoleView }[] {
 }
 const findViewNode = (tree: Tree, view_id: unknown): RoleMenuNode | null =>
   view_nodes(tree).find(({ view }) => view.id === view_id)?.node ?? null;
-const viewIdsIn = (tree: Tree): Set<number> => new Set(view_nodes(tree).map(({ view }) => view.id));
+const viewIdsIn = (tree: Tree): Set<ViewId> => new Set(view_nodes(tree).map(({ view }) => view.id));
 
 function nextTri(value: unknown): string {
   if (value === '1') return '0';
