@@ -31,6 +31,10 @@ test('the preview shows typed styles, and a package of code has none', async () 
     '<style>h1 { color: red }</style><h1>Heading</h1>',
     'h1 { color: red }',
   ]);
+  code_of('package', 2).write('styles.css', 'h1 { color: blue }', '');
+  editor.scheduleResetAndLoadFiles();
+  editor.previewAfterAgentChange();
+  await until(() => editor.previewHtml.includes('blue'), 'the preview of what an agent has written');
   await turn_to(editor, 1);
   const before = requests('/preview').length;
   await editor.generatePreview();

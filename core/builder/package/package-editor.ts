@@ -115,6 +115,9 @@ export class PackageEditorScreen extends CodeEditorScreen {
     this.previewFile = path || '';
     in_background(this.generatePreview());
   }
+  previewAfterAgentChange(): void {
+    if (this.centerView === 'preview') in_background(this.generatePreview());
+  }
   async generatePreview(): Promise<void> {
     if (!this.hasPreview || this.isNewPackage) return;
     const { previewFormat: format, previewFile: file } = this;
