@@ -19,6 +19,19 @@ test('a scenario can be run, and the results of earlier runs can be shown again'
   expect(editor.output).toMatchObject({ summary: '0 of 1 passed', tests: [{ result: 'error' }] });
 });
 
+test.each([
+  ['refuses to say', { status: 404 }, true],
+  ['does not answer', { drop: true }, false],
+])(
+  'scenarios are blocked if the server %s whether it is a test environment',
+  async (_case, fault, blocked) => {
+    server.world.faults.add({ path: '/scenario-package/env', ...fault });
+    const editor = await open_editor<ScenarioEditorScreen>(304, 1);
+    await editor._loadTestEnvironment();
+    expect(editor.runBlockedByEnv).toBe(blocked);
+  },
+);
+
 test('a new agent tool is marked as custom, and gets its code with the first save', async () => {
   const editor = await open_view<AgentToolEditorScreen>(connection, 303);
   const record = () => editor.active_record as Record;

@@ -2,7 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Record } from '../../records/record/record';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
-import { list_of, object_with, object_with_list } from '../../session/requests/reading';
+import { list_of, object_with, object_with_list, or_null } from '../../session/requests/reading';
 import { CodeEditorScreen } from '../code/code-editor';
 import type { RunOutput } from '../code/running';
 import { read } from '../expect-answer';
@@ -52,8 +52,9 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
       this.testEnvironment = Boolean(described);
       return;
     }
-    const answer = await read(this, `${this._urlPrefix}/env`, {}, is_accepted);
-    if (!(answer instanceof Failure)) this.testEnvironment = answer.test_environment === true;
+    const answer = await read(this, `${this._urlPrefix}/env`, {}, or_null(is_accepted));
+    if (!(answer instanceof Failure)) this.testEnvironment = answer?.test_environment === true;
+    else if (answer.kind === 'refused') this.testEnvironment = false;
   }
 
   async loadRuns(): Promise<void> {
