@@ -3,6 +3,7 @@ import type { ViewWizard } from '../../design/editor-config';
 import type { Record } from '../../records/record/record';
 import { known_to_server } from '../../records/record-ids';
 import type { Screen } from '../../screens/screen/screen';
+import { long_timeout } from '../../session/connection/timeout';
 import type { ScreenGroup } from '../../session/open-screens/screen-group';
 import { is_object, same_id } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
@@ -265,7 +266,7 @@ export class ComputedViewEditorScreen extends CodeEditorScreen {
         show({ running: true, loading: true, runResult: null } as Partial<this>);
         const body = { sample: 20, ...this._previewQueries() };
         const path = `/view_handler/computed/${id}/run`;
-        const answer = await write(this, 'POST', path, body, is_object);
+        const answer = await write(this, 'POST', path, body, is_object, { timeout: long_timeout });
         result = answer instanceof Failure ? fail(reason_of(answer, 'Request failed')) : answer;
       }
     } catch (error) {
