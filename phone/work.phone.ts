@@ -125,6 +125,17 @@ journey('a printed sale opens in another app, and is deleted when its user signs
   expect(phone.files.has(stored)).toBe(false);
 });
 
+journey('a list that is exported to Excel opens in another app as a workbook', async given => {
+  const { phone, server } = given;
+  server.world.designs.edit(20).actions.find(({ name }) => name === 'export')!.show_button = true;
+  await sign_in(given);
+  await open_route(phone, 'Sales', 'Sales and customers');
+  await phone.press('Export');
+  if (phone.system === 'ios') await phone.choose('share');
+  const file = await phone.until(() => phone.opened[0], 'opened file');
+  expect(file).toMatch(/\.xlsx$/);
+});
+
 journey('a printed sale is deleted when another user signs in after the end of the session', async given => {
   const { phone, server } = given;
   await open_sale(given);

@@ -3,6 +3,7 @@ import type { Row } from '../db/model.ts';
 import { groups, search, shown } from '../db/search.ts';
 import { type Call, file, not_found, Refusal, structured, type Values } from '../http.ts';
 import { computed_rows } from '../packages/made-views.ts';
+import { xlsx, xlsx_type } from '../packages/xlsx.ts';
 import { routes } from '../router.ts';
 import { find_action, view_of, views } from '../views/index.ts';
 import { group_rows } from './groups.ts';
@@ -147,17 +148,13 @@ function exported(call: Call) {
   const of_list = { ...call, args: { ...call.args, action_id: call.args.origin_action_id } };
   const rows = find(of_list, view.model).filter(row => !ids.length || ids.includes(row.id));
   const columns = view.fields.filter(field => field.visible);
-  const cell = (value: unknown) =>
-    `"${String(value ?? '')
-      .replace(/^(?=[=+@-]\D)/, "'")
-      .replace(/"/g, '""')}"`;
-  const lines = [
-    columns.map(column => cell(column.description)),
+  const table = [
+    columns.map(column => column.description),
     ...paged(rows, call.args).map(row =>
-      columns.map(column => cell(shown(call.world.db, view.model, row, column.name))),
+      columns.map(column => shown(call.world.db, view.model, row, column.name)),
     ),
   ];
-  return file(`${view.key}.csv`, 'text/csv', `${lines.map(line => line.join(',')).join('\r\n')}\r\n`);
+  return file(`${view.key}.xlsx`, xlsx_type, xlsx(table));
 }
 
 function search_read(call: Call) {

@@ -2,7 +2,7 @@ import type { Call } from '../http.ts';
 import { structured, type Values } from '../http.ts';
 import type { Package } from '../packages/package.ts';
 import { catalogs_of, render, report_rows, sections_of, sources_of } from '../packages/report.ts';
-import { xlsx } from '../packages/xlsx.ts';
+import { xlsx, xlsx_type } from '../packages/xlsx.ts';
 import { pdf } from '../pdf.ts';
 import { package_routes } from './packages.ts';
 
@@ -31,8 +31,7 @@ export const report_routes = package_routes('report-package', {
   'POST /preview_xlsx': tried((_code, { world, args }) => {
     const rows = report_rows(world, structured(args.ids, []));
     const table = [['Code', 'Name'], ...rows.map(({ code, name }) => [code, name])];
-    const type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
-    return { xlsx: data_uri(type, xlsx(table)), filename: 'parties.xlsx' };
+    return { xlsx: data_uri(xlsx_type, xlsx(table)), filename: 'parties.xlsx' };
   }),
   'GET /sections': sections_of,
   'PUT /sections': (code, { args }) => {

@@ -43,6 +43,8 @@ function zip(files: { [name: string]: string }): Buffer {
 const head = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>';
 const schemas = 'http://schemas.openxmlformats.org';
 
+export const xlsx_type = 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet';
+
 /** A workbook in the XLSX format, with a single sheet. */
 export function xlsx(rows: unknown[][]): Buffer {
   const cell = (value: unknown) =>

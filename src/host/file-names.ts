@@ -35,7 +35,24 @@ export function extension_of(name: string): string {
   return (name.split('.').pop() ?? '').replace(/[^a-z0-9]/gi, '');
 }
 
+const open_xml = 'vnd.openxmlformats-officedocument';
+const open_document = 'vnd.oasis.opendocument';
+/** For MIME types that don't end in the extension. iOS tells from the extension which apps can open a file. */
+const extensions = new Map([
+  [`${open_xml}.spreadsheetml.sheet`, 'xlsx'],
+  [`${open_xml}.wordprocessingml.document`, 'docx'],
+  [`${open_xml}.presentationml.presentation`, 'pptx'],
+  [`${open_document}.spreadsheet`, 'ods'],
+  [`${open_document}.text`, 'odt'],
+  [`${open_document}.presentation`, 'odp'],
+  ['vnd.ms-excel', 'xls'],
+  ['msword', 'doc'],
+  ['vnd.ms-powerpoint', 'ppt'],
+  ['plain', 'txt'],
+]);
+
 /** The file extension for a MIME type: "pdf" for "application/pdf; charset=binary". */
 export function extension_of_type(type: string): string {
-  return extension_of((type.split(';')[0] ?? '').split('/').pop() ?? '');
+  const name = (type.split(';')[0] ?? '').split('/').pop() ?? '';
+  return extensions.get(name) ?? extension_of(name);
 }

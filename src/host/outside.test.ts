@@ -32,7 +32,16 @@ test('an extension from outside keeps letters and digits only', () => {
   expect(extension_of('Offer.v2.pdf')).toBe('pdf');
   expect(extension_of('a./../../x')).toBe('x');
   expect(extension_of('README')).toBe('README');
-  expect(extension_of_type('application/pdf; charset=binary')).toBe('pdf');
+});
+
+test.each([
+  ['application/pdf; charset=binary', 'pdf'],
+  ['application/vnd.openxmlformats-officedocument.spreadsheetml.sheet', 'xlsx'],
+  ['application/vnd.oasis.opendocument.text', 'odt'],
+  ['application/msword', 'doc'],
+  ['text/plain;charset=utf-8', 'txt'],
+])('a file of the type %s gets an extension that apps know: %s', (type, extension) => {
+  expect(extension_of_type(type)).toBe(extension);
 });
 
 test('a frame can report only a height or a link, and only with its key', () => {

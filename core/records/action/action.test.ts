@@ -1453,8 +1453,8 @@ test('an export contains the selected rows and goes to the host; a failed one te
 
 const exported_numbers = async (list: SpreadsheetScreen) => {
   const file = (await named(list, 'export').execute()) as Json;
-  const rows: string[] = (await file.data.text()).trim().split('\r\n').slice(1);
-  return rows.map(row => row.split('"')[1]);
+  const [, ...rows] = (await file.data.text()).match(/<row>.*?<\/row>/gs);
+  return rows.map((row: string) => /<t>(.*?)</.exec(row)![1]);
 };
 const numbers = ({ data }: SpreadsheetScreen) => data.records.map(record => record.get_value('number'));
 
