@@ -72,6 +72,8 @@ export class Phone {
   private engine: vm.Context = {};
   private modules = new Map<string, () => { emit(event: string, ...values: unknown[]): void }>();
   is_running = false;
+  /** The splash screen covers the app until the app removes it. */
+  private is_covered = true;
   /** An ended app still continues its resolved promises. Its new timers, requests and queries must do nothing. */
   private app = { has_ended: false };
   private focused?: number;
@@ -92,6 +94,7 @@ export class Phone {
     // Lets the resolved promises of an ended app run out before the phone answers again.
     await pause(0);
     this.app = { has_ended: false };
+    this.is_covered = true;
     this.sheet = undefined;
     this.inputs.clear();
     this.places.clear();
@@ -151,6 +154,10 @@ export class Phone {
   restart() {
     this.stop();
     return this.start();
+  }
+
+  remove_splash() {
+    this.is_covered = false;
   }
 
   /** The back key left the app. */
@@ -348,6 +355,7 @@ export class Phone {
 
   /** The views that have a name for the user, each with its ancestors. Read once for each change of the screen. */
   private get named(): { name: string; path: Path }[] {
+    if (this.is_covered) return [];
     this.read ??= reachable(this.views.all)
       .filter(each => has_name(each.at(-1)!))
       .map(each => ({ name: name_of(each.at(-1)!), path: each }));

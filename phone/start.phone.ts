@@ -25,3 +25,14 @@ journey('the texts of the app change their language with the user', async given 
   await phone.press('Calendar');
   await phone.see(/^(segunda|terça|quarta|quinta|sexta|sábado|domingo)/i);
 });
+
+journey('while the server is slow to answer at the start, the user can choose another one', async given => {
+  const { phone, server } = given;
+  await sign_in(given);
+  const probe = server.world.faults.hold('/auth/login_view');
+  await phone.restart();
+  await phone.see('Connecting…');
+  await phone.press('Use a different server');
+  await phone.see('Server URL');
+  probe.release();
+});

@@ -132,7 +132,7 @@ export function expo(phone: Phone) {
     },
     ExpoFontLoader: { loadAsync: async () => {}, getLoadedFonts: () => [] },
     ExpoAsset: { downloadAsync: async (url: string) => url },
-    ExpoSplashScreen: { preventAutoHideAsync: async () => true, hideAsync: async () => true, hide() {} },
+    ExpoSplashScreen: { preventAutoHideAsync: async () => true, hide: () => phone.remove_splash() },
     ExpoSystemUI: { setBackgroundColorAsync: async () => {} },
     ExpoClipboard: { setStringAsync: async () => true },
     ExpoIntentLauncher: {

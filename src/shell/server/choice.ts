@@ -1,5 +1,6 @@
 import { computed, observable, runInAction } from 'mobx';
 import { probeErrorMessage, probeServer } from '../../../core';
+import { at_most } from '../../../core/expr/common/at-most';
 import {
   clearStoredMobileApiBase,
   getStoredMobileApiBase,
@@ -33,13 +34,14 @@ export class ServerChoice {
     return this.connected ? 'connected' : 'connecting';
   }
 
+  /** Resolves after the first probe, or after a second if the server is slow. The splash screen stays until then. */
   async start() {
     const origin = await getStoredMobileApiBase();
     runInAction(() => {
       this.origin = origin ?? '';
       this.booting = false;
     });
-    if (origin) await this.probe();
+    if (origin) await at_most(1000, this.probe());
   }
 
   /** Checks whether the chosen server answers. After a failure only the user can start another try. */
