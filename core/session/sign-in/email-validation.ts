@@ -3,7 +3,7 @@ import type { Connection } from '../connection/connection';
 import { ask_or_reject } from '../requests/reading';
 import { is_granted } from './login-info';
 
-/** Confirms the link of a validation mail. `start` asks the server. */
+/** Confirms the link of a validation mail. */
 export class EmailValidation {
   /** True once the server has confirmed. */
   @observable accessor status = false;
@@ -12,9 +12,7 @@ export class EmailValidation {
     readonly connection: Connection,
     /** The value that the link carries. */
     readonly url: string,
-  ) {}
-
-  start() {
+  ) {
     this.validateEmail().catch(error => console.warn('The e-mail could not be confirmed', error));
   }
 

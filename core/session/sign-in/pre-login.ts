@@ -10,7 +10,7 @@ export interface HostEntry {
   name: string;
 }
 
-/** Finds a user's servers by e-mail address. `start` fills in the last address. */
+/** Finds a user's servers by e-mail address. Begins with the address of the last sign-in. */
 export class PreLogin {
   @observable accessor email = '';
   @observableRef accessor hosts: HostEntry[] = [];
@@ -18,9 +18,7 @@ export class PreLogin {
   @observable accessor select_host = false;
   @observableRef accessor active_host: HostEntry | false = false;
 
-  constructor(readonly connection: Connection) {}
-
-  start() {
+  constructor(readonly connection: Connection) {
     void this.setEmailFromStorage();
   }
 

@@ -17,7 +17,7 @@ import { getDefaultResetPasswordDefinition } from './built-in-forms';
 
 const is_verdict = object_with<{ status?: unknown }>({});
 
-/** The form behind the link of a password reset mail. `start` fetches it. */
+/** The form behind the link of a password reset mail. */
 export class ResetPassword {
   @observableRef accessor screen: Screen | undefined = undefined;
   /** The value that the link carries. */
@@ -26,9 +26,7 @@ export class ResetPassword {
   constructor(
     readonly connection: Connection,
     readonly navigate: (path: string) => unknown,
-  ) {}
-
-  start() {
+  ) {
     this.getView().catch(error => console.warn('The password form could not be loaded', error));
   }
 

@@ -124,7 +124,7 @@ test('a new password must be typed twice, and is set through the link', async ()
   const connection = await connect();
   const navigate = vi.fn();
   const reset = new ResetPassword(connection, navigate);
-  await reset.getView();
+  await vi.waitFor(() => expect(reset.screen).toBeDefined());
   reset.setUrl('demo-link');
   const record = reset.screen!.active_record || undefined;
   record!.set_values({ new_password: 'secret', repeat_password: 'secreT' });
@@ -146,6 +146,7 @@ test.each([
 ])('a mail address is confirmed by %s: %s', async (_case, url, fault, confirmed) => {
   if (Object.keys(fault).length) server.world.faults.add({ path: '/auth/validate_email', ...fault });
   const validation = new EmailValidation(await connect(), url);
+  await vi.waitFor(() => expect(server.world.requests.at(-1)?.path).toBe('/auth/validate_email'));
   await validation.validateEmail();
   expect(validation.status).toBe(confirmed);
 });
@@ -171,4 +172,6 @@ test('finds the server for an e-mail address, and tells the user when that fails
   expect(await pre_login.submit()).toBe(false);
   expect([pre_login.select_host, pre_login.hosts]).toEqual([true, hosts]);
   expect(login_info()).toEqual({ email: 'ana@example.com' });
+  const next = new PreLogin(await connect());
+  await vi.waitFor(() => expect(next.email).toBe('ana@example.com'));
 });

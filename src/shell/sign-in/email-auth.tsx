@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { useContext, useEffect, useState } from 'react';
+import { useContext, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { PreLogin, SessionContext, ThemeContext } from '../../../core';
 import { useTranslate } from '../../hooks/translate';
@@ -19,8 +19,6 @@ export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name
   const translate = useTranslate();
   const [model] = useState(() => new PreLogin(connection));
   const [busy, set_busy] = useState(false);
-
-  useEffect(() => model.start(), [model]);
 
   async function find_server(work: () => Promise<unknown> | unknown) {
     set_busy(true);
