@@ -4,7 +4,7 @@ import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
 import { answer_offline, described_offline, mirrored } from '../offline/answer-offline';
-import { failed_at_network, is_object, refusal_of, Unreachable } from '../requests/answers';
+import { failed_at_network, is_html, is_object, refusal_of, Unreachable } from '../requests/answers';
 import { Failure, is_lost, Unsent } from '../requests/failures';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
@@ -52,12 +52,9 @@ export interface SentRecords {
 /** A gateway's answer. The server may have done the work all the same, as when its answer gets lost. */
 const is_unanswered = (status: number) => status >= 502 && status <= 504;
 
-/**
- * Whether a raw answer comes from the server, and not from a gateway or a network's sign-in page. It looks for HTML in
- * the text, because servers may label any text as HTML.
- */
+/** Whether a raw answer comes from the server, and not from a gateway or a network's sign-in page. */
 const is_from_server = async (answer: Response) =>
-  !is_unanswered(answer.status) && !(answer.ok && /^\s*</.test(await answer.clone().text()));
+  !is_unanswered(answer.status) && !(answer.ok && is_html(await answer.clone().text()));
 
 /** The server is busy. The same read succeeds later. */
 const too_many_requests = 429;

@@ -4,7 +4,7 @@ import type { ActionDefinition, RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { DataCallback, Navigate, ViewDefinition } from '../../screens/types';
 import type { Connection } from '../connection/connection';
-import { is_object } from '../requests/answers';
+import { is_html, is_object, refusal_of } from '../requests/answers';
 import { description } from '../requests/reading';
 import { add_screen } from './add-screen';
 import { ScreenGroup } from './screen-group';
@@ -26,9 +26,9 @@ export function is_form_definition(answer: unknown): answer is FormDefinition {
   return is_object(answer) && !!answer.view;
 }
 
-/** A server that has no such form answers something without a view. The sign-in page of a network doesn't count. */
+/** A server that has no such form may answer anything else, but the sign-in page of a network doesn't count. */
 export const is_form_or_none = description(
-  (value): value is unknown => value === null || (is_object(value) && !value.error),
+  (value): value is unknown => value !== undefined && !refusal_of(value) && !is_html(value),
 );
 
 /** Adds the form to a group, without a record. The group's factory picks the screen class. */

@@ -23,6 +23,9 @@ export function refusal_of(answer: unknown): string {
   return is_object(answer) && answer.error ? String(answer.error) : '';
 }
 
+/** HTML may be a network's sign-in page. Servers may label any text as HTML, so this looks at the text itself. */
+export const is_html = (answer: unknown): boolean => typeof answer === 'string' && /^\s*</.test(answer);
+
 /** Servers send a relation as an id, or as an object with an `id`. */
 export const bare_id = (value: unknown): unknown => (is_object(value) ? value.id : value);
 

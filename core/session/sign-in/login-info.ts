@@ -1,11 +1,11 @@
 import type { Connection } from '../connection/connection';
-import { is_object } from '../requests/answers';
+import { is_html, is_object } from '../requests/answers';
 import { is_done, type Shape } from '../requests/reading';
 import { LOGIN_INFO_STORAGE_KEY } from '../storage';
 
-/** Accepts every answer except nothing, a refusal, and HTML, which may be the sign-in page of a network. */
+/** Accepts every answer except nothing, a refusal, and the sign-in page of a network. */
 export const is_granted: Shape<unknown> = (value): value is unknown =>
-  is_done(value) && value !== null && !(typeof value === 'string' && /^\s*(<|$)/.test(value));
+  is_done(value) && value !== null && value !== '' && !is_html(value);
 
 /** The values of the last sign-in on this server, without secrets. */
 type LoginInfo = { [name: string]: unknown };

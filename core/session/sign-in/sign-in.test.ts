@@ -79,26 +79,32 @@ test('never stores a hidden value of the sign-in form', async () => {
   expect(login_info()).toEqual({ email: 'ana@example.com', database: 'main' });
 });
 
-test('shows the built-in form when the server has none', async () => {
-  server.world.faults.add({ path: '/auth/login_view', status: 404 });
-  const { screen } = await open_login();
-  const named = screen.fields.map(({ name, type, sequence }) => [name, type, sequence]);
-  expect(named).toEqual([
-    ['email', 'char', 2],
-    ['password', 'char', 3],
-    ['login', 'button', 4],
-  ]);
-});
+test.each([{ status: 404 }, { status: 204 }, { body: false }, { body: 'No form' }])(
+  'shows the built-in form when the server has none, and answers %j',
+  async answer => {
+    server.world.faults.add({ path: '/auth/login_view', ...answer });
+    const { screen } = await open_login();
+    const named = screen.fields.map(({ name, type, sequence }) => [name, type, sequence]);
+    expect(named).toEqual([
+      ['email', 'char', 2],
+      ['password', 'char', 3],
+      ['login', 'button', 4],
+    ]);
+  },
+);
 
-test('loads the sign-in form again after a failure', async () => {
-  server.world.faults.add({ path: '/auth/login_view', drop: true, times: 1 });
-  const login = new Login(await connect());
-  login.loadLoginView();
-  await vi.waitFor(() => expect(login.load_failed).toBe(true));
-  login.loadLoginView();
-  await vi.waitFor(() => expect(login.screen).toBeDefined());
-  expect(login.load_failed).toBe(false);
-});
+test.each([{ drop: true }, { html: '<!doctype html><title>Hotel</title>' }])(
+  'loads the sign-in form again after the failure %j',
+  async failure => {
+    server.world.faults.add({ path: '/auth/login_view', ...failure, times: 1 });
+    const login = new Login(await connect());
+    login.loadLoginView();
+    await vi.waitFor(() => expect(login.load_failed).toBe(true));
+    login.loadLoginView();
+    await vi.waitFor(() => expect(login.screen).toBeDefined());
+    expect(login.load_failed).toBe(false);
+  },
+);
 
 test('the form that requests access stays open with the typed values when the request fails', async () => {
   const { connection, login, screen } = await open_login();
