@@ -80,6 +80,13 @@ test("puts the server's values over the built-in ones, and leaves its answer as 
   expect(theme.getTooltipTemplate('3')).toEqual({ id: 3 });
 });
 
+test('a server without tooltip templates is asked for its logo only once', async () => {
+  const { theme, asked } = theme_of({ '/theme/host_theme': { id: 4 }, '/theme/tooltip_templates': {} });
+  await theme.getTheme();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([theme.default, asked.filter(path => path === '/theme_logo').length]).toEqual([false, 1]);
+});
+
 test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
   'shows the built-in theme after a failure, until a later attempt succeeds: %o',
   async failure => {

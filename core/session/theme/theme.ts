@@ -5,7 +5,15 @@ import { environment } from '../../expr/environment';
 import type { Connection } from '../connection/connection';
 import { is_object, same_id } from '../requests/answers';
 import { latest_only } from '../requests/latest';
-import { ask, ask_or_reject, is_download, is_id, list_of, object_with } from '../requests/reading';
+import {
+  ask,
+  ask_or_reject,
+  is_anything,
+  is_download,
+  is_id,
+  list_of,
+  object_with,
+} from '../requests/reading';
 import { Retry } from '../requests/retry';
 import type { DownloadedFile } from '../types';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable } from './colours';
@@ -82,7 +90,9 @@ export class Theme {
 
   async getTooltipTemplates(theme_id: number | string): Promise<TooltipTemplate[]> {
     const path = '/theme/tooltip_templates';
-    return (await ask_or_reject(this.connection, path, { theme_id }, is_templates, { cached: true })) || [];
+    // A server without templates may answer anything. That is no reason to load the whole theme again.
+    const answer = await ask_or_reject(this.connection, path, { theme_id }, is_anything, { cached: true });
+    return is_templates(answer) ? answer : [];
   }
 
   @action setTooltipTemplates(templates: TooltipTemplate[]) {
