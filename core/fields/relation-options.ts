@@ -5,7 +5,7 @@ import type { Record } from '../records/record/record';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { is_object } from '../session/requests/answers';
-import { type AskOptions, ask_or_reject, is_id, list_of, row_with } from '../session/requests/reading';
+import { type AskOptions, ask_or_reject, is_id, list_of, object_with } from '../session/requests/reading';
 import type { RequestArgs } from '../session/types';
 import type { Many2OneField } from './many2one';
 import { related_rows } from './related';
@@ -129,7 +129,7 @@ async function request_options(field: Many2OneField, record: Record, anew: boole
   return read_options(screen, endpoint || '/field/field_options', args, field.no_cache ? {} : caching);
 }
 
-const are_rows = list_of(row_with<RelatedRow>({}));
+const are_rows = list_of(object_with<RelatedRow>({}));
 
 async function read_options(
   screen: Screen,

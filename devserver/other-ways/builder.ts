@@ -2,7 +2,18 @@ import type { Values } from '../http.ts';
 import { without_empty_lists } from './empty-lists.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
-// For the developers' tools, some servers send null for an empty list, and only what has changed.
+// For the developers' tools, some servers send null for an empty list, and only what has changed. Each row may have an
+// `error`, such as the one of its last run.
+
+function with_errors(part: any): any {
+  if (!part || typeof part !== 'object') return part;
+  if (Array.isArray(part))
+    return part.map(row =>
+      row && typeof row === 'object' ? { error: 'It failed once', ...with_errors(row) } : row,
+    );
+  return Object.fromEntries(Object.entries(part).map(([name, value]) => [name, with_errors(value)]));
+}
+const with_nulls_and_errors: OtherWay = answer => without_empty_lists(with_errors(answer));
 
 const root_with_nulls = (root: Values) => ({
   label: null,
@@ -47,26 +58,26 @@ export const builder: OtherWays = {
     models: models.map(root_with_nulls),
     packages: packages.map(root_with_nulls),
   }),
-  'GET /dev-workspace/status': without_empty_lists,
-  'GET /dev-workspace/search': without_empty_lists,
-  ...of_packages('GET /files', without_empty_lists),
+  'GET /dev-workspace/status': with_nulls_and_errors,
+  'GET /dev-workspace/search': with_nulls_and_errors,
+  ...of_packages('GET /files', with_nulls_and_errors),
   ...of_packages('GET /file', content),
   ...of_packages('GET /file_at', content),
-  ...of_packages('GET /history', without_empty_lists),
-  'GET /scenario-package/:package/runs': without_empty_lists,
-  'GET /report-package/:package/sections': without_empty_lists,
-  'GET /report-package/:package/i18n': without_empty_lists,
-  'GET /app_center/apps/:uuid/completeness': without_empty_lists,
-  'GET /app_center/apps/:uuid/changelog/:version': without_empty_lists,
-  'GET /app_center/apps/:uuid/conflicts': without_empty_lists,
+  ...of_packages('GET /history', with_nulls_and_errors),
+  'GET /scenario-package/:package/runs': with_nulls_and_errors,
+  'GET /report-package/:package/sections': with_nulls_and_errors,
+  'GET /report-package/:package/i18n': with_nulls_and_errors,
+  'GET /app_center/apps/:uuid/completeness': with_nulls_and_errors,
+  'GET /app_center/apps/:uuid/changelog/:version': with_nulls_and_errors,
+  'GET /app_center/apps/:uuid/conflicts': with_nulls_and_errors,
   'POST /app_center/apps/:uuid/update_from_local': only('versions'),
   'POST /app_center/apps/:uuid/pull': only('sync', 'pull_result'),
-  'GET /role/:id/editor': without_empty_lists,
-  'POST /role/:id/editor': without_empty_lists,
-  'GET /role/:id/views': without_empty_lists,
-  'GET /ai/teams/blank': without_empty_lists,
-  'GET /ai/teams/:id/editor': without_empty_lists,
-  'POST /ai/teams/:id/save': without_empty_lists,
-  'POST /ai/teams/preview': without_empty_lists,
-  'POST /view_handler/computed/:id/run': without_empty_lists,
+  'GET /role/:id/editor': with_nulls_and_errors,
+  'POST /role/:id/editor': with_nulls_and_errors,
+  'GET /role/:id/views': with_nulls_and_errors,
+  'GET /ai/teams/blank': with_nulls_and_errors,
+  'GET /ai/teams/:id/editor': with_nulls_and_errors,
+  'POST /ai/teams/:id/save': with_nulls_and_errors,
+  'POST /ai/teams/preview': with_nulls_and_errors,
+  'POST /view_handler/computed/:id/run': with_nulls_and_errors,
 };

@@ -1,6 +1,6 @@
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/requests/failures';
-import { ask, list_of, row_with } from '../../session/requests/reading';
+import { ask, list_of, object_with } from '../../session/requests/reading';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
@@ -16,7 +16,7 @@ export function name_of(record: Record): string {
   return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
 }
 
-const are_named = list_of(row_with<RecordValues>({}));
+const are_named = list_of(object_with<RecordValues>({}));
 
 /** The name of any record, even if the screen doesn't show it. */
 export async function find_name(screen: Screen, model: string, id: RecordId): Promise<string> {

@@ -7,9 +7,9 @@ import type { SearchArgs, SearchState, ViewId } from '../../screens/types';
 import type { Connection } from '../connection/connection';
 import { same_id } from '../requests/answers';
 import { Failure } from '../requests/failures';
-import { ask, is_number, list_of, row_with } from '../requests/reading';
+import { ask, is_number, list_of, object_with } from '../requests/reading';
 
-const are_rows = list_of(row_with<{ id: RecordId }>({ id: is_number }));
+const are_rows = list_of(object_with<{ id: RecordId }>({ id: is_number }));
 
 interface ListSnapshot {
   /** The title that a link has given to the list, such as "Sales of Almeida Bakery". */

@@ -75,7 +75,8 @@ test.each(strange)(
 
 test('checks every entry of a list, and tells a waiting user about a failure', async () => {
   const read = () => ask(connection, path, {}, list_of(is_label), { tell: true });
-  server.world.faults.add({ path, body: [label, { ...label, colour: null }], times: 1 });
+  // A label called an error is no refusal.
+  server.world.faults.add({ path, body: [label, { ...label, colour: null, error: 'Faded' }], times: 1 });
   expect(await read()).toHaveLength(2);
   server.world.faults.add({ path, body: [label, { id: 2 }], times: 1 });
   expect(await read()).toMatchObject({ kind: 'unreadable' });

@@ -35,27 +35,31 @@ export const is_done: Shape<unknown> = (value): value is unknown =>
 export const is_download: Shape<DownloadedFile> = (value): value is DownloadedFile =>
   is_object(value) && !!value.data;
 
-/** The values of a record. One of its fields may be called `error`. */
-export const row_with =
-  <T extends object>(members: { [name in keyof T]?: Shape<NonNullable<T[name]>> }): Shape<T> =>
-  (value): value is T =>
-    is_object(value) &&
-    Object.entries<Shape<unknown> | undefined>(members).every(([name, fits]) => fits?.(value[name]));
+/** How the shapes of `object_with` check a part of an answer. */
+const part_checks = new WeakMap<object, Shape<unknown>>();
+const as_part = <T>(fits: Shape<T>) => (part_checks.get(fits) ?? fits) as Shape<T>;
 
-/** An object with these members. One that carries an `error` is a refusal. */
-export const object_with = <T extends object>(
+/**
+ * An object with these members. An answer that carries an `error` is a refusal. But in a part of an answer, such as a
+ * row or a run that failed, `error` is a member like any other.
+ */
+export function object_with<T extends object>(
   members: {
     [name in keyof T]?: Shape<NonNullable<T[name]>>;
   },
-): Shape<T> => {
-  const has_members = row_with<T>(members);
-  return (value): value is T => has_members(value) && !refusal_of(value);
-};
+): Shape<T> {
+  const checks = Object.entries(members as { [name: string]: Shape<unknown> });
+  const has_members = (value: unknown): value is T =>
+    is_object(value) && checks.every(([name, fits]) => as_part(fits)(value[name]));
+  const shape: Shape<T> = (value): value is T => has_members(value) && !refusal_of(value);
+  part_checks.set(shape, has_members);
+  return shape;
+}
 
 export const list_of =
   <T>(fits: Shape<T>): Shape<T[]> =>
   (value): value is T[] =>
-    Array.isArray(value) && value.every(fits);
+    Array.isArray(value) && value.every(as_part(fits));
 
 /** How some shapes convert an answer before they check it. */
 const readings = new WeakMap<object, <T>(answer: T) => T>();
@@ -94,7 +98,7 @@ export const object_with_text = <T extends object>(name: keyof T & string): Shap
 export const optional =
   <T>(fits: Shape<T>): Shape<T> =>
   (value): value is T =>
-    value === undefined || value === null || fits(value);
+    value === undefined || value === null || as_part(fits)(value);
 
 /** For paths that may answer null. */
 export const or_null =
