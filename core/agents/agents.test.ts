@@ -5,6 +5,7 @@ import { signed_in, snack_texts } from '../session/testing';
 import { quiet } from '../testing';
 import type { AgentManager } from './manager/manager';
 import { as_followed, isSessionRunStale } from './sessions';
+import { AgentSessionsStore } from './sessions-store';
 import { StandaloneAgentManager } from './standalone-manager';
 import { fast_clock, texts } from './testing';
 import { groupChatEntries, groupTurnActivity } from './transcript';
@@ -81,6 +82,15 @@ test('a host can connect the event bus of a run again', async () => {
   expect(followed[0]).toBe('polling');
   expect(followed.length).toBeGreaterThan(1);
   expect(followed.filter(each => each === 'polling')).toHaveLength(1);
+});
+
+test('a host can make the list of sessions before it has a connection', async () => {
+  await manager.submit('now');
+  const store = new AgentSessionsStore();
+  await store.load_sessions();
+  store.attachConnection(connection);
+  await store.load_sessions();
+  expect(store.sessions).toMatchObject([{ uuid: manager.session_uuid }]);
 });
 
 test('a prompt is not sent after another user has signed in while its session was being created', async () => {

@@ -211,6 +211,21 @@ test("a message waits for the record's rooms, and creates one only if there is n
   expect(texts(fresh)).toEqual(['one', 'two']);
 });
 
+test('a host can connect the event bus of a room again', async () => {
+  await ben.send('one');
+  await both(['one']);
+  const bus = ana.event_bus!;
+  bus.disconnect();
+  await ben.send('two');
+  bus.connect();
+  await both(['one', 'two']);
+  const since = bus.last_since!;
+  for (const each of ['2000', null]) bus.bump_since(each);
+  expect(bus.last_since).toBe(since);
+  bus.bump_since('2999');
+  expect(bus.last_since).toBe('2999');
+});
+
 test('two people who start a chat about the same record share one room', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 7 };
   const of_ana = manager_of(connection, anchor);

@@ -42,7 +42,8 @@ export class AgentSessionsStore {
   @observable accessor touched_loading = false;
   /** The last read of `touched_records` failed. */
   @observable accessor touched_unread = false;
-  @observableRef accessor connection: Connection;
+  /** `attachConnection` sets it if the constructor got none. */
+  @observableRef accessor connection!: Connection;
   @observable accessor status_filter: 'active' | 'archived' = 'active';
   @observable accessor scope: SessionScope;
   agent_id: number | null;
@@ -54,9 +55,8 @@ export class AgentSessionsStore {
   private touched_session: string | undefined;
   private readonly touched_loads = latest_only();
 
-  constructor(connection: Connection, options: SessionsStoreOptions = {}) {
-    this.connection = connection;
-    begin_in_session(this);
+  constructor(connection?: Connection | null, options: SessionsStoreOptions = {}) {
+    if (connection) this.attachConnection(connection);
     this.agent_id = options.agent_id ?? null;
     this.any_agent_on_record = !!options.any_agent_on_record;
     this.bound_model = options.bound_model ?? null;
@@ -92,7 +92,7 @@ export class AgentSessionsStore {
 
   /** If the read fails, the list stays as it was and `error` is set. */
   async load_sessions(): Promise<void> {
-    if (!this.connection.token) return;
+    if (!this.connection?.token) return;
     runInAction(() => (this.loading = true));
     await this.read_list(true);
   }
@@ -197,7 +197,7 @@ export class AgentSessionsStore {
   }
   /** Like `cancel_session`, but gives the failure, which tells whether the stop has reached the server. */
   async stop(uuid: string, { force = false }: { force?: boolean } = {}): Promise<unknown> {
-    if (!this.connection.token) return undefined;
+    if (!this.connection?.token) return undefined;
     const answer = await write(this, 'POST', `${path_of(uuid)}/cancel`, { force }, is_done);
     // An empty answer means that the run was stopped.
     if (!(answer instanceof Failure)) return answer ?? { cancelled: true };

@@ -33,25 +33,32 @@ const cursor_of = ({ cursor_ts, timestamp }: ConversationEntry) => cursor_ts || 
  * written something before it that no poll has brought yet.
  */
 export class ChatEventBus {
-  is_connected = true;
+  is_connected = false;
   last_since: string | null;
-  private readonly polling: Polling;
+  private polling!: Polling;
 
   constructor(
     readonly manager: RoomListener,
     readonly session_uuid: string,
-    { initial_since, polling_interval = 3000 }: ChatEventBusOptions = {},
+    private readonly options: ChatEventBusOptions = {},
   ) {
-    this.last_since = initial_since ?? null;
-    const clock = manager.clock ?? real_clock;
+    this.last_since = options.initial_since ?? null;
+    this.connect();
+  }
+
+  /** Polls at once, and then at intervals. */
+  connect() {
+    if (this.is_connected) return;
+    const { polling_interval = 3000 } = this.options;
+    const clock = this.manager.clock ?? real_clock;
     this.polling = new Polling(
       request => this.poll(request),
       () => polling_interval,
       clock,
     );
+    this.is_connected = true;
     this.polling.start();
   }
-
   disconnect() {
     this.is_connected = false;
     this.polling.close();
@@ -59,6 +66,10 @@ export class ChatEventBus {
   /** Polls once, now. Never rejects. */
   flush(): Promise<void> {
     return this.polling.flush();
+  }
+  /** From now on, polls ask only for messages after `since`. Earlier messages must have been read. */
+  bump_since(since?: string | null) {
+    if (since && this.last_since && since > this.last_since) this.last_since = since;
   }
 
   private async poll(request: AbortController): Promise<void> {
@@ -71,7 +82,7 @@ export class ChatEventBus {
       abort: request,
       timeout: poll_timeout,
     });
-    if (!this.is_connected) return;
+    if (request.signal.aborted) return;
     runInAction(() => {
       const failure = answer instanceof Failure ? answer : undefined;
       if (!(answer instanceof Failure)) this.take(answer);
