@@ -37,6 +37,13 @@ test('asks again how to open a record when the response was lost', async () => {
   expect((await screen.resolve_reference_target('party')).mode).toBe('modal');
 });
 
+test.each([{}, { mode: '' }, null])('a model for which the server answers %j has no form', async body => {
+  const screen = await open_view(connection, 81);
+  server.world.faults.add({ path: '/data/reference_go_resolve', body });
+  for (const _try of [1, 2]) expect((await screen.resolve_reference_target('party')).mode).toBe('none');
+  expect(asked('/data/reference_go_resolve')).toBe(1);
+});
+
 test('a public view opens without signing in', async () => {
   const stranger = new_connection(server.url);
   const page = new PublicScreen('5b1f3c6e-7a52-4f0e-9d0b-2f6f1f1a9c11', stranger);

@@ -7,14 +7,14 @@ import type { Record } from '../../records/record/record';
 import type { Connection } from '../../session/connection/connection';
 import { translated } from '../../session/language/translated';
 import { Failure } from '../../session/requests/failures';
-import { is_text, object_with } from '../../session/requests/reading';
+import { object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { this_session } from '../../session/session-owner';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
 const nowhere: ReferenceTarget = frozen({ mode: 'none', view_id: null });
-const is_target = object_with<ReferenceTarget>({ mode: is_text });
+const is_target = or_null(object_with<ReferenceTarget>({}));
 
 /** Asks the server how records of a model are opened. Rejects if the response is lost. */
 export async function fetchReferenceTarget(
@@ -26,7 +26,8 @@ export async function fetchReferenceTarget(
   const path = '/data/reference_go_resolve';
   const body = { model, open_in_lims };
   const answer = await write(this_session(connection), 'POST', path, body, is_target, { if_lost: 'caller' });
-  if (!(answer instanceof Failure)) return answer;
+  // If the server names no mode, the records can't be opened.
+  if (!(answer instanceof Failure)) return answer?.mode ? answer : nowhere;
   if (answer.kind !== 'refused') throw new Error('The server could not be asked');
   return nowhere;
 }
