@@ -84,6 +84,17 @@ test('a host can connect the event bus of a run again', async () => {
   expect(followed.filter(each => each === 'polling')).toHaveLength(1);
 });
 
+test('the first prompt about a record begins a session, though the server leaves out empty lists', async () => {
+  const about_sale = { bound_model: 'sale', bound_record_id: 1 };
+  const of_rita = make(about_sale, await signed_in(server.url, 'rita@example.com'));
+  await of_rita.start_session();
+  await of_rita.submit('hello');
+  await idle(of_rita);
+  await of_rita.event_bus!.flush();
+  expect(last(of_rita).content).toContain('Shall I go through them');
+  expect(of_rita.is_behind).toBe(false);
+});
+
 test('a host can make the list of sessions before it has a connection', async () => {
   await manager.submit('now');
   const store = new AgentSessionsStore();

@@ -9,10 +9,12 @@ import {
   object_with,
   object_with_list,
   optional,
+  or_empty,
   type Shape,
 } from '../session/requests/reading';
 import { sound_row, sound_rows } from '../session/requests/rows';
 import { path_of } from './sessions';
+import type { TasksAnswer } from './task-watcher';
 import type {
   AgentDefinition,
   AgentSessionDetail,
@@ -40,12 +42,11 @@ export const is_detail = object_with<AgentSessionDetail>({
 export const is_sessions = object_with_list<{ sessions: AgentSessionRecord[] }>('sessions');
 const are_agents = object_with_list<{ agents: AgentDefinition[] }>('agents');
 export const is_events = object_with_list<{ events: SessionEvent[] }>('events');
-export const is_tasks = object_with_list<{ tasks: BackgroundTaskRecord[]; session_runtime_status?: string }>(
-  'tasks',
-);
+/** An answer without a list says nothing about the tasks. */
+export const is_tasks = object_with<TasksAnswer>({ tasks: optional(is_list<BackgroundTaskRecord>) });
 
 export const is_room = object_with<ChatRoomSession>({ uuid: is_text });
-export const is_rooms: Shape<ChatRoomSession[]> = is_list;
+export const is_rooms = or_empty(is_list<ChatRoomSession>);
 /** The id may be a number or a text. */
 export const is_message: Shape<ConversationEntry> = (value): value is ConversationEntry =>
   is_object(value) && !value.error && is_id(value.id);

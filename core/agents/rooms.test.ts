@@ -211,6 +211,23 @@ test("a message waits for the record's rooms, and creates one only if there is n
   expect(texts(fresh)).toEqual(['one', 'two']);
 });
 
+test('an empty list of rooms lets a chat begin, but does not close an open room', async () => {
+  const rita = await signed_in(server.url, 'rita@example.com');
+  const about = manager_of(rita, { kind: 'record', view_id: 21, record_id: 10 });
+  await about.load_sessions();
+  await about.send('one');
+  const open = [about.active_session_uuid, ben.active_session_uuid];
+  await Promise.all([about, ben].map(each => until(() => !each.loading_session)));
+  await ben.load_inbox();
+  server.world.faults.add({ path: '/chat/rooms', body: null });
+  server.world.faults.add({ path: '/chat/inbox', body: null });
+  await about.load_sessions();
+  await ben.load_inbox();
+  await quiet(server);
+  expect([about.active_session_uuid, ben.active_session_uuid]).toEqual(open);
+  expect([...snack_texts(rita), ...snack_texts(ben.connection)]).toEqual([]);
+});
+
 test('a host can connect the event bus of a room again', async () => {
   await ben.send('one');
   await both(['one']);

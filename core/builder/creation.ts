@@ -1,11 +1,11 @@
 import type { Screen } from '../screens/screen/screen';
 import { Failure, is_lost } from '../session/requests/failures';
-import { is_number, list_of, object_with } from '../session/requests/reading';
+import { is_number, list_of, object_with, or_empty } from '../session/requests/reading';
 import { read } from './expect-answer';
 
 /** The server's answer to a creation. */
 export const is_made = object_with<{ id: number; name?: string }>({ id: is_number });
-const is_rows = list_of(object_with<{ id: number }>({ id: is_number }));
+const is_rows = or_empty(list_of(object_with<{ id: number }>({ id: is_number })));
 
 type Create = () => Promise<{ id: number } | Failure>;
 

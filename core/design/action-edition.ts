@@ -6,7 +6,7 @@ import { remove_screen } from '../session/open-screens/screen-group';
 import { in_background } from '../session/requests/background';
 import { write_design } from '../session/requests/design-write';
 import { Failure } from '../session/requests/failures';
-import { ask, description, is_id, list_of, object_with } from '../session/requests/reading';
+import { ask, description, is_id, list_of, object_with, or_empty } from '../session/requests/reading';
 import {
   build_form,
   default_values,
@@ -33,7 +33,7 @@ export interface ActionForm {
   action_record_id: number | false;
 }
 
-const is_rows = description(list_of(object_with<ActionRow>({ id: is_id })));
+const is_rows = description(or_empty(list_of(object_with<ActionRow>({ id: is_id }))));
 const types_of = ({ config }: ScreenEditor): { value: string; label: string }[] =>
   config.action_contract?.types ?? [];
 

@@ -12,6 +12,7 @@ import {
   is_text,
   list_of,
   object_with,
+  or_empty,
   type Shape,
 } from '../session/requests/reading';
 import { Field } from './field/field';
@@ -82,7 +83,7 @@ export class ReferenceField extends Field {
     if (this.wanted_model !== model) this.set_available_records([]);
     this.wanted_model = model;
     const path = `/data/${encodeURIComponent(model)}/search_read`;
-    const rows = await this.read(`${model}_available_records`, path, list_of(is_anything));
+    const rows = await this.read(`${model}_available_records`, path, or_empty(list_of(is_anything)));
     const records = related_rows(rows);
     if (this.wanted_model === model) this.set_available_records(records);
     return records;

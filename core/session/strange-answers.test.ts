@@ -41,7 +41,8 @@ test.each(strange)('the answer %o is not cached, and does not replace earlier da
   const theme = new Theme(connection);
   await theme.getTheme();
   const { values } = theme;
-  const { unread_notifications } = store;
+  // Servers may leave out an empty list, so {} says that nothing is unread.
+  const unread = answer.body ? [] : store.unread_notifications;
   const screen = await open_view(connection, 20);
   const field = screen.fields.find(({ type }) => type === 'many2one') as Many2OneField;
   const [record] = screen.data.records;
@@ -56,7 +57,7 @@ test.each(strange)('the answer %o is not cached, and does not replace earlier da
   await expect(connection.ensureRouteDefinition(10)).rejects.toThrow();
   expect([locale.local_translations, store.unread_notifications, theme.values]).toEqual([
     terms,
-    unread_notifications,
+    unread,
     values,
   ]);
 
@@ -64,6 +65,25 @@ test.each(strange)('the answer %o is not cached, and does not replace earlier da
   theme.dispose();
   expect(await icon_manager._get_icon({ id: 1 })).toContain('<svg');
   expect((await field.getOptions(record, '')).length).toBeGreaterThan(0);
+});
+
+test('null means that there are no comments, files, reports or unread chats', async () => {
+  const screen = await open_view(connection, 20);
+  screen.set_active_record(screen.data.records[0]);
+  const read_later = vi.spyOn(connection.recovery, 'read_later');
+  const resources = ['notes', 'list', 'note_categories'].map(name => `/attachment/${name}/*`);
+  const others = ['/view/record_log_timeline', '/data/party/search_read', '/chat/unread', '/report/*'];
+  for (const path of [...resources, ...others]) server.world.faults.add({ path, body: null });
+  const lists = await Promise.all([
+    screen.load_record_notes(),
+    screen.load_record_attachments(),
+    screen.load_record_timeline(),
+    screen.load_note_categories(),
+    screen.search_read('party'),
+  ]);
+  expect(lists).toEqual([[], [], [], [], []]);
+  await Promise.all([screen.refresh_chat_unread(), screen.loadReports()]);
+  expect(read_later).not.toHaveBeenCalled();
 });
 
 test.each([...strange, { body: [] }, { body: 7 }, { body: { error: 'Full' } }])(

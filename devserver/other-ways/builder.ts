@@ -1,5 +1,5 @@
 import type { Values } from '../http.ts';
-import { without_empty_lists } from './empty-lists.ts';
+import { with_null_lists } from './empty-lists.ts';
 import type { OtherWay, OtherWays } from './index.ts';
 
 // For the developers' tools, some servers send null for an empty list, and only what has changed. Each row may have an
@@ -13,7 +13,7 @@ function with_errors(part: any): any {
     );
   return Object.fromEntries(Object.entries(part).map(([name, value]) => [name, with_errors(value)]));
 }
-const with_nulls_and_errors: OtherWay = answer => without_empty_lists(with_errors(answer));
+const with_nulls_and_errors: OtherWay = answer => with_null_lists(with_errors(answer));
 
 const root_with_nulls = (root: Values) => ({
   label: null,

@@ -49,7 +49,10 @@ const is_answered_so = ({ session, args }: Call) =>
 export function in_their_way(answer: unknown, call: Call, { method, pattern }: Route): unknown {
   if (!is_answered_so(call)) return answer;
   let given = structuredClone(answer);
-  for (const table of tables) given = table[`${method} ${pattern}`]?.(given, call) ?? given;
+  for (const table of tables) {
+    const change = table[`${method} ${pattern}`];
+    if (change) given = change(given, call);
+  }
   return given;
 }
 

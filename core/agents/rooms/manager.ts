@@ -291,6 +291,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (!this.active_session_uuid && !this.rooms_read) this.loading_session = true;
     return this.read_list('/chat/rooms', this.list_params, rooms => {
       this.rooms_read = true;
+      // An empty list doesn't prove that the open room is gone. It closes only if its messages can't be read either.
+      if (!rooms.length && this.active_session && !this.load_failed) return this.resume();
       const active = rooms.find(({ uuid }) => uuid === this.active_session_uuid);
       const is_gone = !!this.active_session && !active;
       const written = this.unsent;
@@ -308,7 +310,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
   load_inbox(archived = false): Promise<readonly ChatRoomSession[]> {
     this._inbox_archived = !!archived;
     return this.read_list('/chat/inbox', { archived: archived ? 1 : 0 }, rooms => {
-      const has_left = this.active_session && !rooms.some(({ uuid }) => uuid === this.active_session_uuid);
+      // An empty list doesn't prove that the user has left the open room. The next poll of its messages tells.
+      const has_left =
+        this.active_session &&
+        rooms.length > 0 &&
+        !rooms.some(({ uuid }) => uuid === this.active_session_uuid);
       this.sessions = rooms;
       this.rooms_read = true;
       if (has_left) in_background(this.look_for_room());

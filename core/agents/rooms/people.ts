@@ -2,11 +2,11 @@ import type { Connection } from '../../session/connection/connection';
 import type { Missing } from '../../session/connection/recovery';
 import { same_id } from '../../session/requests/answers';
 import { Failure } from '../../session/requests/failures';
-import { ask, type Shape } from '../../session/requests/reading';
+import { ask, or_empty } from '../../session/requests/reading';
 import { sound_rows } from '../../session/requests/rows';
 import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
-const is_list: Shape<ChatUser[]> = Array.isArray;
+const are_people = or_empty<ChatUser>(Array.isArray);
 
 /** Reads a list of people or agents. If one has no name, the mail address stands for it. */
 async function ask_named(
@@ -15,7 +15,7 @@ async function ask_named(
   args: { query?: string } = {},
   again?: Missing,
 ) {
-  const answer = await ask(connection, path, args, is_list, { again });
+  const answer = await ask(connection, path, args, are_people, { again });
   if (answer instanceof Failure) return [];
   return sound_rows<ChatUser>(answer, ['name', 'email'])
     .map(user => ({ ...user, name: user.name || user.email || '' }))

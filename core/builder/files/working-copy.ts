@@ -3,7 +3,7 @@ import { common } from '../../expr/common';
 import { in_background } from '../../session/requests/background';
 import { Failure, is_lost, tell_failure } from '../../session/requests/failures';
 import { latest_only } from '../../session/requests/latest';
-import { type AskOptions, object_with_list, object_with_text } from '../../session/requests/reading';
+import { type AskOptions, object_with_member, object_with_text } from '../../session/requests/reading';
 import type { WriteMethod } from '../../session/requests/writing';
 import type { RequestArgs } from '../../session/types';
 import { log } from '../tasks';
@@ -47,7 +47,7 @@ export interface FilesView {
   status?(status: string): void;
 }
 
-const is_listing = object_with_list<{ files: FileEntry[]; dirs?: FileEntry[] }>('files');
+const is_listing = object_with_member<{ files: FileEntry[]; dirs?: FileEntry[] }>('files', [], Array.isArray);
 
 /** A file's text, or a description of a binary file. */
 const has_text = object_with_text<Answer>('content');

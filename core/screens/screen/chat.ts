@@ -5,11 +5,13 @@ import { known_to_server } from '../../records/record-ids';
 import { missing_in } from '../../session/connection/recovery';
 import { Failure } from '../../session/requests/failures';
 import { portions_of } from '../../session/requests/portions';
-import { ask, is_id, list_of } from '../../session/requests/reading';
+import { ask, is_id, list_of, or_empty } from '../../session/requests/reading';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
 import { open_right_panel } from './panels';
 import type { Screen } from './screen';
+
+const are_ids = or_empty(list_of(is_id));
 
 /** Describes the current screen to agents that are mentioned in a message. */
 export interface LiveContext {
@@ -88,7 +90,7 @@ export async function refresh_chat_unread(screen: Screen): Promise<void> {
   for (const asked of portions_of(ids)) {
     const args = { view_id, record_ids: JSON.stringify(asked) };
     const again = missing_in(screen, 'unread', () => refresh_chat_unread(screen));
-    const answer = await ask(screen.connection, '/chat/unread', args, list_of(is_id), { again });
+    const answer = await ask(screen.connection, '/chat/unread', args, are_ids, { again });
     if (answer instanceof Failure || !is_latest()) return; // The marks stay as they were.
     const unread = new Set(answer);
     const answered = new Set(asked);

@@ -6,7 +6,15 @@ import { translated } from '../../session/language/translated';
 import { same_id } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
-import { ask, is_id, list_of, object_with, object_with_list, optional } from '../../session/requests/reading';
+import {
+  ask,
+  is_id,
+  list_of,
+  object_with,
+  object_with_list,
+  optional,
+  or_null,
+} from '../../session/requests/reading';
 import { is_session_over } from '../../session/session-owner';
 import { screen_services } from '../services';
 import type { SearchState, ViewId } from '../types';
@@ -51,7 +59,7 @@ export interface AgentChoice {
 }
 
 const are_agents = object_with_list<{ agents: AgentDefinition[] }>('agents', list_of(object_with({})));
-const have_dossier = object_with<{ ids?: unknown[] }>({ ids: optional(list_of(is_id)) });
+const have_dossier = or_null(object_with<{ ids?: unknown[] }>({ ids: optional(list_of(is_id)) }));
 const busy_notice = 'The agent is still working on the previous request. Try again when it finishes.';
 
 async function find_agent(screen: Screen, key: string, missing: string): Promise<AgentDefinition | null> {
@@ -226,7 +234,7 @@ async function load_dossier_flag(screen: Screen): Promise<void> {
   const args = { view_id, record_ids: JSON.stringify([record_id]) };
   const answer = await ask(screen.connection, '/dossier/exists', args, have_dossier);
   if (!is_latest() || answer instanceof Failure) return;
-  screen.set_dossier_flag({ record_id, exists: !!answer.ids?.some(id => same_id(id, record_id)) });
+  screen.set_dossier_flag({ record_id, exists: !!answer?.ids?.some(id => same_id(id, record_id)) });
 }
 
 export function open_knowledge_deeplink(screen: Screen, state: SearchState): boolean {

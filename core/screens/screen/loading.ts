@@ -8,12 +8,12 @@ import type { ActionDefinition } from '../../records/types';
 import { missing_in } from '../../session/connection/recovery';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
-import { ask, description, list_of, object_with } from '../../session/requests/reading';
+import { ask, description, list_of, object_with, or_empty } from '../../session/requests/reading';
 import type { ViewId } from '../types';
 import type { Screen } from './screen';
 
-const are_definitions = description(list_of(object_with<ActionDefinition>({})));
-const are_reports = description(list_of(object_with({})));
+const are_definitions = description(or_empty(list_of(object_with<ActionDefinition>({}))));
+const are_reports = description(or_empty(list_of(object_with({}))));
 
 /** Loads the view's actions. Returns false if the screen has none, or keeps the former ones after a failure. */
 export async function load_actions(screen: Screen, use_cache: boolean): Promise<unknown> {

@@ -1,10 +1,10 @@
 import type { MetadataScope } from '../../fields/types';
 import type { StoredRow } from '../../records/types';
-import { ask_or_reject, list_of, object_with } from '../../session/requests/reading';
+import { ask_or_reject, list_of, object_with, or_empty } from '../../session/requests/reading';
 import type { RequestArgs } from '../../session/types';
 import type { Screen } from './screen';
 
-const are_rows = list_of(object_with<StoredRow>({}));
+const are_rows = or_empty(list_of(object_with<StoredRow>({})));
 
 export type KnowledgeMode = 'dossier' | 'docs' | 'agent';
 

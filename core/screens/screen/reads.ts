@@ -1,10 +1,10 @@
 import type { Domain } from '../../expr/types';
 import type { RecordValues } from '../../records/types';
-import { ask_or_reject, list_of, object_with } from '../../session/requests/reading';
+import { ask_or_reject, list_of, object_with, or_empty } from '../../session/requests/reading';
 import type { Order } from '../types';
 import type { Screen } from './screen';
 
-const are_rows = list_of(object_with<RecordValues>({}));
+const are_rows = or_empty(list_of(object_with<RecordValues>({})));
 
 export interface ReadOptions {
   fields?: string[];

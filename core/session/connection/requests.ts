@@ -348,6 +348,8 @@ export function fetch_get(
       const refusal = ok ? error_text(await read_refusal(answer)) : '';
       return { ok: false, status, result: false, refusal };
     }
+    // Without this status, an empty response may have broken off.
+    if (status === 204 && opts?.fits && !blob) return { ok, status, result: null };
     const result = await read_body(answer, blob).catch(error => {
       throw new Unreachable(error.message);
     });

@@ -14,6 +14,7 @@ import {
   object_with,
   object_with_list,
   optional,
+  or_empty,
   type Shape,
 } from './reading';
 import { write } from './writing';
@@ -147,12 +148,28 @@ test('removes nulls from a description, except for values, and leaves the cached
 test.each([
   ['null', { rows: null, total: 0 }, { rows: [], total: 0 }],
   ['a list', { rows: [1] }, { rows: [1] }],
-  ['another answer', { total: 0 }, 'unreadable'],
+  ['no list', { total: 0 }, { rows: [], total: 0 }],
+  ['another value', { rows: 'none' }, 'unreadable'],
+  ['nothing', null, 'unreadable'],
   ['a refusal', { rows: null, error: 'No' }, 'refused'],
 ])('expects an object with a list, and gets %s', async (_case, body, read) => {
   server.world.faults.add({ path, body });
   const answer = await ask(connection, path, {}, object_with_list('rows'));
   expect(answer).toMatchObject(typeof read === 'string' ? { kind: read } : read);
+});
+
+test.each([
+  ['null', { body: null }, []],
+  ['an empty response', { status: 204 }, []],
+  ['a list', { body: [1] }, [1]],
+  ['another answer', { body: {} }, 'unreadable'],
+  ["a network's sign-in page", { html }, 'unreadable'],
+  ['a failure', { status: 500 }, 'refused'],
+])('expects a list of things that need not exist, and gets %s', async (_case, fault, read) => {
+  server.world.faults.add({ path, ...fault });
+  const answer = await ask(connection, path, {}, description(or_empty(list_of(is_id))));
+  if (typeof read === 'string') expect(answer).toMatchObject({ kind: read });
+  else expect(answer).toEqual(read);
 });
 
 test('repeats a read whose answer broke off, once the server answers again', async () => {

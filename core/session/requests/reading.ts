@@ -62,14 +62,15 @@ export const list_of =
     Array.isArray(value) && value.every(as_part(fits));
 
 /** How some shapes convert an answer before they check it. */
-const readings = new WeakMap<object, <T>(answer: T) => T>();
-export function read_first<T>(reading: <A>(answer: A) => A, fits: Shape<T>): Shape<T> {
+const readings = new WeakMap<object, (answer: unknown) => unknown>();
+export function read_first<T>(reading: (answer: unknown) => unknown, fits: Shape<T>): Shape<T> {
   const shape: Shape<T> = (value): value is T => fits(reading(value));
-  readings.set(shape, reading);
+  readings.set(shape, answer => as_read(reading(answer), fits));
   return shape;
 }
 /** The answer, converted as its shape requires. */
-export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.(answer) ?? answer;
+export const as_read = <T>(answer: T, fits: Shape<unknown>): T =>
+  (readings.get(fits)?.(answer) as T | undefined) ?? answer;
 
 /**
  * For answers that describe something, such as views, menus and forms. Servers write "none" as null, or leave the
@@ -77,8 +78,15 @@ export const as_read = <T>(answer: T, fits: Shape<T>): T => readings.get(fits)?.
  */
 export const description = <T>(fits: Shape<T>): Shape<T> => read_first(without_nulls, fits);
 
+/**
+ * For lists of things that need not exist, such as comments: some servers then answer null. Not for lists whose absence
+ * can only be a failure, such as the fields of a view.
+ */
+export const or_empty = <T>(fits: Shape<T[]>): Shape<T[]> =>
+  read_first(answer => (answer === null ? [] : answer), fits);
+
 /** An object that must have this member. Null stands for an empty value, but a missing member doesn't fit. */
-const object_with_member = <T extends object>(
+export const object_with_member = <T extends object>(
   name: keyof T & string,
   empty: unknown,
   fits: Shape<unknown>,
@@ -87,12 +95,21 @@ const object_with_member = <T extends object>(
     answer => (is_object(answer) && answer[name] === null ? { ...answer, [name]: empty } : answer),
     (value): value is T => is_object(value) && !value.error && fits(value[name]),
   );
+export const object_with_text = <T extends object>(name: keyof T & string): Shape<T> =>
+  object_with_member(name, '', is_text);
+
+/**
+ * An object with a list that servers may leave out if it is empty. Where that could hide a failure, use
+ * `object_with_member`.
+ */
 export const object_with_list = <T extends object>(
   name: keyof T & string,
   fits: Shape<unknown> = Array.isArray,
-): Shape<T> => object_with_member(name, frozen([]), fits);
-export const object_with_text = <T extends object>(name: keyof T & string): Shape<T> =>
-  object_with_member(name, '', is_text);
+): Shape<T> =>
+  read_first(
+    answer => (is_object(answer) && answer[name] === undefined ? { ...answer, [name]: null } : answer),
+    object_with_member(name, frozen([]), fits),
+  );
 
 /** For members that servers may leave out. */
 export const optional =

@@ -3,7 +3,7 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { StyleSheet, Text, TextInput, useWindowDimensions, View } from 'react-native';
 import { NoteCaptureContext } from '../../../core';
 import { Failure } from '../../../core/session/requests/failures';
-import { ask, is_id, list_of, object_with } from '../../../core/session/requests/reading';
+import { ask, is_id, list_of, object_with, or_empty } from '../../../core/session/requests/reading';
 import { useTranslate } from '../../hooks/translate';
 import {
   Button,
@@ -20,7 +20,7 @@ import {
 import { bridge, type CaptureProps } from './bridge';
 import { type CommentLabel, LabelChips } from './label-chips';
 
-const are_labels = list_of(object_with<CommentLabel>({ id: is_id }));
+const are_labels = or_empty(list_of(object_with<CommentLabel>({ id: is_id })));
 
 /** In ms: the sheet needs this long to open before its input can take the focus. */
 const focus_delay = 100;
