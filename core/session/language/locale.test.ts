@@ -108,12 +108,14 @@ test.each([
   ['en', 'Sign out'],
   ['', 'Sign out'],
   ['pt_BR', 'Sair'],
+  ['it', 'Esci'],
   ['fr', 'Sign out'],
   ['es', 'Cerrar sesión'],
   ['es_MX', 'Cerrar sesión'],
 ])('in language "%s", the Spanish text "Cerrar sesión" shows as "%s"', (lang, shown) => {
   const user = locale({ ...spanish, lang });
   if (lang === 'pt_BR') user.local_translations = { 'Sign out': 'Sair' };
+  if (lang === 'it') user.local_translations = { 'Cerrar sesión': 'Esci', 'Sign out': 'Exit' };
   expect(user.translate('Cerrar sesión')).toBe(shown);
   if (shown === 'Cerrar sesión') expect(user.translate('Save')).toBe('Guardar');
 });

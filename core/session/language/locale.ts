@@ -143,10 +143,11 @@ export class Locale {
     const lang = /^es[-_]/.test(this.lang) ? 'es' : this.lang;
     const text = (lang !== 'es' && in_english.get(given)) || given;
     if (lang === 'en') return text;
-    const terms = this.local_translations;
-    const term = terms && Object.hasOwn(terms, text) && terms[text];
-    const built_in = catalogues.get(lang)?.get(text) || host_catalogues.get(lang)?.get(text);
-    return (is_text(term) && term) || built_in || text;
+    const terms = this.local_translations || {};
+    // The server may have a term for the text itself, or for the same in English.
+    for (const known of [given, text])
+      if (Object.hasOwn(terms, known) && is_text(terms[known]) && terms[known]) return terms[known];
+    return catalogues.get(lang)?.get(text) || host_catalogues.get(lang)?.get(text) || text;
   }
 
   /** A server format as the date library's display format. */
