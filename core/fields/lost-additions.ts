@@ -6,7 +6,7 @@ import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
 import { is_same_file, type SentFile, shown_with } from '../session/offline/same-file';
 import { Failure, is_lost, Unsent } from '../session/requests/failures';
-import { ask, list_of, object_with } from '../session/requests/reading';
+import { ask, list_of, object_with, or_empty } from '../session/requests/reading';
 import { is_session_over } from '../session/session-owner';
 
 /** A comment or file that is added to a record on the server. */
@@ -28,7 +28,7 @@ const key_of = (added: Addition) =>
     added.record_id,
     ...(added.kind === 'notes' ? [added.text] : [added.file.name, added.file.data.length, added.file.field]),
   ]);
-const are_rows = list_of(object_with<StoredRow>({}));
+const are_rows = or_empty(list_of(object_with<StoredRow>({})));
 
 export function note_sent(screen: Screen, added: Addition) {
   lost_on(screen).add(key_of(added));

@@ -5,7 +5,7 @@ import { translated } from '../language/translated';
 import { ask_person } from '../notices/questions';
 import { in_background, one_at_a_time } from '../requests/background';
 import { Failure, Unsent } from '../requests/failures';
-import { ask, is_done, is_id, list_of, object_with, type Shape } from '../requests/reading';
+import { ask, is_done, is_id, list_of, object_with, or_empty, type Shape } from '../requests/reading';
 import { Retry } from '../requests/retry';
 import { write } from '../requests/writing';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session-owner';
@@ -29,7 +29,7 @@ interface UnsentFile {
   context?: string;
 }
 
-const are_rows = list_of(object_with<{ [name: string]: unknown }>({}));
+const are_rows = or_empty(list_of(object_with<{ [name: string]: unknown }>({})));
 const sent_file = ({ name, body }: UnsentFile): SentFile => ({
   name,
   data: String(body.data ?? ''),
