@@ -180,7 +180,8 @@ async function find_row(row: Identity): Promise<boolean> {
   if (holder.id !== id) name_record(holder, id);
   if (list.data_origin === 'none') return find_in_record(field, holder);
   const search = (field.get_domain(holder).current_search ?? []) as Clause[];
-  const server_only = !keeps_on_device(list);
+  // The device knows only the rows that were saved on it. After a lost answer, the server has to be asked.
+  const server_only = !row.sent?.is_stored || !keeps_on_device(list);
   // Rows that are sent during this read may be missing from its answer.
   const sent_before = new Set(
     [...identities(list).values()].map(({ sent }) => !sent?.saving && sent?.values),

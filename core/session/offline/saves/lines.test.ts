@@ -866,6 +866,23 @@ test.each([
   ]);
 });
 
+test('new lines are stored once after a lost answer, also if one is deleted before the network returns', async () => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale(1);
+  form.add('First');
+  form.add('Second');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await form.save();
+  phone.network(false);
+  await form.remove(form.line('First'));
+  phone.network(true);
+  form.line('Second').set_value('quantity', 7);
+  await form.save();
+  expect(on_server(1)).toEqual([...first, '3,2,First', '3,7,Second'].sort());
+  await vi.waitFor(() => expect(form.shown()).toEqual(on_server(1)));
+});
+
 test('refuses to save lines that the server does not offer offline, and keeps what was typed', async () => {
   await go_out();
   delete phone.store.pool.models['sale.line'];
