@@ -11,6 +11,7 @@ import { follow_plan, hold, keep_only } from './follow-plan';
 import { is_lasting, members_with_ids, with_ids } from './lasting-ids';
 import { rows_in } from './lines';
 import { nearly_same, type Rows, with_ids_of_lines } from './matching';
+import { with_known_ids } from './outbox';
 import { nested, record_in } from './values';
 
 /**
@@ -116,7 +117,7 @@ async function take_as(store: Database, origin: string, twin: StoredRow, rows: R
     const pairs = await with_ids_of_lines(store, origin, [[record.id, twin.id]], rows, half);
     const left = changed_since(store, save, twin, rows, new Map(pairs));
     await take_over_ids(store, origin, pairs);
-    await keep_only(store, save, Object.keys(left).length > 1 ? left : undefined);
+    await keep_only(store, with_known_ids(store, save), Object.keys(left).length > 1 ? left : undefined);
     await follow_plan(store);
     return save.args.model;
   });

@@ -866,6 +866,28 @@ test.each([
   ]);
 });
 
+test('the latest value stays although a change of a record waits that was found after a lost answer', async () => {
+  await go_out();
+  phone.network(true);
+  const form = await open_sale();
+  form.sale().set_values({ party: 1, date: '2026-03-10', comment: 'Sent' });
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  await form.save();
+  phone.network(false);
+  form.sale().set_value('comment', 'Changed');
+  await form.save();
+  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
+  phone.network(true);
+  await say_it_is_this_one();
+  await upload.ready;
+  await vi.waitFor(() => expect(form.sale().id).toBeGreaterThan(0), patience);
+  form.sale().set_value('comment', 'Latest');
+  await form.save();
+  upload.release();
+  await vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+  expect(server.world.db.get('sale', form.sale().id)!.comment).toBe('Latest');
+});
+
 test('new lines are stored once after a lost answer, also if one is deleted before the network returns', async () => {
   await go_out();
   phone.network(true);
