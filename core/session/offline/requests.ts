@@ -62,8 +62,20 @@ export async function answers_itself(
   const ids = Object.values(args.values ?? {}).map(({ id }) => id);
   const { own, others } = saves_before(store, { model, ids });
   const names_unmade = () => [...lasting_ids_in(args.values)].some(id => store.pending.is_unmade(id));
-  return !!doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade();
+  if (doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade()) return true;
+  // Two forms can change the same row, two levels apart, so an earlier change of a row may be on its way.
+  const waiting = new Set(store.pending.copies_of([...store.plan.moving]));
+  const { values = {} }: OfflineArgs = waiting.size ? store.with_server_ids(args) : {};
+  const parts = await Promise.all(Object.values(values).map(record => parts_of(store, model, record)));
+  return parts.flat().some(({ model, values }) => waiting.has(store.get_record_id(model, values.id)));
 }
+
+/** The record of a save, and the changed rows of its lists, unless the server doesn't offer these offline. */
+const parts_of = (store: Database, model: string, record: StoredRow): Promise<Part[]> =>
+  split(store, model, record).catch(error => {
+    if (error instanceof NotOffline) return [{ model, values: record }];
+    throw error;
+  });
 
 /** The waiting saves of these records, and those of others that must arrive before, such as of stops before their trip. */
 function saves_before({ get_record_id, pending, plan }: Database, { model, ids }: SentRecords) {
@@ -206,10 +218,7 @@ export async function mirror(
       // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
       for (const [at, sent] of Object.values(args?.values ?? {}).entries()) {
         const record = { ...sent, id: rows[at]?.id ?? sent.id };
-        const parts = await split(store, model.name, record).catch((error): Part[] => {
-          if (error instanceof NotOffline) return [{ model: model.name, values: record }];
-          throw error;
-        });
+        const parts = await parts_of(store, model.name, record);
         if (!(sent.id > 0)) created.add(model.name);
         for (const { model, values } of parts) if (!(values.id > 0)) created.add(model);
         await take_ids(store, parts, rows[at]);

@@ -360,6 +360,36 @@ test('the lines of a new sale that is deleted offline leave the device with it',
   expect(await phone.connection.dispatch('GET', '/data/get', asked)).toEqual([]);
 });
 
+/** Gives the lines of sales a list of their own. */
+function add_tasks_to_lines() {
+  const { fields } = server.world.db.model('sale.line')!;
+  fields.tasks = { type: 'one2many', description: 'Tasks', target: 'task', back: 'sale' };
+  onTestFinished(() => {
+    delete fields.tasks;
+  });
+  const domain = "[['sale', '=', {id}]]";
+  server.world.designs.edit(23).fields.push({ id: 999, name: 'tasks', type: 'one2many', domain });
+}
+
+test('with a network, a change does not overtake one of the same row that was made two forms below', async () => {
+  add_tasks_to_lines();
+  const task = server.world.db.insert('task', {
+    title: 'Call',
+    state: 'open',
+    start: '2026-03-10 08:00:00',
+    sale: 1,
+  });
+  await go_out();
+  await save_values('task', { id: task.id, title: 'Older' });
+  const upload = server.world.faults.hold({ path: '*/_bulk_docs' }, 'request');
+  phone.network(true);
+  await upload.ready;
+  await save_values('sale', { id: 1, lines: [{ id: 1, tasks: [{ id: task.id, title: 'Latest' }] }] });
+  upload.release();
+  await all_sent();
+  expect(server.world.db.get('task', task.id)!.title).toBe('Latest');
+});
+
 test('a new sale is not deleted as long as other offline work names its line', async () => {
   await go_out();
   const lines = [line({ product: 3 })];
