@@ -212,24 +212,27 @@ export async function mirror(
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
     const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
     const values = Object.fromEntries(rows.map(row => [row.id, row]));
-    const created = new Set<string>();
+    const made: Part[] = [];
     await store.exclusively(async () => {
       await model.save({ values, answered_at });
       // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
       for (const [at, sent] of Object.values(args?.values ?? {}).entries()) {
         const record = { ...sent, id: rows[at]?.id ?? sent.id };
         const parts = await parts_of(store, model.name, record);
-        if (!(sent.id > 0)) created.add(model.name);
-        for (const { model, values } of parts) if (!(values.id > 0)) created.add(model);
+        if (!(sent.id > 0)) made.push(parts[0]);
+        made.push(...parts.filter(({ values }) => !(values.id > 0)));
         await take_ids(store, parts, rows[at]);
         const lines = parts.slice(1).filter(({ values }) => values.id > 0);
         await replace_refused(store, lines);
         await store.pool.save(await with_links(store, lines), answered_at);
       }
+      // Similar records that were made offline must not get the ids of these.
+      for (const { model, values } of made) store.pending.taken.add(store.get_record_id(model, values.id));
       await follow_plan(store);
     });
     // The answer shows a part of a new record, and perhaps not which rows are new.
-    for (const name of created) in_background(store.pool.models[name]?.catch_up());
+    for (const name of new Set(made.map(({ model }) => model)))
+      in_background(store.pool.models[name]?.catch_up());
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // A text in place of null says why nothing was deleted.

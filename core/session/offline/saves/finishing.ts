@@ -13,7 +13,7 @@ import { record_in } from './values';
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export type DoneTransaction = Document & Partial<Pick<PendingTransaction, 'args' | 'update_records'>>;
 
-type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args'>;
+type SentTransaction = DoneTransaction & Pick<PendingTransaction, 'args' | 'created_at'>;
 
 /**
  * Finds transactions that have a note but no document, because the app ended while it cleared up. Call this within
@@ -41,6 +41,8 @@ export async function finish_done(store: Database): Promise<void> {
   // Without the menu, no model seems to have copies, and all of these would be deleted.
   if (done.length && !store.connection.routes_loaded) throw new Error('The menu has not been read');
   const sent = await Promise.all(done.map(each => with_args(store, each)));
+  // Of similar new lines, the server has created those of the earlier save first.
+  sent.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
   const models = [...new Set(sent.map(({ args }) => args.model))];
   const ends = await Promise.allSettled(
@@ -75,7 +77,8 @@ export async function take_over_ids(
   const former = await store.copies([...renamed.keys()]);
   const notes = await pending.take_over(transaction, ids, renamed);
   // Copies of other records may refer to these.
-  const others = await store.copies(pending.copies_of(pending.own).filter(copy => !pending.taken.has(copy)));
+  const created = new Set(renamed.values());
+  const others = await store.copies(pending.copies_of(pending.own).filter(copy => !created.has(copy)));
   const refers = (copy: RecordCopy) => [...lasting_ids_in(copy)].some(id => ids.has(id));
   const copies = others.filter(refers).map(copy => members_with_ids(copy, ids) as RecordCopy);
   for (const copy of former) {

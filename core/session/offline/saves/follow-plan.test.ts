@@ -300,6 +300,20 @@ test('a line that is corrected in its own list arrives before its sale is closed
   await save('sale.line', { id, quantity: 7 });
   await all_sent();
   expect(tried).toEqual(['!Closed,lines', '7', 'Closed']);
+test('a refused change of a record that was made offline before names its new product by the id of the server', async () => {
+  await go_out();
+  const { id } = await save('movement', { id: -1, reference: 'Made' });
+  phone.network(true);
+  await all_sent();
+  phone.network(false);
+  const { created } = phone.store.pending;
+  const product = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: 3 });
+  await save('movement', { id: created.get(id)!, product: product.id, reference: '' });
+  phone.network(true);
+  await is_asked();
+  await vi.waitFor(() => expect(created.has(product.id)).toBe(true), patience);
+  const [copy] = await phone.store.copies([`movement:${created.get(id)}`]);
+  expect(copy!.product).toBe(created.get(product.id));
 });
 
 test('a missing value can be added although another record already refers to the refused one', async () => {

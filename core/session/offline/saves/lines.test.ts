@@ -261,6 +261,30 @@ test('a second new line is not taken for the first one while the device learns t
   expect(on_server(1)).toEqual([...first, '3,2,New', '3,7,Second'].sort());
 });
 
+test('a new line is not taken for a similar one that was added with a network while it waited', async () => {
+  const { form, release } = await hold_lines('*/_bulk_docs', 'New');
+  const [waiting] = form.ids().filter(id => id < 0);
+  const { id } = await save_values('sale.line', line({ sale: 1, product: 3 }));
+  release();
+  await all_sent();
+  expect(phone.store.pending.created.get(waiting)).toBe(id + 1);
+});
+
+test('similar lines get their ids in the order of their saves, also if a restarted app reads all results at once', async () => {
+  await go_out();
+  for (let save = 0; save < 5; save++) await save_values('sale', { id: 1, lines: [line({ product: 3 })] });
+  const made = (await open_sale(1)).ids().filter(id => id < 0);
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  phone.network(true);
+  await vi.waitFor(() => expect(on_server(1)).toHaveLength(first.length + 5), patience);
+  await restart();
+  await save_values('sale', { id: 1, comment: 'Later' });
+  server.world.faults.clear();
+  await all_sent();
+  const ids = made.sort((one, other) => one - other).map(id => phone.store.pending.created.get(id)!);
+  expect(ids).toEqual(ids.toSorted((one, other) => one - other));
+});
+
 test('a network that returns for a moment locks no new line', async () => {
   const { form, release } = await hold_lines('*/_changes', 'New');
   phone.network(false);
