@@ -54,9 +54,9 @@ export async function answers_itself(
   if (type === 'GET')
     return path === '/app/v1/data/get' && store.pending.is_unmade(Number(searched_id(args)));
   if (path === '/app/v1/data/delete') {
-    const ids = args.ids?.filter(id => store.pending.is_unmade(id)) ?? [];
-    const { own } = saves_before(store, { model, ids });
-    return (await store.outbox.all()).some(each => own.includes(each._id) && store.outbox.is_here(each));
+    // Once the save that creates a record has left the device, only the server can delete the record.
+    const origins = args.ids?.map(id => store.pending.origin_of(Number(id)));
+    return (await store.outbox.all()).some(each => origins?.includes(each._id) && store.outbox.is_here(each));
   }
   if (path !== '/app/v1/data/save') return false;
   const ids = Object.values(args.values ?? {}).map(({ id }) => id);

@@ -50,7 +50,7 @@ export async function delete_on_device(store: Database, { args }: OfflineRequest
 async function withdraw(store: Database, model: string, ids: readonly number[]) {
   const { pending } = store;
   const lines = ids.filter(id => pending.is_line(id));
-  for (const id of lines) await withdraw_line(store, model, id);
+  for (const id of lines) await withdraw_line(store, id);
   const records = ids.filter(id => !lines.includes(id)).map(id => store.get_record_id(model, id));
   const own = new Set(records.flatMap(copy => pending.transactions_of(copy)));
   // New rows in the lists of these records are never created either.
@@ -80,14 +80,16 @@ async function withdraw(store: Database, model: string, ids: readonly number[]) 
 }
 
 /** Takes a new row out of the save that would create it, and out of later ones. */
-async function withdraw_line(store: Database, model: string, id: number) {
+async function withdraw_line(store: Database, id: number) {
   const { outbox, pending } = store;
-  const copy = store.get_record_id(model, id);
   const own = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   if (own.some(each => named_in(record_in(each)).has(id))) throw new NotOffline(is_needed);
-  const changing = own.filter(each => ids_in(record_in(each)!).includes(id));
+  // Some servers keep no values of a finished save, so these don't tell that it has created the row.
+  const origin = pending.origin_of(id);
+  const changing = own.filter(each => each._id === origin || ids_in(record_in(each)!).includes(id));
   // Once the save has left the device, the server may have the row.
   if (!changing.every(each => outbox.is_here(each))) throw new NotOffline(may_exist);
+  const copies = await store.copies(pending.copies_of(changing.map(({ _id }) => _id)));
   for (const { _id } of changing) {
     const whole = (await outbox.read(_id))!;
     // The server may have refused the save because of this row, so the rest is sent again.
@@ -97,7 +99,9 @@ async function withdraw_line(store: Database, model: string, id: number) {
       without_records(record_in(whole)!, new Set([id]), () => false),
     );
   }
-  await store.pool.get(model).delete([copy]);
+  // The rows in its own lists are never created either.
+  const gone = copies.filter(copy => is_lasting(copy.id) && !pending.waiting.has(copy._id));
+  await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
 }
 
 /**

@@ -395,6 +395,38 @@ function add_tasks_to_lines() {
   server.world.designs.edit(23).fields.push({ id: 999, name: 'tasks', type: 'one2many', domain });
 }
 
+test('the rows of a new line that is deleted offline leave the device with it', async () => {
+  add_tasks_to_lines();
+  await go_out();
+  const tasks = [{ id: -6, title: 'Call' }];
+  await save_values('sale', { id: 1, lines: [line({ product: 3, tasks })] });
+  const asked = { view_id: 40, model: 'task', search: [['title', '=', 'Call']], order: [] };
+  expect(await phone.connection.dispatch('GET', '/data/get', asked)).toHaveLength(1);
+  const [id] = (await open_sale(1)).ids().filter(id => id < 0);
+  await phone.connection.dispatch('POST', '/data/delete', { ids: [id], view: 22 });
+  expect(await phone.connection.dispatch('GET', '/data/get', asked)).toEqual([]);
+});
+
+test('a new line that the server has is deleted there, though the server keeps only the id of its save', async () => {
+  await go_out('rita@example.com');
+  const form = await open_sale(1);
+  form.add('New');
+  await form.save();
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  phone.network(true);
+  const statuses = async () => (await phone.store.outbox.documents()).map(({ status }) => status);
+  await vi.waitFor(async () => expect(await statuses()).toEqual(['stored']), patience);
+  form.line('New').set_value('quantity', 7);
+  await form.save();
+  phone.network(false);
+  await form.remove(form.line('New'));
+  expect(snack_texts(phone.connection).at(-1)).toContain('The server may already have this.');
+  server.world.faults.clear();
+  phone.network(true);
+  await form.remove(form.line('New'));
+  expect(on_server(1)).toEqual(first);
+});
+
 test('with a network, a change does not overtake one of the same row that was made two forms below', async () => {
   add_tasks_to_lines();
   const task = server.world.db.insert('task', {
