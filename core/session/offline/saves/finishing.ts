@@ -43,17 +43,15 @@ export async function finish_done(store: Database): Promise<void> {
   const sent = await Promise.all(done.map(each => with_args(store, each)));
   // Of similar new lines, the server has created those of the earlier save first.
   sent.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-  // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
-  const models = [...new Set(sent.map(({ args }) => args.model))];
-  const ends = await Promise.allSettled(
-    models.map(model =>
-      finish(
-        store,
-        sent.filter(({ args }) => args.model === model),
-      ),
-    ),
-  );
-  for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  try {
+    await finish(store, sent);
+  } catch {
+    // A model whose records can't be read, perhaps for lack of access, must not hold up the others.
+    const models = [...new Set(sent.map(({ args }) => args.model))];
+    const by_model = models.map(model => sent.filter(({ args }) => args.model === model));
+    const ends = await Promise.allSettled(by_model.map(saves => finish(store, saves)));
+    for (const end of ends) if (end.status === 'rejected') throw end.reason;
+  }
 }
 
 /**
@@ -183,7 +181,9 @@ async function read_again(store: Database, done: readonly SentTransaction[], cop
   }
   for (const { model_, id } of copies) if (!is_lasting(id)) want(model_, [id]);
   const fresh = new Map<string, StoredRow[]>();
-  for (const [name, ids] of wanted) fresh.set(name, await store.pool.get(name).fetch([...ids]));
+  const read = async (name: string) =>
+    fresh.set(name, await store.pool.get(name).fetch([...wanted.get(name)!]));
+  await Promise.all([...wanted.keys()].map(read));
   // The server doesn't say which rows of lists it has created, and perhaps not which records. They are among its newest.
   // The device may have loaded them with their list since, so the search starts at the id noted before.
   const highest = new Map<string, number>();

@@ -270,21 +270,6 @@ test('a new line is not taken for a similar one that was added with a network wh
   expect(phone.store.pending.created.get(waiting)).toBe(id + 1);
 });
 
-test('similar lines get their ids in the order of their saves, also if a restarted app reads all results at once', async () => {
-  await go_out();
-  for (let save = 0; save < 5; save++) await save_values('sale', { id: 1, lines: [line({ product: 3 })] });
-  const made = (await open_sale(1)).ids().filter(id => id < 0);
-  server.world.faults.add({ path: '/data/get', status: 500 });
-  phone.network(true);
-  await vi.waitFor(() => expect(on_server(1)).toHaveLength(first.length + 5), patience);
-  await restart();
-  await save_values('sale', { id: 1, comment: 'Later' });
-  server.world.faults.clear();
-  await all_sent();
-  const ids = made.sort((one, other) => one - other).map(id => phone.store.pending.created.get(id)!);
-  expect(ids).toEqual(ids.toSorted((one, other) => one - other));
-});
-
 test('a network that returns for a moment locks no new line', async () => {
   const { form, release } = await hold_lines('*/_changes', 'New');
   phone.network(false);
@@ -425,6 +410,33 @@ test('a new line that the server has is deleted there, though the server keeps o
   phone.network(true);
   await form.remove(form.line('New'));
   expect(on_server(1)).toEqual(first);
+});
+
+test('similar rows get their ids in the order of their saves, though a restarted app reads all results at once', async () => {
+  add_tasks_to_lines();
+  await go_out();
+  const made: number[] = [];
+  const asked = { view_id: 40, model: 'task', search: [['title', '=', 'Call']], order: [] };
+  for (let save = 0; save < 5; save++) {
+    const with_task = {
+      id: 1,
+      tasks: [{ id: -6, title: 'Call', state: 'open', start: '2026-03-10 08:00:00' }],
+    };
+    await (save % 2
+      ? save_values('sale.line', with_task)
+      : save_values('sale', { id: 1, lines: [with_task] }));
+    const tasks = (await phone.connection.dispatch('GET', '/data/get', asked)) as StoredRow[];
+    made.push(...tasks.map(({ id }) => id).filter(id => !made.includes(id)));
+  }
+  server.world.faults.add({ path: '/data/get', status: 500 });
+  phone.network(true);
+  const stored = () => server.world.db.all('task').filter(({ title }) => title === 'Call');
+  await vi.waitFor(() => expect(stored()).toHaveLength(5), patience);
+  await restart();
+  await save_values('sale', { id: 1, comment: 'Later' });
+  server.world.faults.clear();
+  await all_sent();
+  expect(made.map(id => phone.store.pending.created.get(id))).toEqual(stored().map(({ id }) => id));
 });
 
 test('with a network, a change does not overtake one of the same row that was made two forms below', async () => {
