@@ -384,21 +384,21 @@ export class Database {
     return this.populating;
   }
 
-  private async load_records(): Promise<void> {
+  /** Loads the records that have not been loaded since a time, in milliseconds. */
+  async load_records(since = Date.now()): Promise<void> {
     if (!(await this.connection.checkConnection())) return;
     this.setStatus({ records: 'syncing' });
     try {
       await this.getDoneTransactions();
       // A complete load can take minutes on a slow line, so read new records first.
       in_background(this.pool.catch_up());
-      await Promise.all([this.pool.populateModels(), this.load_views()]);
+      await Promise.all([this.pool.populateModels(since), this.load_views()]);
     } catch (error) {
       this.setStatus({ records: false });
-      if (!this.closed) this.reload.later(() => in_background(this.populateModels()));
+      if (!this.closed) this.reload.later(() => in_background(this.load_records(since)));
       throw error;
     }
     this.reload.stop();
-    this.renewal.note_load();
     this.setStatus({ records: 'synced' });
     await this.registerSyncDate('records_last_sync');
     this.has_loaded = true;

@@ -154,8 +154,13 @@ export class Pool {
     return Reflect.apply(model[operation], model, argument);
   }
 
-  populateModels(): Promise<string[]> {
-    return Promise.all(Object.values(this.models).map(model => model.loadRecords()));
+  /** The models whose records have not been loaded since a time. All of them if the device's clock was set back. */
+  not_loaded_since(time: number): Model[] {
+    const now = Date.now();
+    return Object.values(this.models).filter(({ loaded_at }) => loaded_at < time || loaded_at > now);
+  }
+  populateModels(since: number): Promise<string[]> {
+    return Promise.all(this.not_loaded_since(since).map(model => model.loadRecords()));
   }
   /** Reads what the server has created since the last load, and what could not be read again then. */
   async catch_up(): Promise<void> {
@@ -178,6 +183,8 @@ export class Model {
   private memory?: Promise<Memory>;
   private readonly written = new Map<string, number>();
   private load?: Promise<string>;
+  /** When all records were loaded. Other clocks than the device's may stand still while a phone sleeps. */
+  loaded_at = Number.NEGATIVE_INFINITY;
   /** The device has all records up to this id. Lists that the user reads may have brought some of the later ones. */
   known_to?: number;
   readonly seen = new SeenRows(this);
@@ -496,6 +503,7 @@ export class Model {
     // Records that were created during this load may be missing, so a higher id is only known from `catch_up`.
     this.known_to ??= highest(order);
     if (!this.pool.connection.offline_mode) this.release();
+    this.loaded_at = Date.now();
     return this.name;
   }
 

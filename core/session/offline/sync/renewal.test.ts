@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import '../../..';
+import { change_delays, quiet } from '../../../testing';
 import { phone, server, with_phone } from '../testing';
 
 const patience = 60_000;
@@ -43,4 +44,20 @@ test.each([
   vi.spyOn(Date, 'now').mockImplementation(() => now() + minutes * 60_000);
   await come_back();
   expect(await copy(1)).toMatchObject({ due: '2026-04-01' });
+});
+
+test('a list that can not be read is read again without all others', async () => {
+  change_delays(delay => (delay > 500 && delay <= 12_000 ? delay / 20 : delay));
+  vi.spyOn(phone.store.pool.get('product'), 'bulk_write').mockRejectedValue(new Error('No access'));
+  await expect(phone.store.populateModels()).rejects.toThrow('No access');
+  await Promise.allSettled(Object.values(phone.store.pool.models).map(model => model.loadRecords()));
+  const { requests } = server.world;
+  const loads = () =>
+    requests
+      .map(({ query }) => new URLSearchParams(query))
+      .flatMap(query => (query.get('search') === '[]' ? query.get('model') : []));
+  requests.splice(0);
+  await vi.waitFor(() => expect(loads()).not.toEqual([]), patience);
+  await quiet(server);
+  expect(new Set(loads())).toEqual(new Set(['product']));
 });
