@@ -14,6 +14,7 @@ test('reads the waiting changes once for a long list, not for each row', async (
         return new Set(['movement:0']);
       },
       new_copies: () => new Map(),
+      created: new Map(),
       own: [],
     },
   };

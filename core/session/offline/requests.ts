@@ -156,7 +156,10 @@ export async function with_typed(
   const is_line = ({ id }: StoredRow) => store.pending.is_line(id);
   const records = args?.offset ? [] : made.filter(row => !is_line(row));
   const all = await without_twins(store, model, [...records, ...rows, ...made.filter(is_line)]);
-  return without_outdated(store, model, all);
+  // Since these rows were read, the device may have learned which ids the server has given to new ones.
+  const twins = new Set(all.flatMap(({ id }) => store.pending.created.get(id) ?? []));
+  const distinct = all.filter(({ id }) => !twins.has(id));
+  return without_outdated(store, model, distinct);
 }
 
 /** The records and lines that the server has not created yet, of those that a request asks for. */

@@ -852,15 +852,20 @@ test('new records and lines are shown once, also while only the server knows tha
   await form.save();
   const made = await open_sale();
   made.sale().set_values({ party: 1, date: '2027-03-10' });
+  made.add('In its sale');
   await made.save();
   await save_values('sale.line', line({ sale: made.sale().id, product: 3, note: 'In its own list' }));
   const search = [['date', '=', '2027-03-10']];
   const get = { view_id: 20, model: 'sale', order: [], search };
+  const get_lines = { view_id: 22, model: 'sale.line', order: [], search: [['note', 'like', 'In its %']] };
   const expect_once = async () => {
     expect((await open_sale(1)).shown()).toEqual([...first, '3,2,New'].sort());
     const sales = (await phone.connection.dispatch('GET', '/data/get', get)) as StoredRow[];
     expect(sales).toMatchObject([{ party: 1 }]);
-    expect((await open_sale(sales[0]!.id)).shown()).toEqual(['3,2,In its own list']);
+    const lines = ['3,2,In its own list', '3,2,In its sale'];
+    expect((await open_sale(sales[0]!.id)).shown()).toEqual(lines);
+    const listed = (await phone.connection.dispatch('GET', '/data/get', get_lines)) as StoredRow[];
+    expect(listed.map(seen).sort()).toEqual(lines);
   };
   const sync = server.world.faults.hold({ path: '/sync/*' });
   phone.network(true);
@@ -873,6 +878,21 @@ test('new records and lines are shown once, also while only the server knows tha
     phone.network(connected);
     await expect_once();
   }
+});
+
+test('a new line is shown once if the device learns its id while the list is being read', async () => {
+  const { release } = await hold_lines('*/_bulk_get', 'New');
+  await vi.waitFor(() => expect(on_server(1)).toContain('3,2,New'), patience);
+  const model = phone.store.pool.get('sale.line');
+  const read = model.get_data.bind(model);
+  vi.spyOn(model, 'get_data').mockImplementationOnce(async args => {
+    const rows = await read(args);
+    release();
+    await all_sent();
+    return rows;
+  });
+  const get = { view_id: 22, model: 'sale.line', order: [], search: [['note', '=', 'New']] };
+  expect(await phone.connection.dispatch('GET', '/data/get', get)).toHaveLength(1);
 });
 
 test('a list shows new records beside similar ones of colleagues', async () => {

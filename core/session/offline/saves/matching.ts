@@ -205,11 +205,14 @@ export async function without_twins<Row extends StoredRow>(
   let change = nearly_same;
   for (const copy of copies) {
     const { lines: sent = {}, names = [] } = notes.get(copy._id)!;
-    // A record that links to one that is not created yet can't exist either.
-    const links = names.filter(name => name !== 'id' && is_lasting(bare_id(copy[name])));
-    lines[copy._id] = sent[copy._id] ?? { names, links };
+    const line = sent[copy._id];
+    const is_new = (name: string) => name !== 'id' && is_lasting(bare_id(copy[name]));
+    // A record that links to one that is not created yet can't exist either. A line is created together with its record.
+    lines[copy._id] = line
+      ? { ...line, links: line.links.filter(name => !is_new(name)) }
+      : { names, links: names.filter(is_new) };
     // A similar record, unlike a similar line of the same record, is probably a colleague's.
-    if (!sent[copy._id]) change = 0;
+    if (!line || line.links.some(is_new)) change = 0;
   }
   const pairs = ids_of_lines(pending, { lines }, copies, newer, pending.created, change);
   return rows.filter(({ id }) => !pairs.some(([, twin]) => twin === id));
