@@ -2,7 +2,7 @@ import { domain_to_object } from '../../../expr/common/domains';
 import { filled_domain, parse_literal } from '../../../expr/domain/text';
 import type { Domain } from '../../../expr/types';
 import type { ActionDefinition, RecordId, RecordValues, StoredRow } from '../../../records/types';
-import type { ViewId } from '../../../screens/types';
+import type { ViewDefinition, ViewId } from '../../../screens/types';
 import type { Connection } from '../../connection/connection';
 import { same_id } from '../../requests/answers';
 import { Failure } from '../../requests/failures';
@@ -187,6 +187,8 @@ export class Model {
   loaded_at = Number.NEGATIVE_INFINITY;
   /** The device has all records up to this id. Lists that the user reads may have brought some of the later ones. */
   known_to?: number;
+  /** The definition of its list, by which new records are named. Read before the first one is. */
+  list?: ViewDefinition;
   readonly seen = new SeenRows(this);
 
   constructor(

@@ -300,6 +300,8 @@ test('a line that is corrected in its own list arrives before its sale is closed
   await save('sale.line', { id, quantity: 7 });
   await all_sent();
   expect(tried).toEqual(['!Closed,lines', '7', 'Closed']);
+});
+
 test('a refused change of a record that was made offline before names its new product by the id of the server', async () => {
   await go_out();
   const { id } = await save('movement', { id: -1, reference: 'Made' });

@@ -200,6 +200,13 @@ test('a photo reaches the line of a new sale that was changed meanwhile, though 
   expect(on_server(id)).toEqual([`3,2,${'x'.repeat(300_000)}`]);
 });
 
+test('a new line gets the name that its list gives it, although that was not opened since the start', async () => {
+  await go_out();
+  await restart();
+  const { rec_name } = await save_values('sale.line', line({ sale: 1, product: 3 }));
+  expect(rec_name).toBe(server.world.db.get('product', 3)!.name);
+});
+
 test('a line that the server may have already can be changed', async () => {
   const { form, release } = await hold_lines('*/_bulk_docs', 'New');
   phone.network(false);

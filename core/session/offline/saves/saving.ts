@@ -127,7 +127,8 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
   for (const { model, values, transaction } of parts) {
-    const { master_view } = store.pool.get(model);
+    const known = store.pool.get(model);
+    const { master_view } = known;
     const links: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
       if (name === 'id' || name.endsWith('.') || `${name}.` in values) continue;
@@ -144,6 +145,8 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
     // The server names its records. Pickers need a name before it has this one.
     const [copy] = await store.copies([store.get_record_id(model, values.id)]);
     const { rec_name: _, ...all }: RecordValues = { ...copy, ...shown };
+    const list = { view_id: master_view };
+    known.list ??= (await store.answers.get('/app/v1/view/definition', list)) as typeof known.list;
     shown.rec_name = name_of(store, model, all);
   }
   return result;

@@ -40,7 +40,8 @@ const naming_fields = ['name', 'number', 'code', 'reference'];
 /** The title of a record in lists. An empty text when nothing in the record is a name. */
 export function title_of(store: Database, model: string, values: RecordValues): string {
   const route = route_of(store, model);
-  const view = route && (store.connection.getFullDefinitionById(route.id) ?? route);
+  const view =
+    route && (store.connection.getFullDefinitionById(route.id) ?? store.pool.models[model]!.list ?? route);
   const title = view?.mobile_record_title ? filled_text(evalExpr(values, view.mobile_record_title)) : '';
   const named = naming_fields.map(name => values[name]).find(value => value && typeof value === 'string');
   const first = () => Object.values(as_row(values)).find(value => typeof value === 'string' && value.trim());
