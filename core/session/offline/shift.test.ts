@@ -6,6 +6,7 @@ import '../..';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import type { SearchState, ViewDefinition } from '../../screens/types';
+import { quiet } from '../../testing';
 import { ScreenGroup } from '../open-screens/screen-group';
 import { snack_texts } from '../testing';
 import { Theme } from '../theme/theme';
@@ -388,6 +389,45 @@ test('asks the next question when the user has left the form that "Correct" has 
   // The first one was not corrected, so the user has yet to decide.
   await press('typed 2', 'Keep');
   await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('typed 1')]), patience);
+});
+
+test('asks the next question if a refused save is over before its form opens', async () => {
+  phone.network(false);
+  for (const id of [1, 2]) await save(phone, { id, reference: '', remark: `typed ${id}` });
+  phone.network(true);
+  const { fields_handler } = phone.store;
+  const form_of_save = fields_handler.form_of_save.bind(fields_handler);
+  vi.spyOn(fields_handler, 'form_of_save').mockImplementationOnce(async args => {
+    await save(phone, { id: 1, reference: 'FIXED' });
+    return form_of_save(args);
+  });
+  await press('typed 1', 'Correct');
+  await vi.waitFor(() => expect(messages()).toEqual([expect.stringContaining('typed 2')]), patience);
+});
+
+test('a question is over once the save is discarded, also if the result of another one can not be read', async () => {
+  phone.network(false);
+  const args = { values: { 1: { id: 1, name: 'Typed' } }, model: 'product' };
+  await phone.connection.dispatch('POST', '/data/save', args);
+  await save(phone, { id: 1, reference: '' });
+  vi.spyOn(phone.store.pool.get('product'), 'fetch').mockRejectedValue(new Error('No access'));
+  phone.network(true);
+  await press('reference is required', 'Discard');
+  expect(messages()).toEqual([]);
+});
+
+test('a refused save that is pressed twice is asked about once', async () => {
+  phone.network(false);
+  await save(phone, { id: 1, reference: '' });
+  phone.network(true);
+  await press('reference is required', 'Keep');
+  const shown = vi.spyOn(phone.connection.notifications, 'addDialog');
+  const [refused] = await phone.store.waiting_records();
+  refused!.open();
+  refused!.open();
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+  await quiet(server);
+  expect(shown).toHaveBeenCalledOnce();
 });
 
 test('records that can not be read do not hold up work on others', async () => {

@@ -1,6 +1,7 @@
 import { emptied } from '../../../expr/dependencies';
 import type { RecordId, StoredRow } from '../../../records/types';
 import { screens_of } from '../../open-screens/in-sight';
+import { in_background } from '../../requests/background';
 import { is_session_over } from '../../session-owner';
 import type { Database } from '../database';
 import type { RecordCopy } from '../documents';
@@ -89,7 +90,7 @@ export async function discard(store: Database, ids: readonly string[], is_whole 
   await store.updatePendingTransactionQty();
   for (const each of changed) await take_back(store, each);
   // Saves that are done may have waited for the discarded ones.
-  await store.getDoneTransactions();
+  in_background(store.getDoneTransactions());
 }
 
 /** Removes copies of rows that the server has no longer, and tells the user. */

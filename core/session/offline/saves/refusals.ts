@@ -20,29 +20,33 @@ const longest_opening = 10_000;
 const refused_offline = 'The server refused what you saved offline.';
 const go_on_without = 'Go on without this? It stays on this device, and is sent again afterwards.';
 
+/** A refused save that occupies the user. Without a dialog, its question is being prepared, or it is corrected in a form. */
+interface Question {
+  id: string;
+  dialog?: DialogNotification;
+}
+
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
  * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
-  /** The refusals of which the user knows: the revision of each transaction. */
-  private readonly told = new Map<string, string | undefined>();
-  /** The refusals that the user keeps, by revision. Related work goes on then. After a restart, the user is asked again. */
+  /** The refusals that the user keeps, by revision, until the app starts again. Related work goes on then. */
   readonly kept = new Set<string | undefined>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
-  /** The last question, and the refused transaction. One about another transaction waits until it is answered. */
-  private question?: { id: string; dialog: DialogNotification };
-  /** Pending from "Correct" until the record is corrected, or its form is left. A question would cover the form. */
-  private correcting?: Promise<void>;
+  /** Other questions wait until this is over, because they would cover it. */
+  private question?: Question;
+  /** The transaction about which the user was asked last. */
+  private last?: string;
   /** How many actions wait for saves of their records. If these are refused, the user is asked about the action. */
   private waiting_actions = 0;
 
   constructor(private readonly store: Database) {}
 
-  /** Tells the user again about everything that is still refused. */
+  /** Asks again about everything that is still refused, as after a start. */
   repeat() {
-    this.told.clear();
+    this.kept.clear();
   }
   get count(): number {
     return this.refused.size;
@@ -72,7 +76,15 @@ export class Refusals {
 
   /** Notes the saves about which only the user can decide, with the server's words. */
   note(refused: readonly (readonly [string, string])[]) {
+    const { question } = this;
+    const was_refused = question && this.has(question.id);
     this.refused.replace(refused);
+    // The save is sent again. If it is refused once more, the question is another one.
+    if (was_refused && !this.has(question.id)) this.end(question);
+  }
+  private end(question: Question) {
+    question.dialog?.remove();
+    if (this.question === question) this.question = undefined;
   }
 
   /** Asks about refused saves, one after the other. */
@@ -80,16 +92,14 @@ export class Refusals {
     const { store } = this;
     // A form that was read-only because of what it shows can be corrected now.
     update_states(screens_of(store.connection.main_screen_group));
-    for (const { _id, _rev } of await store.outbox.all()) {
+    const all = await store.outbox.all();
+    // A save that was not corrected comes up again after the others, because other work waits for it.
+    const next = all.findIndex(({ _id }) => _id === this.last) + 1;
+    for (const { _id, _rev } of [...all.slice(next), ...all.slice(0, next)]) {
+      const is_occupied = this.question && this.question.dialog?.is_open !== false;
+      if (is_occupied || this.waiting_actions) return;
       // The user corrects refused changes of other devices and other companies there.
-      if (!this.has(_id) || !store.pending.has(_id)) continue;
-      const is_told = () => this.told.get(_id) === _rev;
-      // An action may ask about it while the server is asked for its rows.
-      if (is_told() || (await this.drop_deleted_rows(_id)) || is_told()) continue;
-      const is_asking_other = this.question?.dialog.is_open && this.question.id !== _id;
-      if (is_asking_other || this.correcting || this.waiting_actions) continue;
-      this.told.set(_id, _rev);
-      await this.ask_about(_id);
+      if (this.has(_id) && store.pending.has(_id) && !this.kept.has(_rev)) await this.ask_about(_id, true);
     }
   }
 
@@ -127,11 +137,9 @@ export class Refusals {
     const [intro, question] = [refused_offline, go_on_without].map(text =>
       translated(connection.locale, text),
     );
-    if (this.question && ids.includes(this.question.id)) this.question.dialog.remove();
     let goes_on = false;
     const go_on = () => {
       goes_on = true;
-      for (const { _id, _rev } of saves) this.told.set(_id, _rev);
       for (const { _rev } of saves) this.kept.add(_rev);
     };
     const message = [intro, ...described, question].join('\n\n');
@@ -163,20 +171,32 @@ export class Refusals {
     return true;
   }
 
-  async ask_about(id: string): Promise<void> {
+  /** Asks about a refused save. The question `can_wait` unless the user has pressed the save in a list. */
+  async ask_about(id: string, can_wait = false): Promise<void> {
+    this.question?.dialog?.remove();
+    const asked: Question = { id };
+    this.question = asked;
+    try {
+      if (can_wait && (await this.drop_deleted_rows(id))) return;
+      const message = await this.message_about(id);
+      // Meanwhile, the save may have been sent again, or the user may have pressed another one, or an action.
+      if (!message || this.question !== asked || (can_wait && this.waiting_actions)) return;
+      this.show(asked, message);
+    } finally {
+      if (!asked.dialog) this.end(asked);
+    }
+  }
+
+  private show(asked: Question, message: string) {
     const { store } = this;
-    const { connection } = store;
-    const message = await this.message_about(id);
-    // The user may have corrected it a moment ago.
-    if (!message) return;
-    const correct = ['Correct', 'primary', () => this.correct(id)] as const;
+    const { id } = asked;
+    const correct = ['Correct', 'primary', () => this.correct(asked)] as const;
     const keep = async () => {
-      this.question = undefined;
       this.kept.add((await store.outbox.read(id))?._rev);
+      this.end(asked);
       in_background(store.getDoneTransactions());
     };
     const give_up = async () => {
-      this.question = undefined;
       const is_told = (await this.message_about(id)) === message;
       await (is_told ? discard(store, [id]) : this.ask_about(id));
     };
@@ -185,9 +205,8 @@ export class Refusals {
       ['Discard', 'warning_border', give_up],
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
-    // It may have been refused once more, together with what was saved since.
-    if (this.question?.id === id) this.question.dialog.remove();
-    this.question = { id, dialog: ask_person(connection, message, choices, { once: true }) };
+    this.last = id;
+    asked.dialog = ask_person(store.connection, message, choices);
   }
 
   /** The question about a refused transaction. Undefined if it isn't refused any more. */
@@ -214,12 +233,14 @@ export class Refusals {
   }
 
   /** Opens the record, which shows the refused values. */
-  async correct(id: string): Promise<void> {
+  private async correct(asked: Question): Promise<void> {
     const { store } = this;
+    const { id } = asked;
     const save = await store.outbox.read(id);
     const record = save && record_in(save);
     if (!record) return;
     await open_record(store, save.args, record.id);
+    asked.dialog = undefined;
     const is_seen = () =>
       screens_of(store.connection.main_screen_group).some(screen => {
         const { active_record: shown, current_search } = screen;
@@ -234,13 +255,9 @@ export class Refusals {
         if (!is_seen()) break;
         await when(() => !is_seen() || !this.has(id));
       }
-      this.correcting = undefined;
-      await store.getDoneTransactions();
-      // The next question comes first. Then this one again if nothing was corrected, because other work waits for it.
-      this.told.delete(id);
+      this.end(asked);
       await store.getDoneTransactions();
     };
-    this.correcting = until_left();
-    in_background(this.correcting);
+    in_background(until_left());
   }
 }
