@@ -61,7 +61,8 @@ function described(
       links: note.links ?? [],
       corrects: corrections.includes(_id),
       is_kept: store.refusals.kept.has(transaction._rev),
-      only_unticks: Object.entries(record).every(([name, value]) => name === 'id' || value === false),
+      may_close: Object.values(record).includes(true),
+      may_reopen: Object.entries(record).every(([name, value]) => name === 'id' || value === false),
       is_cut_off: store.uploads.breaks.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&

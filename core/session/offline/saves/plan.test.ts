@@ -170,7 +170,7 @@ test.each<[string, Save[], Partial<Plan>]>([
     'a save that only reopens a record does not wait for a refused one that needs the record open',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),
-      save(2, 'held', 'trip', { closed: 5 }, { only_unticks: true }),
+      save(2, 'held', 'trip', { closed: 5 }, { may_reopen: true }),
     ],
     { send: ['2'], ask: ['1'] },
   ],
@@ -192,6 +192,15 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(4, 'held', 'stop', { driver: 9 }, { ...of_trip, corrects: true }),
     ],
     { join: { saves: ['1', '4'], at: 1 } },
+  ],
+  [
+    'a trip that is closed while it is refused does not overtake its stops',
+    [
+      save(1, 'refused', 'trip', { note: 9 }, { copies: ['trip', 'stop'] }),
+      save(2, 'held', 'stop', { note: 9 }, of_trip),
+      save(3, 'held', 'trip', { closed: 1 }, { corrects: true, may_close: true }),
+    ],
+    { ask: ['1'] },
   ],
 ])('%s', (_case, saves, expected) => {
   const moving = new Set(expected.send);

@@ -44,8 +44,10 @@ export interface Save {
   corrects?: boolean;
   /** True for a refused save that the user knows of and keeps as it is. */
   is_kept?: boolean;
-  /** True for a save that only takes ticks away, such as one that opens a closed record again. */
-  only_unticks?: boolean;
+  /** True for a save that ticks something, such as "Complete". The server may take no other changes after it. */
+  may_close?: boolean;
+  /** True for a save that only takes ticks away. */
+  may_reopen?: boolean;
   /** True for a large save that didn't get over the line. */
   is_cut_off?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
@@ -105,12 +107,12 @@ export function make_plan(saves: readonly Save[]): Plan {
   /** All saves by the copies that they change, or to which their records refer. */
   const concerning = new Map<string, Save[]>();
   for (const save of all) {
-    const { copies, names, links, only_unticks } = save;
+    const { copies, names, links, may_reopen } = save;
     const creating = [...names, ...copies].map(copy => creators.get(copy));
     const former = copies
       .flatMap(copy => concerning.get(copy) ?? [])
       // The server may have refused a row because its record was closed.
-      .filter(each => !only_unticks || each.state !== 'refused' || each.record === save.record);
+      .filter(each => !may_reopen || each.state !== 'refused' || each.record === save.record);
     needed.set(save, creating.filter(each => each && each !== save) as Save[]);
     before.set(save, former);
     for (const copy of new Set([...copies, ...links]))
@@ -256,7 +258,11 @@ export function make_plan(saves: readonly Save[]): Plan {
   /** Joins a save with a later one that may correct it. That one overtakes only saves of other values. */
   function joined_with_correction(first: Save, later: readonly Save[]): Plan['join'] {
     const related = related_after(first, later).reverse();
+    const closes_early = ({ may_close, record, at }: Save) =>
+      may_close &&
+      related.some(each => each.at < at && each.record !== record && each.links.includes(record));
     for (const correction of later.filter(each => each.corrects || write_same_value(first, each))) {
+      if (closes_early(correction)) continue;
       const values = new Set(correction.values.keys());
       const with_former = [correction];
       for (const save of related) {
