@@ -235,7 +235,7 @@ export async function mirror(
     });
     // The answer shows a part of a new record, and perhaps not which rows are new.
     for (const name of new Set(made.map(({ model }) => model)))
-      in_background(store.pool.models[name]?.catch_up());
+      in_background(store.pool.models[name]?.catch_up().catch(() => store.renewal.renew()));
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // A text in place of null says why nothing was deleted.

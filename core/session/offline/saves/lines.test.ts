@@ -10,6 +10,7 @@ import type { Screen } from '../../../screens/screen/screen';
 import type { ViewDefinition } from '../../../screens/types';
 import { change_delays } from '../../../testing';
 import { ScreenGroup } from '../../open-screens/screen-group';
+import type { OfflineArgs } from '../../services';
 import { snack_texts } from '../../testing';
 import { lose_answer, Phone, with_short_pauses } from '../testing';
 
@@ -205,6 +206,21 @@ test('a new line gets the name that its list gives it, although that was not ope
   await restart();
   const { rec_name } = await save_values('sale.line', line({ sale: 1, product: 3 }));
   expect(rec_name).toBe(server.world.db.get('product', 3)!.name);
+});
+
+test('lines of an online save are there offline, though their first read failed', async () => {
+  await phone.get_ready();
+  server.world.reworks_lines = true;
+  const read = server.world.faults.hold({ path: '/data/get', drop: 'before' }, 'request');
+  await save_values('sale', { id: 1, lines: [line({ product: 3 })] });
+  await read.ready;
+  read.release();
+  const on_device = async () => {
+    const asked: OfflineArgs = { view_id: 22, model: 'sale.line', search: [['sale', '=', 1]], order: [] };
+    const rows = await phone.store.pool.get('sale.line').get_data(asked);
+    return (rows as StoredRow[]).map(seen).sort();
+  };
+  await vi.waitFor(async () => expect(await on_device()).toEqual(on_server(1)), patience);
 });
 
 test('a line that the server may have already can be changed', async () => {
