@@ -4,19 +4,21 @@ import { html_document } from './html-document';
 
 /**
  * A frame that takes on the height that its page has reported when the browser draws next. `content` gives the height of
- * the page's body. The page gets its "load" event, which waits for all pictures, only if the test calls `load`.
+ * the page's body, or NaN until the browser has laid it out. The page gets its "load" event, which waits for all pictures, only if the test calls `load`.
  */
 class Frame {
   innerWidth = 300;
   innerHeight = 0;
   private readonly heard = new Map<string, () => void>();
-  private reported = 0;
+  reported: number | undefined;
   private told = 0;
   private shown = 0;
   private look = () => {};
 
   constructor(public content: (frame: number) => number) {
-    const body = { getBoundingClientRect: () => ({ height: this.content(this.innerHeight) }) };
+    const body = {
+      getClientRects: () => [{ height: this.content(this.innerHeight) }].filter(({ height }) => height >= 0),
+    };
     const document = { documentElement: { querySelector: () => body }, getElementById: () => null };
     const frame = this;
     const window = {
@@ -46,7 +48,7 @@ class Frame {
   /** Lets the browser draw until nothing changes. A busy browser tells the page of its new size late, or not at all. */
   draw(is_busy: boolean) {
     for (let times = 0; times < 50; times++) {
-      const innerHeight = (this.innerHeight = this.reported);
+      const innerHeight = (this.innerHeight = this.reported ?? 0);
       const height = this.content(innerHeight);
       if (innerHeight === this.told && height === this.shown) break;
       if (innerHeight !== this.told && !is_busy) this.heard.get('resize')?.();
@@ -65,6 +67,14 @@ test.each([true, false])(
     expect(frame.draw(is_busy)).toBeLessThan(100);
   },
 );
+
+test('a page that the browser has not laid out yet keeps the height of its frame', () => {
+  const frame = new Frame(() => NaN);
+  expect(frame.reported).toBe(undefined);
+  frame.content = () => 22;
+  frame.load();
+  expect(frame.reported).toBe(22);
+});
 
 test('a frame grows with each picture that loads', () => {
   const frame = new Frame(() => 50);

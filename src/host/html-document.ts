@@ -63,10 +63,10 @@ export function html_document(html: string, css: string | undefined, key: string
 <script nonce="${nonce}">(function(){${page_script(key)}
 var last,seen,width,tall,chases=0;
 function body(){return root.querySelector('body')}
-function height(){return body()?Math.ceil(body().getBoundingClientRect().height):0}
 // Content that is always higher than its frame would make the frame grow forever, so stop after three tries. Content
 // that grows by itself, such as a picture that has loaded, does so while the frame keeps its height.
-function measure(){var h=height();
+// The browser may lay out the body only after "DOMContentLoaded". Until then it has no box.
+function measure(){var box=body().getClientRects()[0],h;if(!box)return;h=Math.ceil(box.height);
 if(innerWidth!==width||innerHeight===tall&&h!==seen||h<=innerHeight)chases=0;else if(innerHeight!==tall)chases++;
 width=innerWidth;tall=innerHeight;seen=h;
 if(h!==last&&(!(h>last)||chases<3))say({height:last=h})}
