@@ -104,7 +104,7 @@ journey("no control lies under the phone's status bar or navigation buttons", as
   await button(page, 'More: Total').click();
   await page.getByRole('menuitem', { name: 'New comment' }).click();
   await all_clear('a comment');
-  expect(await ground_at_edge(page)).toBe(white);
+  await expect.poll(() => ground_at_edge(page)).toBe(white);
   await button(page, 'Cancel').click();
 
   await button(page, 'More: Total').click();
@@ -117,7 +117,7 @@ journey("no control lies under the phone's status bar or navigation buttons", as
   await button(page, 'Chat').filter({ visible: true }).last().click();
   await field(page, 'Message').waitFor();
   await all_clear('the chat of a sale');
-  expect(await ground_at_edge(page)).toBe(white);
+  await expect.poll(() => ground_at_edge(page)).toBe(white);
   await button(page, 'Back').click();
 
   await open_route(page, 'Calendar', 'Work');
