@@ -55,8 +55,9 @@ journey('a new sale is stored once when the response to its save is lost', async
     .first()
     .waitFor();
   faults.add({ path: '/data/get', status: 503 });
+  const search = page.waitForResponse(/data\/get/);
   await button(page, 'Save').click();
-  await expect.poll(() => server.world.requests.at(-1)!.path).toBe('/data/get');
+  await search;
   faults.clear();
   await button(page, 'Save').click();
   await button(page, "Yes, that's it").click();
