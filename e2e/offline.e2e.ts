@@ -119,7 +119,8 @@ journey('a product created offline can be chosen', async ({ page, server }) => {
   await pick(page, 'Product', 'Oat bran');
 
   await open_route(page, 'Products');
-  await page.getByText('Oat bran').first().click();
+  // The hidden form of the movement has this text, too.
+  await page.getByText('Oat bran').filter({ visible: true }).click();
   await network(page, true);
   await button(page, 'Discard').click();
   await expect.poll(() => field(page, 'Name').inputValue()).toBe('');
