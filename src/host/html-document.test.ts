@@ -4,7 +4,8 @@ import { html_document } from './html-document';
 
 /**
  * A frame that takes on the height that its page has reported when the browser draws next. `content` gives the height of
- * the page's body, or NaN until the browser has laid it out. The page gets its "load" event, which waits for all pictures, only if the test calls `load`.
+ * the page's body, or NaN until the browser has laid it out. The page gets its "load" event, which waits for all
+ * pictures, only if the test calls `load`.
  */
 class Frame {
   innerWidth = 300;

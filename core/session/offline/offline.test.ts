@@ -146,8 +146,7 @@ test('a photo that is too large for the server holds up nothing else, and can be
   await vi.waitFor(() => expect(phone.store.pending_transaction_qty).toBe(3), patience);
   const errors = async () => (await phone.store.waiting_records()).map(({ error }) => error);
   await vi.waitFor(async () => expect(await errors()).toEqual([denied, denied, denied]), patience);
-  // The rest of its save may be on its way. Then the user is told to wait.
-  await vi.waitFor(async () => expect(await remove(wrong.id)).toEqual({ result: null }), patience);
+  expect(await remove(wrong.id)).toEqual({ result: null });
   await save({ id: made.id, remark: 'smaller' });
   await vi.waitFor(() => expect(named('NEW-1')).toMatchObject([{ remark: 'smaller' }]), patience);
   await save({ id: 1, quantity: 7 });

@@ -54,9 +54,13 @@ export async function answers_itself(
   if (type === 'GET')
     return path === '/app/v1/data/get' && store.pending.is_unmade(Number(searched_id(args)));
   if (path === '/app/v1/data/delete') {
-    // Once the save that creates a record has left the device, only the server can delete the record.
-    const origins = args.ids?.map(id => store.pending.origin_of(Number(id)));
-    return (await store.outbox.all()).some(each => origins?.includes(each._id) && store.outbox.is_here(each));
+    const { outbox, pending } = store;
+    const ids = args.ids?.filter(id => pending.is_unmade(id)) ?? [];
+    // Once the save that creates a line has left the device, only the server can delete the line.
+    const saves = ids.flatMap(id =>
+      pending.is_line(id) ? pending.origin_of(id) : pending.transactions_of(store.get_record_id(model, id)),
+    );
+    return (await outbox.all()).some(each => saves.includes(each._id) && outbox.is_here(each));
   }
   if (path !== '/app/v1/data/save') return false;
   const ids = Object.values(args.values ?? {}).map(({ id }) => id);
