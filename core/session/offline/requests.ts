@@ -9,9 +9,9 @@ import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
 import { discard } from './saves/discarding';
-import { follow_plan, replace_refused } from './saves/follow-plan';
+import { follow_plan, follow_up } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
-import { type Part, split, take_ids } from './saves/lines';
+import { type Part, split, take_ids, written_names } from './saves/lines';
 import { picked, typed_values, without_twins } from './saves/matching';
 import { without_outdated } from './saves/outdated';
 import { with_links } from './saves/saving';
@@ -230,7 +230,7 @@ export async function mirror(
         made.push(...parts.filter(({ values }) => !(values.id > 0)));
         await take_ids(store, parts, rows[at]);
         const lines = parts.slice(1).filter(({ values }) => values.id > 0);
-        await replace_refused(store, lines);
+        await follow_up(store, stored_in(store, lines));
         await store.pool.save(await with_links(store, lines), answered_at);
       }
       // Similar records that were made offline must not get the ids of these.
@@ -249,10 +249,8 @@ export async function mirror(
     await store.exclusively(async () => {
       // A line can be deleted because it was refused within its record.
       const copies = await store.copies(ids);
-      await replace_refused(
-        store,
-        copies.map(values => ({ model: model.name, values })),
-      );
+      const parts = copies.map(values => ({ model: model.name, values }));
+      await follow_up(store, stored_in(store, parts));
       await model.delete(ids);
     });
     const own = ids.flatMap(id =>
@@ -261,6 +259,14 @@ export async function mirror(
     await discard(store, own, true);
   }
 }
+
+/** The values of records that the server has just stored, or deleted. */
+const stored_in = (store: Database, parts: readonly Part[]) =>
+  parts.map(part => ({
+    copy: store.get_record_id(part.model, part.values.id),
+    names: written_names(part),
+    at: Number.POSITIVE_INFINITY,
+  }));
 
 /** Keeps what the user sees: the rows of the list from which the copies are made, of forms, and what others show anew. */
 async function keep_read(

@@ -210,17 +210,18 @@ test.each([
   ['new', 'with'],
   ['known', 'without'],
 ])(
-  'a record waits for the decision about a refused %s one that names it, also if saved %s network',
+  'a record is ticked after the decision about a refused %s one that names it, also if saved %s network',
   async (kind, network) => {
     await go_out();
     const { product } = server.world.db.get('movement', 2)!;
+    Object.assign(server.world.db.get('product', product)!, { active: false });
     await save('movement', {
       id: kind === 'new' ? -1 : 2,
       reference: '',
       quantity: 1,
       ...(kind === 'new' && { product }),
     });
-    const close = () => save('product', { id: product, name: 'Closed' });
+    const close = () => save('product', { id: product, active: true });
     if (network === 'without') await close();
     phone.network(true);
     await is_asked();
@@ -231,7 +232,7 @@ test.each([
     expect(await phone.store.may_begin({ model: 'product', ids: [product], is_whole: true })).toBe(false);
     expect(questions()[0]).toContain('reference is required');
     await press('Keep');
-    await vi.waitFor(() => expect(server.world.db.get('product', product)!.name).toBe('Closed'), patience);
+    await vi.waitFor(() => expect(server.world.db.get('product', product)!.active).toBe(true), patience);
   },
 );
 

@@ -2,7 +2,8 @@ import { runInAction } from 'mobx';
 import type { StoredRow } from '../../../records/types';
 import type { Database } from '../database';
 import type { Document, PendingTransaction } from '../documents';
-import { noted, type Part, record_of, rows_in, written_names } from './lines';
+import { noted, record_of, rows_in } from './lines';
+import { written_by } from './matching';
 import { deletion_of, type LightTransaction, new_transaction } from './outbox';
 import { type Note, reduced } from './pending';
 import { make_plan, type Plan, type Save } from './plan';
@@ -17,14 +18,17 @@ import {
   record_in,
   small_save,
   without,
+  without_ticks,
 } from './values';
 
+type Made = Pick<LightTransaction, '_id' | 'created_at'>;
+
+/** When the user made a save. Its parts come one after the other. */
+const time_of = ({ pending }: Database, { _id, created_at }: Made): number =>
+  Date.parse(created_at) + (pending.note_of(_id)?.order ?? 0);
+
 /** What the plan has to know of the saves that are not over. */
-function described(
-  store: Database,
-  all: readonly LightTransaction[],
-  corrections: readonly string[] = [],
-): Save[] {
+function described(store: Database, all: readonly LightTransaction[]): Save[] {
   const { outbox, pending } = store;
   const left = all.filter(({ _id }) => !pending.is_withdrawn(_id));
   const own = left.filter(({ _id }) => pending.has(_id));
@@ -36,7 +40,7 @@ function described(
       made.set(id, copies.find(copy => copy.endsWith(`:${id}`))!);
   }
   const saves = own.map((transaction): Save => {
-    const { _id, created_at } = transaction;
+    const { _id } = transaction;
     const note = pending.note_of(_id)!;
     const record = record_in(transaction) ?? { id: 0 };
     const key = record_of(store, transaction);
@@ -49,21 +53,22 @@ function described(
     );
     // A new row can lie in the list of another one that an earlier save creates.
     const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
+    const state = outbox.state_of(transaction);
+    const ticked = written.filter(([copy]) => Object.values(rows.get(copy)!.values).includes(true));
     return {
       id: _id,
-      state: outbox.state_of(transaction),
-      at: Date.parse(created_at) + (note.order ?? 0),
+      state,
+      at: time_of(store, transaction),
       record: key,
       copies: [...new Set([...written.map(([copy]) => copy), ...owners])],
       values: new Map(values),
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
-      corrects: corrections.includes(_id),
+      ticks: ticked.map(([copy]) => copy),
+      has_more: without_ticks(record, note.made).length > 1,
+      was_refused: state === 'refused' || !!note.refused_first,
       is_kept: store.refusals.kept.has(transaction._rev),
-      may_close: Object.values(record).includes(true),
-      may_reopen: Object.entries(record).every(([name, value]) => name === 'id' || value === false),
-      is_cut_off: store.uploads.breaks.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&
         length_of(record) > small_save &&
@@ -79,69 +84,102 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   const others = all.filter(({ _id }) => !pending.has(_id));
   // Only that company knows which ids the server has given to lines.
   const is_stuck = (each: LightTransaction) =>
-    each.awaits?.length || !['held', 'sent', 'done', 'slow'].includes(outbox.state_of(each));
+    each.awaits?.length || !['held', 'sent', 'done', 'broken', 'slow'].includes(outbox.state_of(each));
   const stuck = others.filter(is_stuck).map(each => record_of(store, each));
   return others.flatMap(each => {
     const record = record_of(store, each);
     if (stuck.includes(record)) return [];
     const { _id: id, created_at } = each;
     const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
-    return { id, at, state, record: copies[0]!, copies, values: new Map(), makes: [], names: [], links: [] };
+    const none = { values: new Map(), ticks: [], makes: [], names: [], links: [] };
+    return { id, at, state, record: copies[0]!, copies, ...none };
   });
 }
 
 /**
  * Changes saves as the plan says, and notes the rest of it: what the server gets next, and what waits for the user. To be
- * called within `exclusively`, after each save and each answer of the server. `corrections` are saves that the user has just
- * made although former ones of their records are refused.
+ * called within `exclusively`, after each save and each answer of the server.
  */
-export async function follow_plan(store: Database, corrections?: readonly string[]): Promise<void> {
+export async function follow_plan(store: Database): Promise<void> {
   const { outbox, refusals, uploads } = store;
   let all: LightTransaction[];
   let plan: Plan;
   do {
     all = await outbox.all();
-    plan = make_plan(described(store, all, corrections));
+    plan = make_plan(described(store, all));
     if (plan.apart) await take_apart(store, plan.apart);
+    if (plan.split) await take_apart(store, plan.split, without_ticks);
     if (plan.join) await join(store, plan.join);
     if (plan.replaced) await leave_out(store, plan.replaced);
-  } while (plan.apart || plan.join || plan.replaced);
-  const words = new Map(all.map(({ _id, error }) => [_id, String(error)]));
-  const elsewhere = all.filter(each => !store.pending.has(each._id) && outbox.state_of(each) === 'refused');
+  } while (plan.apart || plan.split || plan.join || plan.replaced);
+  const here = all.filter(each => !store.pending.is_withdrawn(each._id) && outbox.state_of(each) !== 'done');
   runInAction(() => {
     store.plan = plan;
-    refusals.note([...plan.ask, ...elsewhere.map(({ _id }) => _id)].map(id => [id, words.get(id)!]));
+    refusals.note(here);
   });
   uploads.go_on();
 }
 
-/** Sends a save again without some of its values. */
-async function leave_out(
-  store: Database,
-  { save, values, correction }: NonNullable<Plan['replaced']>,
-): Promise<void> {
-  if (correction) await move(store, correction.save, correction.at);
-  const whole = (await store.outbox.read(save))!;
-  const record = record_in(whole)!;
-  const outline = [...rows_in(store, whole)].flatMap(([copy, { place, values: row }]) => {
+/** Where a save writes some values. */
+const places_of = (store: Database, save: LightTransaction, values: readonly string[]) =>
+  [...rows_in(store, save)].flatMap(([copy, { place, values: row }]) => {
     const names = Object.keys(row).filter(name => values.includes(`${copy} ${name}`));
     return names.map(name => [place, { [name]: true }] as const);
   });
-  await keep_only(store, whole, outline.length ? without(record, nested(outline)) : record);
+
+/** Sends a save again without some of its values. */
+async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
+  const whole = (await store.outbox.read(save))!;
+  const record = record_in(whole)!;
+  const outline = places_of(store, whole, values);
+  const left = outline.length ? without(record, nested(outline)) : record;
+  const is_refused = store.outbox.state_of(whole) === 'refused';
+  const { refused_first = is_refused && left ? outline_of(left) : undefined } = store.pending.note_of(save)!;
+  await keep_only(store, whole, left, { refused_first });
 }
 
-/** The server has newer values of these records, or has deleted them. Refused saves are sent again without these values. */
-export async function replace_refused(store: Database, parts: readonly Part[]): Promise<void> {
-  for (const part of parts) {
-    const copy = store.get_record_id(part.model, part.values.id);
-    const values = written_names(part).map(name => `${copy} ${name}`);
-    for (const save of store.pending.transactions_of(copy))
-      if (store.refusals.has(save)) await leave_out(store, { save, values });
+/** Values that the server has stored in a record or row. */
+interface Stored {
+  /** The id of its copy. */
+  copy: string;
+  names: readonly string[];
+  /** When the user saved them. */
+  at: number;
+}
+
+/**
+ * The server has stored these values, or has deleted the records. Earlier saves that still wait must not bring back what was
+ * replaced. Refused ones that concern the same records are sent again, because the server may take them now.
+ */
+export async function follow_up(store: Database, stored: readonly Stored[]): Promise<void> {
+  const { outbox, pending, refusals } = store;
+  for (const save of await outbox.all()) {
+    const { copies = [], links = [] }: Partial<Note> = pending.note_of(save._id) ?? {};
+    const concerning = stored.filter(({ copy }) => copies.includes(copy) || links.includes(copy));
+    if (!concerning.length || !outbox.is_here(save)) continue;
+    const later = concerning.filter(({ copy, at }) => copies.includes(copy) && at > time_of(store, save));
+    const values = later.flatMap(({ copy, names }) => names.map(name => `${copy} ${name}`));
+    // The user keeps a refused save as it is until its record is changed again.
+    const is_kept = refusals.kept.has(save._rev) && !later.some(({ names }) => names.length);
+    if (outbox.state_of(save) === 'refused' ? !is_kept : places_of(store, save, values).length)
+      await leave_out(store, { save: save._id, values });
   }
 }
 
+/** The same for saves of this device. A row that was added to a refused record concerns that, too. */
+export const follow_up_saves = (store: Database, done: readonly Made[]): Promise<void> => {
+  const { pending } = store;
+  const stored = done.flatMap(each => {
+    const { copies, links = [] } = pending.note_of(each._id)!;
+    const at = time_of(store, each);
+    const written = copies.map(copy => ({ copy, names: written_by(pending, each._id, copy), at }));
+    return [...written, ...links.map(copy => ({ copy, names: [], at }))];
+  });
+  return follow_up(store, stored);
+};
+
 /** Sends a save in parts. The first one keeps its id, because other saves may wait for the record that it creates. */
-async function take_apart(store: Database, id: string): Promise<void> {
+async function take_apart(store: Database, id: string, parts = parts_of): Promise<void> {
   const { outbox, pending } = store;
   const save = (await outbox.read(id))!;
   const { _rev, ...whole } = save;
@@ -150,9 +188,9 @@ async function take_apart(store: Database, id: string): Promise<void> {
   const notes = new Map<string, Note>();
   const documents: PendingTransaction[] = [];
   const { order = 0 } = note;
-  // The parts of a part come before the next one.
-  const step = order ? 0.01 : 1;
-  for (const record of parts_of(record_in(whole)!, note.made)) {
+  // The parts of a part come before the next one. Times tell whole seconds.
+  const step = order % 10 ? 0.001 : order ? 0.1 : 10;
+  for (const record of parts(record_in(whole)!, note.made)) {
     const _id = notes.size ? new_transaction() : id;
     const own = ids_in(record).filter(each => made.delete(each));
     const rows = rows_in(store, whole, record);
@@ -161,9 +199,11 @@ async function take_apart(store: Database, id: string): Promise<void> {
     const { dependencies, awaits } = await noted(store, [], args.values, own);
     documents.push({ ...whole, _id, args, dependencies, awaits, again_at: undefined });
   }
-  // A single photo was what the line or the server didn't take.
-  const [large, ...more] = documents.filter(({ args }) => length_of(args.values) > small_save);
-  if (large && !more.length && outbox.state_of(save) !== 'held') large.again_at = whole.again_at ?? 0;
+  // The line didn't take these photos, or the server didn't take a single one.
+  const large = documents.filter(({ args }) => length_of(args.values) > small_save);
+  const state = outbox.state_of(save);
+  if (state === 'broken' || state === 'slow' || (state === 'too large' && large.length === 1))
+    for (const each of large) each.again_at = whole.again_at ?? 0;
   const [first, ...others] = documents as [PendingTransaction, ...PendingTransaction[]];
   // If the app ends before the parts are stored, their rows must not be searched for on the server.
   for (const { _id } of others) await pending.write(_id, { ...notes.get(_id)!, highest: undefined });
@@ -171,14 +211,7 @@ async function take_apart(store: Database, id: string): Promise<void> {
   for (const [part, note] of notes) await pending.write(part, note);
 }
 
-/** Gives a save another time. */
-async function move(store: Database, id: string, at: number): Promise<void> {
-  const save = (await store.outbox.read(id))!;
-  await store.pending.write(id, { ...store.pending.note_of(id)!, order: at % 1000 });
-  await hold(store, { ...save, created_at: new Date(at).toUTCString() });
-}
-
-async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): Promise<void> {
+async function join(store: Database, saves: readonly string[]): Promise<void> {
   const { outbox, pending } = store;
   const whole: PendingTransaction[] = [];
   for (const id of saves) whole.push((await outbox.read(id))!);
@@ -187,14 +220,13 @@ async function join(store: Database, { saves, at }: NonNullable<Plan['join']>): 
   const refused = whole.find(each => outbox.state_of(each) === 'refused');
   const outline = refused && outline_of(record_in(refused)!);
   const { refused_first = outline } = pending.note_of((refused ?? first)._id)!;
-  const order = at % 1000 || pending.note_of(first._id)!.order;
+  const { order, created_at } = pending.note_of(first._id)!;
   const later = others.map(({ _id }) => _id);
-  await pending.join(first._id, later, { refused_first, order });
+  await pending.join(first._id, later, { refused_first, order, created_at });
   const { dependencies, awaits } = await noted(store, [], record, pending.note_of(first._id)!.made);
-  const created_at = new Date(at).toUTCString();
   await hold(
     store,
-    { ...first, created_at, args: { ...first.args, values: { [record.id]: record } }, dependencies, awaits },
+    { ...first, args: { ...first.args, values: { [record.id]: record } }, dependencies, awaits },
     others.map(deletion_of),
   );
   await pending.clear(later);
@@ -215,10 +247,15 @@ export async function hold(
 }
 
 /** Sends a save again with what is left of its record, if anything is. */
-export async function keep_only(store: Database, save: PendingTransaction, left: StoredRow | undefined) {
+export async function keep_only(
+  store: Database,
+  save: PendingTransaction,
+  left: StoredRow | undefined,
+  more?: Pick<Note, 'refused_first'>,
+) {
   if (left) {
     const note = reduced(store.pending.note_of(save._id)!, left, rows_in(store, save, left));
-    await store.pending.write(save._id, note);
+    await store.pending.write(save._id, { ...note, ...more });
     await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
   } else {
     await store.structure.bulkDocs([deletion_of(save)]);

@@ -103,10 +103,10 @@ export class Outbox {
     if (this.done.has(_id)) return 'done';
     if (doubt) return asked.has(_id) ? 'in doubt' : 'sent';
     if (awaits && again_at === undefined) return 'held';
-    if (awaits) return again_at! > Date.now() ? 'too large' : 'slow';
+    if (awaits) return again_at! > Date.now() ? 'too large' : 'broken';
     if (typeof error === 'string' && error) return 'refused';
     if (!uploads.cut_off.has(_id)) return 'sent';
-    return uploads.breaks.get(_rev)! < 3 ? 'held' : 'slow';
+    return uploads.breaks.get(_rev)! < 3 ? 'broken' : 'slow';
   }
 
   needs_user(transaction: LightTransaction): boolean {
@@ -114,7 +114,7 @@ export class Outbox {
   }
   /** Whether only this device has the save, so that it can still be changed. */
   is_here(transaction: LightTransaction): boolean {
-    return ['held', 'slow', 'refused', 'too large'].includes(this.state_of(transaction));
+    return ['held', 'broken', 'slow', 'refused', 'too large'].includes(this.state_of(transaction));
   }
 
   /** The records of a model that were deleted here after the server had created them, until it has deleted them, too. */

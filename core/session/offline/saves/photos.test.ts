@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { models } from '../../../../devserver/data/models';
 import '../../..';
-import type { StoredRow } from '../../../records/types';
+import type { RecordValues, StoredRow } from '../../../records/types';
 import type { PendingTransaction } from '../documents';
 import { phone, server, with_phone } from '../testing';
 import { denied } from './outbox';
@@ -29,8 +29,8 @@ afterEach(async () => {
   vi.restoreAllMocks();
 });
 
-async function save(values: StoredRow): Promise<StoredRow> {
-  const args = { model: 'sale', values: { [values.id]: values } };
+async function save(values: StoredRow, model = 'sale'): Promise<StoredRow> {
+  const args = { model, values: { [values.id]: values } };
   const answer = (await phone.connection.dispatch('POST', '/data/save', args)) as { [id: string]: StoredRow };
   return answer[values.id]!;
 }
@@ -75,33 +75,38 @@ test.each([
   expect(questions()).toEqual([]);
 });
 
-/** The server takes an urgent sale only with a comment. Returns what it refuses. */
-function need_comment(): string[] {
-  const sale = models.get('sale')!;
-  const { check } = sale;
+/** The server takes these values only together with a text in the other field. Returns what it refuses. */
+function need_text(name: string, values: RecordValues, other: string): string[] {
+  const model = models.get(name)!;
+  const { check } = model;
   const refused: string[] = [];
-  sale.check = (row, before, db) => {
-    if (row.priority !== 'urgent' || row.comment) return check!(row, before, db);
-    refused.push('Urgent needs a comment');
-    return { priority: refused[0]! };
+  model.check = (row, before, db) => {
+    const [field] = Object.keys(values);
+    if (row[field!] !== values[field!] || row[other]) return check!(row, before, db);
+    refused.push(`${field} needs ${other}`);
+    return { [field!]: refused[0]! };
   };
   onTestFinished(() => {
-    sale.check = check;
+    model.check = check;
   });
   return refused;
 }
 
-test('a photo whose upload breaks arrives before what was saved after it', async () => {
-  const refused = need_comment();
-  Object.assign(server.world.db.get('sale', 1)!, { comment: '', priority: 'low' });
-  await save({ id: 1, comment: photo('own', 600_000) });
-  await save({ id: 1, priority: 'urgent' });
+test('a record is ticked after its photo, though the upload of that breaks', async () => {
+  const refused = need_text('product', { active: true }, 'description');
+  Object.assign(server.world.db.get('product', 1)!, { description: '', active: false });
+  await save({ id: 1, description: photo('own', 600_000) }, 'product');
+  await save({ id: 1, active: true, stock: 77 }, 'product');
   line = 550_000;
   phone.network(true);
-  await vi.waitFor(() => expect(phone.store.uploads.breaks.size).toBe(1), patience);
+  const stored = () => server.world.db.get('product', 1)!;
+  await vi.waitFor(
+    () => expect([stored().stock, phone.store.uploads.breaks.size]).toEqual([77, 1]),
+    patience,
+  );
   line = Number.POSITIVE_INFINITY;
   await all_sent();
-  expect([server.world.db.get('sale', 1)!.priority, refused]).toEqual(['urgent', []]);
+  expect([stored().active, refused]).toEqual([true, []]);
 });
 
 test('the parts of a save that is taken apart twice keep their order', async () => {
@@ -120,7 +125,7 @@ test('the parts of a save that is taken apart twice keep their order', async () 
 });
 
 test('a photo that the line never takes holds up only what the server refuses without it', async () => {
-  need_comment();
+  need_text('sale', { priority: 'urgent' }, 'comment');
   Object.assign(server.world.db.get('sale', 1)!, { comment: '', priority: 'low' });
   await save({ id: 1, comment: photo('own', 600_000) });
   await save({ id: 1, lines: [line_with('a', 9)] });

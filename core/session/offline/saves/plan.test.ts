@@ -15,6 +15,9 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
     makes: [],
     names: [],
     links: [],
+    ticks: 'closed' in lengths ? [record] : [],
+    has_more: Object.keys(lengths).length > 1,
+    was_refused: state === 'refused',
     ...more,
   };
 };
@@ -37,7 +40,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'a new line that is corrected before it leaves arrives as corrected',
     [save(1, 'held', 'order', { note: 9 }, new_line), save(2, 'held', 'order', {}, of_line)],
-    { join: { saves: ['1', '2'], at: 1 } },
+    { join: ['1', '2'] },
   ],
   [
     'a new line is not corrected in a save that its order has followed since',
@@ -63,7 +66,7 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(1, 'refused', 'stop', { note: 9 }, { ...of_trip, is_kept: true }),
       save(2, 'held', 'trip', { closed: 1 }),
     ],
-    { send: ['2'], ask: ['1'] },
+    { send: ['2'] },
   ],
   [
     'a trip waits for a stop whose new product was refused',
@@ -85,19 +88,38 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['1'] },
   ],
   [
-    'later values pass a photo that was cut off',
-    [save(1, 'slow', 'stop', { photo }), save(2, 'held', 'stop', { note: 9 })],
-    { send: ['2'], moving: new Set(['1', '2']) },
+    'text passes a photo that was cut off, and the end of its record and of its trip waits',
+    [
+      save(1, 'broken', 'stop', { photo }, of_trip),
+      save(2, 'held', 'stop', { note: 9 }),
+      save(3, 'held', 'stop', { closed: 1 }),
+      save(4, 'held', 'trip', { closed: 1 }),
+    ],
+    { send: ['2'], moving: new Set(['1', '2', '3', '4']) },
+  ],
+  [
+    'the end of a record passes a photo that the line does not take, and the end of its trip waits',
+    [
+      save(1, 'slow', 'stop', { photo }, of_trip),
+      save(2, 'held', 'stop', { closed: 1 }, of_trip),
+      save(3, 'held', 'trip', { closed: 1 }),
+    ],
+    { send: ['2'], moving: new Set(['1', '2', '3']) },
+  ],
+  [
+    'text leaves without the end of its record that was saved with it, if that has to wait for a photo',
+    [save(1, 'broken', 'stop', { photo }), save(2, 'held', 'stop', { note: 9, closed: 1 })],
+    { split: '2' },
   ],
   [
     'a photo that was cut off is replaced by the next one',
-    [save(1, 'slow', 'stop', { photo }), save(2, 'held', 'stop', { photo })],
+    [save(1, 'broken', 'stop', { photo }), save(2, 'held', 'stop', { photo })],
     { replaced: { save: '1', values: ['stop.photo'] } },
   ],
   [
-    'what the server refuses without a photo is joined with it again',
-    [save(1, 'slow', 'stop', { photo }), save(2, 'refused', 'stop', { finished: 1 })],
-    { join: { saves: ['1', '2'], at: 1 } },
+    'nobody is asked about the end of a record that the server may refuse for lack of a photo on its way',
+    [save(1, 'slow', 'stop', { photo }), save(2, 'refused', 'stop', { closed: 1 })],
+    { send: ['1'], undecided: new Set(['2']), moving: new Set(['1']) },
   ],
   [
     'a photo that was added to a new line does not make its save large',
@@ -126,9 +148,9 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['3'], ask: ['1'] },
   ],
   [
-    'photos that are too large for one save stay apart, and wait for the correction',
+    'photos that are too large for one save stay apart',
     [save(1, 'refused', 'stop', { photo }), save(2, 'held', 'stop', { other_photo: photo })],
-    { ask: ['1'] },
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'a photo that gets lost on a weak line is not joined with a refused save',
@@ -150,29 +172,43 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['3'], moving: new Set(['1', '2', '3']) },
   ],
   [
-    'a value that was missing is added after the stops that were saved before it',
-    [
-      save(1, 'refused', 'trip', { note: 9 }),
-      save(2, 'held', 'stop', { note: 9 }, of_trip),
-      save(3, 'held', 'trip', { driver: 9 }),
-    ],
-    { join: { saves: ['1', '3'], at: 3 } },
-  ],
-  [
-    'a refused stop is sent again without the value of a line that was corrected in its own list',
+    'a refused stop waits for the line that was corrected in its own list',
     [
       save(1, 'refused', 'stop', {}, { copies: ['stop', 'line'], values: new Map([['line.amount', 9]]) }),
-      save(2, 'held', 'line', { amount: 9 }, { corrects: true }),
+      save(2, 'held', 'line', { amount: 9 }),
     ],
-    { replaced: { save: '1', values: ['line.amount'], correction: { save: '2', at: 0.5 } } },
+    { send: ['2'] },
   ],
   [
-    'a save that only reopens a record does not wait for a refused one that needs the record open',
+    'a refused stop waits for the row that was added in the form of its trip',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),
-      save(2, 'held', 'trip', { closed: 5 }, { may_reopen: true }),
+      save(2, 'held', 'trip', {}, { copies: ['trip', 'line'], makes: ['line'], links: ['stop'] }),
     ],
-    { send: ['2'], ask: ['1'] },
+    { send: ['2'] },
+  ],
+  [
+    'a trip can be reopened for a refused stop',
+    [save(1, 'refused', 'stop', { note: 9 }, of_trip), save(2, 'held', 'trip', { closed: 5 }, { ticks: [] })],
+    { send: ['2'] },
+  ],
+  [
+    'a new product is corrected at once, and ticked after the stop that names it',
+    [
+      save(1, 'refused', 'product', { price: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
+      save(3, 'held', 'product', { price: 9, closed: 1 }),
+    ],
+    { split: '3' },
+  ],
+  [
+    'a correction replaces what was typed before it in another form',
+    [
+      save(1, 'refused', 'trip', { note: 9 }),
+      save(2, 'refused', 'stop', { amount: 9 }),
+      save(3, 'held', 'trip', {}, { copies: ['trip', 'stop'], values: new Map([['stop.amount', 9]]) }),
+    ],
+    { replaced: { save: '2', values: ['stop.amount'] } },
   ],
   [
     'a stop keeps its place before its trip when it is corrected',
@@ -181,26 +217,16 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(2, 'held', 'trip', { closed: 1 }),
       save(3, 'held', 'stop', { note: 9 }, of_trip),
     ],
-    { join: { saves: ['1', '3'], at: 1 } },
-  ],
-  [
-    'a stop keeps its place before its trip, though one of its lines was saved before the correction',
-    [
-      save(1, 'refused', 'stop', { note: 9 }, of_trip),
-      save(2, 'held', 'line', { note: 9 }, { links: ['stop'] }),
-      save(3, 'held', 'trip', { closed: 1 }),
-      save(4, 'held', 'stop', { driver: 9 }, { ...of_trip, corrects: true }),
-    ],
-    { join: { saves: ['1', '4'], at: 1 } },
+    { join: ['1', '3'] },
   ],
   [
     'a trip that is closed while it is refused does not overtake its stops',
     [
       save(1, 'refused', 'trip', { note: 9 }, { copies: ['trip', 'stop'] }),
       save(2, 'held', 'stop', { note: 9 }, of_trip),
-      save(3, 'held', 'trip', { closed: 1 }, { corrects: true, may_close: true }),
+      save(3, 'held', 'trip', { closed: 1 }),
     ],
-    { ask: ['1'] },
+    { send: ['2'] },
   ],
 ])('%s', (_case, saves, expected) => {
   const moving = new Set(expected.send);
@@ -245,8 +271,9 @@ interface Waiting {
   refused?: Set<string>;
   /** The user knows of the refusal, and lets other records go on. */
   is_kept?: boolean;
-  corrects?: boolean;
   is_part?: boolean;
+  /** How often its request was cut off. */
+  breaks?: number;
 }
 
 class World {
@@ -325,8 +352,7 @@ class World {
   private save(record: string, values: Values) {
     const at = ++this.time;
     for (const [key, value] of values) this.book.set(key, value);
-    const corrects = this.saves.some(each => each.record === record && each.state === 'refused');
-    this.saves.push({ id: `save ${at}`, state: 'held', at, record, values, corrects });
+    this.saves.push({ id: `save ${at}`, state: 'held', at, record, values });
     this.log.push(`save ${at} of ${record}: ${text_of(values)}`);
   }
 
@@ -370,9 +396,15 @@ class World {
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
       links.push(...[this.owners.get(each.record) ?? []].flat());
-      const was_refused = each.is_part && each.refused;
-      const has_parts = !was_refused && length_of(values) > small_save && this.parts_of(values).length > 1;
-      return { ...each, copies, values: lengths, makes, names, links, has_parts };
+      const ticked = [...values.keys()].filter(key => key.endsWith('.closed'));
+      const has_parts =
+        !(each.is_part && each.refused) && length_of(values) > small_save && this.parts_of(values).length > 1;
+      const more = {
+        ticks: ticked.map(copy_of),
+        has_more: ticked.length < values.size,
+        was_refused: !!each.refused,
+      };
+      return { ...each, copies, values: lengths, makes, names, links, has_parts, ...more };
     });
   }
 
@@ -389,25 +421,28 @@ class World {
   /** Does one step of the plan. Returns the saves about which it asks the user. */
   private follow_plan(): Waiting[] {
     const described = this.described();
-    const { send, apart, join, replaced, ask } = make_plan(described);
+    const { send, apart, split, join, replaced, ask } = make_plan(described);
     const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
-    if (apart) {
-      const [whole] = found([apart]) as [Waiting];
-      const parts = this.parts_of(whole.values).map((values, at): Waiting => {
+    if (apart || split) {
+      const [whole] = found([apart ?? split!]) as [Waiting];
+      const without_ticks = [false, true].map(
+        is_tick => new Map([...whole.values].filter(([key]) => key.endsWith('.closed') === is_tick)),
+      );
+      const parts = (split ? without_ticks : this.parts_of(whole.values)).map((values, at): Waiting => {
         const id = at ? `${whole.id}.${at}` : whole.id;
         return {
           ...whole,
           id,
           state: 'held',
           refused: undefined,
-          at: whole.at + at / 1000,
+          at: whole.at + at / (whole.is_part ? 1e5 : 1000),
           values,
           is_part: true,
         };
       });
       const [large, ...others] = parts.filter(({ values }) => length_of(values) > small_save);
-      if (!others.length) large!.state = whole.state;
-      this.log.push(`takes ${apart} apart: ${parts.map(({ id, values }) => `${id} ${text_of(values)}`)}`);
+      if (large && !others.length) large.state = whole.state;
+      this.log.push(`takes ${whole.id} apart: ${parts.map(({ id, values }) => `${id} ${text_of(values)}`)}`);
       this.saves.splice(this.saves.indexOf(whole), 1, ...parts);
       return [];
     }
@@ -415,19 +450,16 @@ class World {
       this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
       const [changed] = found([replaced.save]) as [Waiting];
       for (const key of replaced.values) changed.values.delete(key);
-      const { correction } = replaced;
-      if (correction) found([correction.save])[0]!.at = correction.at;
       Object.assign(changed, { state: 'held', refused: undefined, is_kept: false });
       this.saves = this.saves.filter(({ values }) => values.size);
       return [];
     }
     if (join) {
-      this.log.push(`joins ${join.saves} at ${join.at}`);
-      const [first, ...others] = found(join.saves) as [Waiting, ...Waiting[]];
+      this.log.push(`joins ${join}`);
+      const [first, ...others] = found(join) as [Waiting, ...Waiting[]];
       const refused = [first, ...others].flatMap(each => [...(each.refused ?? [])]);
       for (const { values } of others) for (const [key, value] of values) first.values.set(key, value);
       Object.assign(first, {
-        at: join.at,
         state: 'held',
         refused: refused.length ? new Set(refused) : undefined,
         is_kept: false,
@@ -435,7 +467,6 @@ class World {
       this.saves = this.saves.filter(each => !others.includes(each));
       return [];
     }
-    for (const each of this.saves) each.corrects = false;
     for (const { id, record } of found(ask))
       if (!this.needs_user(record)) throw new Error(`The user was asked in vain about ${id}`);
     for (const each of this.is_online ? found(send) : []) this.send(each, described);
@@ -456,7 +487,7 @@ class World {
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
       );
       // A photo that doesn't get through holds up no other values of its record.
-      const is_passed = ['slow', 'too large'].includes(other.state) && other.record === sent.record;
+      const is_passed = other.state === 'slow' && other.record === sent.record;
       const is_late = is_part && other.at < sent.at && other.state !== 'done' && !is_passed;
       const may_pass = this.needs_user(other.record, sent.at) && !this.is_undecided(other);
       if (values.has(`${sent.record}.closed`) && is_late && !may_pass)
@@ -474,7 +505,8 @@ class World {
 
   /** Whether the user has yet to decide about a save, or about one that creates what it names or changes. */
   private is_undecided({ state, is_kept, values }: Waiting): boolean {
-    if (!['held', 'slow'].includes(state)) return ['refused', 'too large'].includes(state) && !is_kept;
+    if (!['held', 'broken', 'slow'].includes(state))
+      return ['refused', 'too large'].includes(state) && !is_kept;
     const copies = [...values].flatMap(([key, { link }]) => [copy_of(key), link ?? []].flat());
     const is_needed = (copy: string) => !this.known.has(copy) && !values.has(`${copy}.id`);
     return copies
@@ -541,7 +573,7 @@ class World {
     const length = length_of(values);
     const answer =
       length > this.line
-        ? 'slow'
+        ? 'broken'
         : length > this.largest
           ? 'too large'
           : this.has_fault(values)
@@ -560,13 +592,31 @@ class World {
     if (state === 'done') {
       for (const key of values.keys()) this.known.add(copy_of(key));
       this.saves = this.saves.filter(each => each !== about);
+      this.follow_up(about);
     } else if (!this.requests.some(each => each.id === id)) {
       // The server doesn't know a request that got lost.
       about.state = this.answers.get(id) ?? 'held';
+      if (about.state === 'broken' && (about.breaks = (about.breaks ?? 0) + 1) > 2) about.state = 'slow';
       this.answers.delete(id);
       if (about.state === 'refused') about.refused ??= new Set(values.keys());
       this.log.push(`${id} is ${about.state}`);
     }
+  }
+
+  /** Earlier saves lose what this one has replaced, and refused ones that concern the same records are sent again. */
+  private follow_up(done: Waiting) {
+    const copies = (each: Waiting) => [each.record, ...[...each.values.keys()].map(copy_of)];
+    const all_of = (each: Waiting) => [...copies(each), ...this.owners_of(each.record)];
+    for (const each of this.saves) {
+      if (!['held', 'broken', 'slow', 'refused', 'too large'].includes(each.state)) continue;
+      const replaced = [...done.values.keys()].filter(key => each.at < done.at && each.values.delete(key));
+      const may_help =
+        all_of(each).some(copy => copies(done).includes(copy)) ||
+        all_of(done).some(copy => copies(each).includes(copy));
+      if (replaced.length || (may_help && each.state === 'refused'))
+        Object.assign(each, { state: 'held', is_kept: false });
+    }
+    this.saves = this.saves.filter(({ values }) => values.size);
   }
 
   /** The network fails, or the app ends, before an answer arrives. */
@@ -581,7 +631,7 @@ class World {
   private change_network() {
     this.is_online = !this.is_online;
     this.log.push(this.is_online ? 'online' : 'offline');
-    for (const each of this.saves) if (each.state === 'too large') each.state = 'slow';
+    for (const each of this.saves) if (each.state === 'too large') each.state = 'broken';
   }
 
   /** Something happens. The same number always stands for the same act, so that others can be left out. */

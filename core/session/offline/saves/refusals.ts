@@ -10,6 +10,7 @@ import type { Database } from '../database';
 import { discard, loss_of, take_off } from './discarding';
 import { follow_plan, hold } from './follow-plan';
 import { deleted_meanwhile, record_of, rows_in } from './lines';
+import type { LightTransaction } from './outbox';
 import { update_states } from './take-over';
 import { nested, record_in, without } from './values';
 import { describe, open_record, waiting_records } from './waiting-work';
@@ -33,6 +34,8 @@ interface Question {
 export class Refusals {
   /** The refusals that the user keeps, by revision, until the app starts again. Related work goes on then. */
   readonly kept = new Set<string | undefined>();
+  /** The refusals whose rows were searched on the server, by revision. */
+  private readonly searched = new Set<string | undefined>();
   /** The server's words, by transaction. */
   private readonly refused = observable.map<string, string>();
   /** Other questions wait until this is over, because they would cover it. */
@@ -74,11 +77,12 @@ export class Refusals {
     return this.of_record(model, id).some(each => this.store.pending.note_of(each)?.names?.includes(name));
   }
 
-  /** Notes the saves about which only the user can decide, with the server's words. */
-  note(refused: readonly (readonly [string, string])[]) {
-    const { question } = this;
+  /** Notes which of the saves that wait are refused. */
+  note(waiting: readonly LightTransaction[]) {
+    const { question, store } = this;
     const was_refused = question && this.has(question.id);
-    this.refused.replace(refused);
+    const refused = waiting.filter(each => store.outbox.needs_user(each));
+    this.refused.replace(refused.map(({ _id, error }) => [_id, String(error)]));
     // The save is sent again. If it is refused once more, the question is another one.
     if (was_refused && !this.has(question.id)) this.end(question);
   }
@@ -96,10 +100,10 @@ export class Refusals {
     // A save that was not corrected comes up again after the others, because other work waits for it.
     const next = all.findIndex(({ _id }) => _id === this.last) + 1;
     for (const { _id, _rev } of [...all.slice(next), ...all.slice(0, next)]) {
-      const is_occupied = this.question && this.question.dialog?.is_open !== false;
-      if (is_occupied || this.waiting_actions) return;
       // The user corrects refused changes of other devices and other companies there.
-      if (this.has(_id) && store.pending.has(_id) && !this.kept.has(_rev)) await this.ask_about(_id, true);
+      if (!store.plan.ask.includes(_id) || (await this.drop_deleted_rows(_id))) continue;
+      const is_occupied = this.question && this.question.dialog?.is_open !== false;
+      if (!is_occupied && !this.waiting_actions && !this.kept.has(_rev)) await this.ask_about(_id, true);
     }
   }
 
@@ -153,9 +157,11 @@ export class Refusals {
     const { store } = this;
     const save = await store.outbox.read(id);
     const record = save && record_in(save);
-    if (!record) return false;
+    if (!record || this.searched.has(save._rev)) return false;
     const rows = rows_in(store, save);
-    const gone = await deleted_meanwhile(store, rows).catch((): string[] => []);
+    const found = await deleted_meanwhile(store, rows).catch(() => undefined);
+    if (found) this.searched.add(save._rev);
+    const gone = found ?? [];
     // If the record is gone, too, the question must name what was typed in its rows.
     if (!gone.length || gone.includes(record_of(store, save))) return false;
     const deleted = nested(gone.map(copy => rows.get(copy)!).map(({ place, values }) => [place, values]));
@@ -177,7 +183,6 @@ export class Refusals {
     const asked: Question = { id };
     this.question = asked;
     try {
-      if (can_wait && (await this.drop_deleted_rows(id))) return;
       const message = await this.message_about(id);
       // Meanwhile, the save may have been sent again, or the user may have pressed another one, or an action.
       if (!message || this.question !== asked || (can_wait && this.waiting_actions)) return;

@@ -87,10 +87,7 @@ async function save_now(store: Database, request: OfflineRequest) {
     await take_back(store, entries);
     throw error;
   }
-  await follow_plan(
-    store,
-    entries.flatMap(({ id, corrects }) => (corrects ? id : [])),
-  );
+  await follow_plan(store);
   const rows: StoredRow[] = [];
   for (const copy of saved)
     if (copy.model_ === model.name && sent_as.has(String(copy.id)))

@@ -11,6 +11,8 @@ interface Way {
   /** The held transaction that takes in its changes, or else the record with which it is sent, as the id of its copy. */
   key: string;
   place: Place;
+  /** The copy of the row around it. */
+  row?: string;
   /** The latest transaction that has it, or the row around it. */
   former?: LightTransaction;
 }
@@ -20,8 +22,6 @@ export interface Entry {
   id: string;
   /** An earlier transaction of the same record, unless the user has saved this record itself. */
   former?: LightTransaction;
-  /** Whether the server has refused earlier changes of these records. */
-  corrects: boolean;
   parts: SentPart[];
 }
 
@@ -35,13 +35,17 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
   const created = new Map<string, Way>();
   const waiting = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
-  for (const former of waiting)
-    for (const [copy, { place }] of rows_in(store, former))
+  for (const former of waiting) {
+    const rows = [...rows_in(store, former)];
+    for (const [copy, { place }] of rows)
       if (is_lasting(place.id)) {
         // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
         const joins = place.owner && outbox.state_of(former) === 'held';
-        created.set(copy, { copy, key: joins ? former._id : record_of(store, former), place, former });
+        // Later saves have only the places around the row, which they don't change.
+        const [row = created.get(copy)?.row] = rows.find(([, each]) => each.place === place.owner) ?? [];
+        created.set(copy, { copy, key: joins ? former._id : record_of(store, former), place, row, former });
       }
+  }
 
   const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
   const ways = new Map<Place, Way>();
@@ -55,7 +59,13 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);
     const known = is_moved ? undefined : made;
-    const way = known ?? { key: copy, ...owner, copy, place: { ...typed, owner: owner?.place } };
+    const way = known ?? {
+      key: copy,
+      ...owner,
+      copy,
+      row: owner?.copy,
+      place: { ...typed, owner: owner?.place },
+    };
     ways.set(typed, way);
     const { key, place, former } = way;
     const is_refused = !!refusals.words_about(model, typed.id);
@@ -65,12 +75,10 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const entry = entries.get(key) ?? {
       id: new_transaction(),
       former: own.includes(key) ? undefined : former,
-      corrects: false,
       parts: [],
     };
     entries.set(key, entry);
-    entry.corrects ||= is_refused;
-    const row = place.owner?.owner && owner?.copy;
+    const row = place.owner?.owner && way.row;
     Object.assign(part, { place, row, links: is_moved ? undefined : links, transaction: entry.id });
     entry.parts.push(part);
   }

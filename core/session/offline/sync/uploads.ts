@@ -168,8 +168,12 @@ export class Uploads {
       const next = (await store.outbox.all()).filter(may_leave);
       const documents: PendingTransaction[] = [];
       let size = 0;
-      // On a weak line, only small ones may get through.
-      for (const { _id, args } of next.sort((one, other) => length_of(one.args) - length_of(other.args))) {
+      const was_broken = (each: LightTransaction) => Number(store.outbox.state_of(each) !== 'held');
+      // On a weak line, only small ones may get through. One that broke lets the others try.
+      next.sort(
+        (one, other) => was_broken(one) - was_broken(other) || length_of(one.args) - length_of(other.args),
+      );
+      for (const { _id, args } of next) {
         if (length_of(args) > small_save !== is_large) continue;
         size += length_of(args);
         if (documents.length && (is_large || size > small_save)) break;
