@@ -1,6 +1,6 @@
 import { uptime } from '../../expr/clock';
 import { translated } from '../language/translated';
-import { is_object } from '../requests/answers';
+import { is_html } from '../requests/answers';
 import { Retry } from '../requests/retry';
 import { is_session_over, this_session } from '../session-owner';
 import type { Connection } from './connection';
@@ -106,7 +106,10 @@ export class ServerSearch {
   }
 }
 
-/** Asks the server for its sign-in form. Answers of a gateway or of a network's own sign-in page don't count. */
+/**
+ * Asks the server for its sign-in form. Servers without one may answer anything, so every answer counts, but for those
+ * of a gateway and of a network's own sign-in page.
+ */
 async function server_answers(connection: Connection): Promise<boolean> {
   const abort = new AbortController();
   const asked_at = uptime();
@@ -123,7 +126,8 @@ async function server_answers(connection: Connection): Promise<boolean> {
       mode: 'cors',
       signal: abort.signal,
     });
-    if (!is_object(await answer.json()) || answer.status >= 502) return false;
+    const text = await answer.text();
+    if (answer.status >= 502 || (answer.ok && is_html(text))) return false;
     connection.server_search.note_answer();
     return true;
   } catch {

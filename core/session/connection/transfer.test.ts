@@ -110,3 +110,21 @@ test.each([
   await vi.advanceTimersByTimeAsync(seconds * 1000);
   expect(connection.offline_mode).toBe(true);
 });
+
+test.each([
+  ['no sign-in form', 'false', 200, false],
+  ['a text', 'OK', 200, false],
+  ['nothing', null, 204, false],
+  ['a failure of its own', '<h1>Error</h1>', 500, false],
+  ["a network's sign-in page", '<h1>Welcome</h1>', 200, true],
+  ['a failure of its gateway', '{}', 502, true],
+])(
+  'during a slow request, the server answers the check with %s',
+  async (_what, body, status, goes_offline) => {
+    become_of = () => {};
+    vi.stubGlobal('fetch', async () => new Response(body, { status }));
+    void connection.dispatch('POST', '/data/save', { values: {} });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(connection.offline_mode).toBe(goes_offline);
+  },
+);
