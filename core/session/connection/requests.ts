@@ -92,9 +92,11 @@ export async function dispatch(
   if (!address) return false;
 
   const reachable = await connection.checkConnection();
+  const { server_search } = connection;
+  // The request would only fail after a minute, and a save or a deletion may be waiting for it.
+  if (opts.server_only && server_search.is_away) return undefined;
   const store = opts.server_only ? undefined : connection.db_handler;
   await store?.following_company;
-  const { server_search } = connection;
   const abort = following(abortController);
   const given_up = new GivenUp(abort);
   const sent = { args, raw_response, cache_write, blob, abortController: abort, opts };

@@ -128,3 +128,15 @@ test.each([
     expect(connection.offline_mode).toBe(goes_offline);
   },
 );
+
+test('does not wait for a server that is out of reach, also for what only the server knows', async () => {
+  become_of = () => {};
+  answers_after(600);
+  void connection.dispatch('POST', '/data/save', { values: {} });
+  await vi.advanceTimersByTimeAsync(15_000);
+  const told = vi.fn();
+  const options = { server_only: true };
+  void connection.dispatch('GET', '/data/get', {}, false, false, false, undefined, options).then(told);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(told).toHaveBeenCalledWith(undefined);
+});
