@@ -322,6 +322,13 @@ test('background tasks are polled until they end, and the result shows by itself
   expect(manager.background_tasks).toEqual([]);
 });
 
+test('no background task is left if the server answers with null in place of a list', async () => {
+  await manager.submit('in the background');
+  await until(() => manager.background_tasks.length);
+  server.world.faults.add({ path: '/ai/background-tasks', body: { tasks: null } });
+  await until(() => !manager.background_tasks.length, 'the end of the task');
+});
+
 test('a resting conversation polls calmly on a server that repeats the event of a background task', async () => {
   await manager.submit('now');
   const task = { uuid: 't', name: 'Count', status: 'done' };

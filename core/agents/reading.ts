@@ -42,7 +42,7 @@ export const is_detail = object_with<AgentSessionDetail>({
 export const is_sessions = object_with_list<{ sessions: AgentSessionRecord[] }>('sessions');
 const are_agents = object_with_list<{ agents: AgentDefinition[] }>('agents');
 export const is_events = object_with_list<{ events: SessionEvent[] }>('events');
-/** An answer without a list says nothing about the tasks. */
+/** Null stands for an empty list. An answer without the member says nothing about the tasks. */
 export const is_tasks = object_with<TasksAnswer>({ tasks: optional(is_list<BackgroundTaskRecord>) });
 
 export const is_room = object_with<ChatRoomSession>({ uuid: is_text });

@@ -18,7 +18,7 @@ export async function fetch_background_tasks(manager: AgentManager): Promise<Tas
   return (
     answer && {
       ...answer,
-      tasks: answer.tasks && read_tasks(answer.tasks),
+      tasks: answer.tasks === undefined ? undefined : read_tasks(answer.tasks),
       ...(course !== run.course && { session_runtime_status: undefined }),
     }
   );
