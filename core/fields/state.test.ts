@@ -1,6 +1,7 @@
 import { computed } from 'mobx';
 import { expect, test, vi } from 'vitest';
 import type { Divider } from './containers';
+import { label_field } from './field/labels';
 import { sketch } from './testing';
 
 type Json = any;
@@ -27,6 +28,7 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
     'invisible',
   ],
   ['an invalid expression is ignored', { required: true, required_if: '{"__class__": ' }, {}, 'required'],
+  ['hidden by a rule in the older format', { states: legacy('invisible', 'a') }, {}, 'invisible'],
   ['read-only by a rule in the older format', { states: legacy('readonly', 'a') }, {}, 'readonly'],
   ['in a folded section', { parent_widget: 'folded' }, {}, 'invisible'],
   ['in a section without an arrow to unfold it', { parent_widget: 'without an arrow' }, {}, ''],
@@ -70,7 +72,7 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   ],
   ['listed as read-only by the record', {}, { record_context: '{"readonly_fields": ["it"]}' }, 'readonly'],
   ['hidden by its settings for phones', { mobile_settings: { visible: false } }, {}, 'invisible'],
-])('the state of a field: %s', (_case, definition, values, flags) => {
+])('the state of a field, whose separate label is hidden with it: %s', (_case, definition, values, flags) => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { record, field } = sketch(
     [
@@ -85,6 +87,7 @@ test.each<[case_: string, definition: Json, values: Json, flags: string]>([
   );
   const state = field('it').get_state_attrs(record);
   expect(Object.entries(state).flatMap(([flag, on]) => (on ? [flag] : []))).toEqual(flags ? [flags] : []);
+  expect(label_field(field('it')).is_visible(record)).toBe(!state.invisible);
 });
 
 test.each([

@@ -4,7 +4,7 @@ import type { Field } from './field';
 /** Creates the separate field that shows the whole description as a label. */
 export function label_field(field: Field): Field {
   const definition = field.attributes;
-  return createField(
+  const label = createField(
     {
       ...definition,
       widget: false,
@@ -25,6 +25,9 @@ export function label_field(field: Field): Field {
     },
     field.layout_screen,
   );
+  // A label is hidden together with its field.
+  label.get_state_attrs = (record, depth) => ({ ...field.get_state_attrs(record, depth), required: false });
+  return label;
 }
 
 /** The fields as a screen shows them: each after its separate label, if it has one. */
