@@ -74,8 +74,11 @@ test('the extra fields of a record that is shown already have their rules and th
   const record = screen.active_record as Record;
   expect(screen.get_field_by_name('name')!.is_readonly(record)).toBe(false);
   await answer.ready;
+  const style = record.conditional_styles.whole;
   answer.release();
   await until(() => screen.get_field_by_name('extra_2'), 'the extra fields');
+  // Another object would ask the server for the style again.
+  expect(record.conditional_styles.whole).toBe(style);
   expect(screen.get_field_by_name('extra_2_label')!.description).toMatch(/filled in$/);
   screen.get_field_by_name('extra_1')!.set_value('Yes', record);
   expect(await screen.save_active_record()).toBe(false);

@@ -34,8 +34,12 @@ function forget_field_states(screen: Screen): void {
 
 /** Replaces the list of fields. Records that were drawn before have no rules and styles for the new ones yet. */
 export function set_fields(screen: Screen, fields: readonly Field[]): void {
+  const former = new Set(screen.conditional_style_fields);
   screen.fields = fields;
   forget_field_states(screen);
+  const styled = screen.conditional_style_fields;
+  // The server is asked again for each style that a record forgets.
+  if (styled.length === former.size && styled.every(field => former.has(field))) return;
   for (const record of screen.loaded_records) void record.set_conditional_styles();
 }
 
