@@ -138,6 +138,8 @@ test('a package without its main file, or without any file, can get its first on
   const editor = await open_editor<CodeEditorScreen>(300, 2);
   expect([editor.openTabs, snack_texts(connection)]).toEqual([['methods.py'], []]);
 
+  package_of_party.files.clear();
+  await editor.loadFiles();
   server.world.faults.add({ path: '*/files', status: 404 });
   expect(await editor.createFile('first.py')).toBe(true);
   expect(package_of_party.text('first.py')).toBe('');
@@ -151,6 +153,7 @@ test('creating or moving a file never overwrites another one', async () => {
   // Another user has created this file since the list was loaded.
   sale().write('notes/todo.py', 'theirs', '');
   expect(await editor.createFile(' \\notes\\todo.py')).toBe(false);
+  server.world.faults.add({ path: '*/files', status: 404, times: 1 });
   expect(await editor.createFile('./helpers.py')).toBe(false);
   expect(await editor.createFolder('tests')).toBe(false);
   sale().write('tests/helpers.py', 'theirs', '');

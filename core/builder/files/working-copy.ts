@@ -358,8 +358,8 @@ export class WorkingCopy {
         // Another user may have created a file at this path since the list was loaded.
         const before = await this.list();
         // A package without files may have no list yet.
-        const is_free = before instanceof Failure ? before.status === 404 : is_free_for(before);
-        if (!is_free) return false;
+        const has_no_list = before instanceof Failure && before.status === 404 && !this.listing.files.length;
+        if (!has_no_list && (before instanceof Failure || !is_free_for(before))) return false;
       }
       const answer = await this.write(...request, { if_lost: 'caller' });
       if (!is_accepted(answer)) {

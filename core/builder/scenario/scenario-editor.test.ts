@@ -21,6 +21,7 @@ test('a scenario can be run, and the results of earlier runs can be shown again'
 
 test.each([
   ['refuses to say', { status: 404 }, true],
+  ['fails to say', { status: 500 }, false],
   ['does not answer', { drop: true }, false],
 ])(
   'scenarios are blocked if the server %s whether it is a test environment',

@@ -54,7 +54,7 @@ export class ScenarioEditorScreen extends CodeEditorScreen {
     }
     const answer = await read(this, `${this._urlPrefix}/env`, {}, or_null(is_accepted));
     if (!(answer instanceof Failure)) this.testEnvironment = answer?.test_environment === true;
-    else if (answer.kind === 'refused') this.testEnvironment = false;
+    else if (answer.kind === 'refused' && (answer.status ?? 0) < 500) this.testEnvironment = false;
   }
 
   async loadRuns(): Promise<void> {
