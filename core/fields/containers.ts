@@ -53,12 +53,12 @@ export class Divider extends Field {
   @computed get visible_fields(): Field[] {
     return members_of(this);
   }
-  /** For example "  ( 33 % )". Empty for a section without values. */
+  /** For example "  ( 33 % )". Empty for a section without values, and while one of them is unknown. */
   get completion_percentage(): string {
     const record = this.screen?.active_record;
     if (!record) return '';
     const members = value_members(this, record);
-    if (!members.length) return '';
+    if (!members.length || members.some(field => field.is_unread(record))) return '';
     const complete = members.filter(field => field.has_value(record)).length;
     return `  ( ${Math.trunc((complete * 100) / members.length)} % )`;
   }

@@ -1,5 +1,6 @@
 import { computed } from 'mobx';
 import { expect, test, vi } from 'vitest';
+import { mark_copy } from '../session/offline/copies/unread';
 import type { Divider } from './containers';
 import { label_field } from './field/labels';
 import { sketch } from './testing';
@@ -223,6 +224,9 @@ test('a section shows which share of its fields is filled in, also in inner sect
   Object.assign(screen, { visible_fields: screen.fields, active_record: record });
   const outer = field<Divider>('outer');
   expect(computed(() => outer.completion_percentage).get()).toBe('  ( 33 % )');
+  // Without a network, the device may not know the value of "c".
+  record.note_source(mark_copy({}, new Set(['a', 'b'])));
+  expect(outer.completion_percentage).toBe('');
   expect(outer.get_content(record)).toBe('Of Ana ');
   outer.set_collapsed(true);
   outer.collapse(record);
