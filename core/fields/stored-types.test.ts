@@ -43,6 +43,7 @@ test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Reco
   ],
   ['references', /^[^,]+$/, (field: Field, record) => field.set_value(['party,3'], record)],
   ['measures', 'width:7;', (field: Field, record) => field.set_value({ width: 7 }, record)],
+  ['extra_1', 'Yes', (field: Field, record) => field.set_value('Yes', record)],
   ['tags', /\w/, (field: Field, record) => field.set_value([{ id: 2, rec_name: 'x' }], record)],
   [
     'files',
@@ -51,9 +52,11 @@ test.each<[name: string, text: RegExp | string, edit: (field: Json, record: Reco
   ],
 ])('%s is edited, saved and read back', async (name, text, edit) => {
   let screen = await open();
+  await until(() => screen.get_field_by_name(name), 'the field, which may be an extra one');
   await edit(screen.get_field_by_name(name), screen.active_record as Record);
   expect(await screen.save_active_record()).toBeTruthy();
   screen = await open();
+  await until(() => screen.get_field_by_name(name), 'the field');
   const field = screen.get_field_by_name(name)!;
   if (field.type === 'reference') await (field as ReferenceField).loadAvailableModels();
   const shown = () => field.get_string_value(screen.active_record as Record);

@@ -60,9 +60,12 @@ export function present(world: World, view: View | undefined, model: string, row
   const names = view?.fields.length
     ? view.fields.filter(field => !shapes.has(field.type)).map(field => field.name)
     : Object.keys(definition?.fields ?? {});
+  const extra = Object.entries(definition?.fields ?? {}).flatMap(([name, { part_of }]) =>
+    part_of && names.includes(part_of) ? name : [],
+  );
   const described = definition?.store ? row : {};
   const result: Values = { ...described, id: row.id, rec_name: world.db.rec_name(model, row) };
-  for (const name of names) Object.assign(result, wire(world, model, row, name));
+  for (const name of [...names, ...extra]) Object.assign(result, wire(world, model, row, name));
   const style = definition?.row_style?.(row);
   if (style && view?.definition.record_style) result[view.definition.record_style] = JSON.stringify(style);
   const status = definition?.status?.(row);

@@ -29,31 +29,26 @@ function defaults(call: Call) {
   return [shown];
 }
 
-const extra_fields = [
-  { description: 'Extra 1' },
-  {
-    description:
-      'Extra 2, with a label of its own because the question is long. Required once extra 1 is filled in',
-    external_label: true,
-    states: JSON.stringify({ required: [['{extra_1}', 'is_not_empty', null]] }),
-  },
-];
-
 /** The additional fields of a single record: one if its id is odd, two if it is even. */
 function extended_fields(call: Call) {
-  const dynamic = view_for(call).fields.filter(field => field.type === 'dynamic_one2many');
+  const view = view_for(call);
   const count = Number(call.args.record) % 2 === 0 ? 2 : 1;
+  const described = Object.entries(call.world.db.model(view.model)?.fields ?? {});
   return Object.fromEntries(
-    dynamic.map(field => [
-      field.id,
-      extra_fields.slice(0, count).map((extra, index) => ({
-        id: field.id * 10 + index,
-        name: `extra_${index + 1}`,
-        type: 'char',
-        visible: true,
-        ...extra,
-      })),
-    ]),
+    view.fields
+      .filter(({ type }) => type === 'dynamic_one2many')
+      .map(field => [
+        field.id,
+        described
+          .filter(([, { part_of }]) => part_of === field.name)
+          .slice(0, count)
+          .map(([name, { part_of, ...more }], index) => ({
+            id: field.id * 10 + index,
+            name,
+            visible: true,
+            ...more,
+          })),
+      ]),
   );
 }
 

@@ -113,6 +113,15 @@ const specimen: Model = {
     references: { type: 'multi_reference', description: 'Records of several models' },
     items: f.children('Child records', 'specimen.item', 'specimen'),
     extra: { type: 'dynamic_one2many', description: 'Fields that depend on the record' },
+    extra_1: f.char('Extra 1', { part_of: 'extra' }),
+    extra_2: f.char(
+      'Extra 2, with a label of its own because the question is long. Required once extra 1 is filled in',
+      {
+        part_of: 'extra',
+        external_label: true,
+        states: JSON.stringify({ required: [['{extra_1}', 'is_not_empty', null]] }),
+      },
+    ),
     measures: { type: 'dict', description: 'Keys and values' },
     page: { type: 'html', description: 'Formatted text' },
     file: { type: 'binary', description: 'File', filename_field: 'file_name' },

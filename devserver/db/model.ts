@@ -12,6 +12,8 @@ export interface ModelField extends Values {
   target?: string;
   /** For a list of child rows: the target's field that links each row back to this record. */
   back?: string;
+  /** For an extra field that only some records have: the "dynamic_one2many" field under which clients get it. */
+  part_of?: string;
   /** Computes the value at each read, also from values that the user is still editing. It isn't stored. */
   compute?(row: Values, db: Db): unknown;
 }
