@@ -174,3 +174,17 @@ journey('a sale made offline gets a customer, whose name stays in sight', async 
     { sale: sale.id, quantity: 3 },
   ]);
 });
+
+journey('no picker opens for a date that arrives with the network', async ({ page, server }) => {
+  await ready(page, server.url);
+  await network(page, false);
+  await open_route(page, 'Tasks');
+  await page.getByText('Check stock').first().click();
+  await field(page, 'Start').click();
+  // The app would go on to the next field, "End", but its value is not on the device.
+  await button(page, 'OK').click();
+  await network(page, true);
+  await page.getByRole('combobox', { name: 'End' }).waitFor();
+  await page.getByRole('combobox', { name: 'Due' }).click();
+  await page.getByRole('dialog', { name: 'Due' }).waitFor();
+});

@@ -1,6 +1,6 @@
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
-import { type ReactElement, useMemo, useRef } from 'react';
+import { type ReactElement, useEffect, useMemo, useRef } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Field as FieldModel } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
@@ -64,6 +64,9 @@ export const FormView = observer((props: FormViewProps) => {
   const { screen, openCamera, enable_auto_scroll = true, custom_header, onSubmit } = props;
   const { colors } = useTokens();
   const focus = useMemo(() => new FormFocus(() => fields_of(screen)), [screen]);
+  // A widget takes the focus when it is drawn with it. Without a network, some fields have no widget until their value is
+  // on the device. So the form forgets the focus after each drawing, or a picker would open much later.
+  useEffect(() => focus.setFocus(''), [focus, focus.name]);
   const { active_record, modal, title, workflow } = screen;
   const list = useRef<VirtualList<FieldModel>>(null);
   const is_above_keyboard = useIsAboveKeyboard();
