@@ -119,6 +119,26 @@ journey('a view that loads slowly says so', async ({ page, server }) => {
   await page.getByText('Loading...').filter({ visible: true }).waitFor();
 });
 
+journey('the user can leave a form that loads slowly, or not at all', async ({ page, server }) => {
+  const { faults } = server.world;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  const sale = page.getByText('S-0001 -');
+  const back = button(page, 'Back to the list').filter({ visible: true });
+  await sale.waitFor();
+  const fields = faults.hold({ path: '/view/fields', status: 500, times: 99 });
+  await sale.click();
+  await fields.ready;
+  await back.click();
+  await sale.click();
+  fields.release();
+  await page.getByText("This view couldn't be loaded").filter({ visible: true }).waitFor();
+  // Nobody should delete a sale that isn't shown.
+  expect(await button(page, 'Delete').filter({ visible: true }).count()).toBe(0);
+  await back.click();
+  await sale.waitFor();
+});
+
 journey('a list can turn its pages when its records could not be counted', async ({ page, server }) => {
   await sign_in(page, server.url);
   await page.route(

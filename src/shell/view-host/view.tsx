@@ -1,7 +1,7 @@
 import { useIsFocused } from '@react-navigation/native';
 import { observer } from 'mobx-react-lite';
 import { type ComponentType, type ReactElement, useCallback, useLayoutEffect, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet } from 'react-native';
 import { lacks_record } from '../../../core/records/group/loading';
 import { lacks_actions } from '../../../core/screens/screen/loading';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -43,7 +43,7 @@ interface ViewProps {
   height?: number;
 }
 
-const Content = observer(({ screen, view_props, hide_action_bar, height, ...form }: ViewProps) => {
+const Content = observer(({ screen, view_props, height, ...form }: ViewProps) => {
   const translate = useTranslate();
   const { type } = screen;
   if (type === 'list' && screen.view.type === 'calendar')
@@ -62,7 +62,6 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
     const form_props = { ...form, screen, ...view_props };
     return (
       <>
-        {screen.modal || hide_action_bar ? null : <FormActionBar screen={screen} />}
         {lacks_record(screen.data) ? (
           <FailedRecord screen={screen} />
         ) : screen.use_view_layout ? (
@@ -84,37 +83,40 @@ const Content = observer(({ screen, view_props, hide_action_bar, height, ...form
 });
 
 /** Draws any screen, and the dialogs that the screen has opened. */
-export const View_ = observer((props: ViewProps) => {
+export const View_ = observer(({ hide_action_bar, ...props }: ViewProps) => {
   const { screen } = props;
   const translate = useTranslate();
   const is_focused = useIsFocused();
   // Lists in a form have no `ViewWrapper`, but their actions print and export, too.
   useLayoutEffect(() => screen.set_file_handler(file_handler(translate)), [screen]);
   // A tile or a section of a form changes its height with each step of a load.
-  const { data, loadingFields, load_failed } = screen;
+  const { data, loadingFields, load_failed, modal } = screen;
   useCellHeight(loadingFields, load_failed, data.loading, data.load_failure, data.records);
-  if (load_failed) return <FailedView retry={() => in_background(screen.retry_load())} />;
   // In a dialog, a form is only as high as its fields.
   const is_form = screen.type === 'form';
-  const fits = screen.modal && is_form && !screen.use_view_layout;
-  const fill = fits ? styles.shrink : styles.fill;
-  if (loadingFields) {
-    return (
-      <View style={fill}>
-        {is_form && !fits ? <OpeningSign /> : <LoadingState label={translate('Loading...')} />}
-      </View>
-    );
-  }
+  const fits = modal && is_form && !screen.use_view_layout;
   // Only modal children are dialogs: a list can also show a form in its own place. A dialog that opens while the user
   // is on another screen waits until they return. Otherwise it would take the focus, and what they type.
   const dialogs = is_focused ? [...screen.modal_childs.screens.values()].filter(child => child.modal) : [];
   return (
-    <AboveKeyboard scrolls enabled={is_focused} style={fill}>
-      {lacks_actions(screen) ? <FailedActions screen={screen} /> : null}
-      <Content {...props} />
-      {dialogs.map(child => (
-        <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
-      ))}
+    <AboveKeyboard scrolls enabled={is_focused} style={fits ? styles.shrink : styles.fill}>
+      {/* The bar has the way back, so it doesn't wait for the fields. */}
+      {is_form && !modal && !hide_action_bar ? <FormActionBar screen={screen} /> : null}
+      {load_failed ? (
+        <FailedView retry={() => in_background(screen.retry_load())} />
+      ) : !loadingFields ? (
+        <>
+          {lacks_actions(screen) ? <FailedActions screen={screen} /> : null}
+          <Content {...props} />
+          {dialogs.map(child => (
+            <ViewWrapper key={child.view.custom_id || child.id} screen={child} Component={ModalView} open />
+          ))}
+        </>
+      ) : is_form && !fits ? (
+        <OpeningSign />
+      ) : (
+        <LoadingState label={translate('Loading...')} />
+      )}
     </AboveKeyboard>
   );
 });

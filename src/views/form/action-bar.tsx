@@ -41,8 +41,9 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
     button_icon && width >= (rec_name.length < 6 ? 360 : 390);
   const note_deletion = useLeaveAfterDeletion(screen);
 
-  // Without a loaded record there is nothing to act on.
-  const is_loaded = !!screen.active_record && !lacks_record(screen.data);
+  // Actions are about the record that the user sees. Until its fields are there, the bar has only the way back.
+  const has_fields = !screen.loadingFields && !screen.load_failed;
+  const is_loaded = has_fields && !!screen.active_record && !lacks_record(screen.data);
   const { delete_action } = screen;
   const buttons = screen.button_actions.filter(
     action => is_loaded && action !== delete_action && is_action_visible(action, screen),
