@@ -101,3 +101,26 @@ journey('a line made without a network is changed after a restart, and sent once
   await phone.until(() => lines().length > 1, 'line on the server');
   expect(lines()).toMatchObject([{}, { product: 3, quantity: 8, price: 5 }]);
 });
+
+journey('the question about a refused save waits until the user stops typing', async given => {
+  const { phone, server } = given;
+  await prepare(given);
+  phone.set_network(false);
+  await open_route(phone, 'Products');
+  await phone.press(/^Open Decaf coffee 250 g/);
+  await phone.type('Price', '-5');
+  await phone.press('Save');
+  await phone.see('Saved');
+  await open_route(phone, 'Stock movements');
+  await phone.press('Open M-00001');
+  phone.set_network(true);
+  let text = '';
+  for (let left = 20; left; text += 'x') {
+    await phone.type('Remark', text);
+    await new Promise(done => setTimeout(done, 100));
+    const [save] = await server.sync.documents(5, 'pending_transactions:');
+    if (save?.status === 'refused') left--;
+  }
+  expect(phone.sees('Discard')).toBe(false);
+  await phone.press('Keep');
+});

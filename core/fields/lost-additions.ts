@@ -80,7 +80,7 @@ function ask_whether_same({ connection }: Screen, added: Addition) {
         ['No, send it', 'transparent_border', () => resolve(false)],
         ["Yes, that's it", 'primary', () => resolve(true)],
       ],
-      { html: is_file },
+      { html: is_file, interrupts: true },
     );
     void when(() => !dialog.is_open).then(() => resolve(undefined));
   });

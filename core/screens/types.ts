@@ -328,6 +328,8 @@ export type ActionsMap = { [action_name: string]: (records: Record[], screen: Sc
 export interface ModalAttributes {
   position?: unknown;
   custom_style?: Style;
+  /** True if the dialog opens by itself, while the user may be doing something else. */
+  interrupts?: boolean;
 }
 /** Styles and class names for the parts of a screen, read by the hosts. */
 export interface StyleModifiers {

@@ -1,8 +1,10 @@
 import type { TextInput } from 'react-native';
 
-/** Keyboard support exists only in the browser build (`keys.web.ts`). On the phone these do nothing. */
+/** Keyboard support exists only in the browser build (`keys.web.ts`). On the phone most of these do nothing. */
 export const on_keys = (_keys: { [name: string]: () => void }): object => ({});
 export const space_presses: object = {};
+/** Props for the app's root view, which gets the change events of all text fields. */
+export const on_typing = (typed: () => void): object => ({ onChange: typed });
 export const arrow_keys = (_role: string): object => ({});
 export const focus_within = (_view: unknown, _role: string, _options?: object): void => undefined;
 export const is_focus_inside = (_event: object): boolean => true;

@@ -23,6 +23,9 @@ export const space_presses: object = {
   },
 };
 
+/** Props for the app's root view. Text fields keep the event from their parents, so it is taken on its way down. */
+export const on_typing = (typed: () => void): object => ({ onKeyDownCapture: typed });
+
 /** Props for a container: the up and down keys move the focus between its controls of one role. */
 export const arrow_keys = (role: string): object => ({
   onKeyDown(event: KeyPress) {

@@ -7,8 +7,10 @@ import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AppRoot } from '../../core';
 import { KeyboardWatch } from '../host/above-keyboard';
 import { AlertLayer } from '../host/alerts';
+import { on_typing } from '../host/keys';
 import { hide_splash } from '../host/splash';
 import { ThemeValuesContext, ToastLayer } from '../ui';
+import { note_key } from '../ui/interruption';
 import { note_touch } from '../ui/second-press';
 import { finish_typed_edit } from '../ui/typed-edit';
 import { widgets } from '../views/widgets';
@@ -86,7 +88,7 @@ export function App() {
     void choice.start().finally(hide_splash);
   }, [choice]);
   return (
-    <GestureHandlerRootView style={styles.fill} onTouchStart={begin_touch}>
+    <GestureHandlerRootView style={styles.fill} onTouchStart={begin_touch} {...on_typing(note_key)}>
       <SafeAreaProvider>
         <ErrorBoundary>
           <ThemeValuesContext.Provider value={built_in_theme}>

@@ -3,6 +3,7 @@ import { type StyleProp, StyleSheet, Text, useWindowDimensions, View, type ViewS
 import { AboveKeyboard } from '../host/above-keyboard';
 import { remember_focus } from '../host/keys';
 import { IconButton } from './icon-button';
+import { useInterruption } from './interruption';
 import { useOpenWindow } from './open-windows';
 import { useIsPhoneLandscape } from './phone-landscape';
 import { Pressable } from './pressable';
@@ -27,22 +28,28 @@ interface OverlayProps {
   label?: string;
   /** Set when the content is a `Screen`. The core tracks those itself, so `is_window_open` ignores them. */
   of_screen?: boolean;
+  /** Set for a window that opens by itself, not by a press: the user may be typing, or about to press something. */
+  interrupts?: boolean;
   children: ReactNode;
 }
 
 /** A window over the app with a dimmed backdrop. Toasts are drawn above it. */
 export function Overlay({
-  open,
+  open: is_wanted,
   onClose,
   onBack = onClose,
   animation = 'fade',
   align = 'center',
   label,
   of_screen = false,
+  interrupts = false,
   children,
 }: OverlayProps) {
   const { colors } = useTokens();
-  useOpenWindow(open && !of_screen);
+  const interruption = useInterruption(interrupts);
+  const open = is_wanted && interruption !== 'waiting';
+  const is_covered = interruption === 'covered';
+  useOpenWindow(is_wanted && !of_screen);
   const { height } = useWindowDimensions();
   const [room, set_room] = useState(0);
   // Remember the focused element during the render: the content may take the focus as soon as it is mounted.
@@ -61,7 +68,7 @@ export function Overlay({
       transparent
       visible
       animationType={animation}
-      onRequestClose={() => onBack?.()}
+      onRequestClose={() => !is_covered && onBack?.()}
       statusBarTranslucent
       aria-label={label}
     >
@@ -93,6 +100,8 @@ export function Overlay({
           </AboveKeyboard>
         </SafeArea>
       </View>
+      {/* Takes all touches. Android would leave out an empty view if it were `collapsable`. */}
+      {is_covered ? <View aria-hidden collapsable={false} style={StyleSheet.absoluteFill} /> : null}
       <ToastLayer room={room} of_screen={of_screen} />
     </Window>
   );

@@ -1,5 +1,5 @@
-import { useLayoutEffect } from 'react';
-import { Modal, type ModalProps } from 'react-native';
+import { useLayoutEffect, useRef } from 'react';
+import { Modal, type ModalProps, View } from 'react-native';
 import { VirtualizedListContextResetter } from 'react-native-web/dist/vendor/react-native/VirtualizedList/VirtualizedListContext';
 import { WindowBars } from './safe-area';
 
@@ -8,15 +8,18 @@ import { WindowBars } from './safe-area';
  * search field or calendar of this one. Must come before the content, which may take the focus as soon as it is there.
  */
 function OnTop() {
+  const place = useRef<View>(null);
   useLayoutEffect(() => {
     const windows = [...document.querySelectorAll('[aria-modal]')];
-    const below = windows.slice(0, -1).map(each => each.closest<HTMLElement>('body > *:not([inert])'));
+    // Several windows can open at once, so this one is not always the last.
+    const own = windows.findIndex(each => each.contains(place.current as unknown as Node));
+    const below = windows.slice(0, own).map(each => each.closest<HTMLElement>('body > *:not([inert])'));
     for (const each of below) if (each) each.inert = true;
     return () => {
       for (const each of below) if (each) each.inert = false;
     };
   }, []);
-  return null;
+  return <View ref={place} />;
 }
 
 /**

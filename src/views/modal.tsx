@@ -52,6 +52,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   return (
     <Overlay
       of_screen
+      interrupts={!!screen.modal_attrs.interrupts}
       open={!reduce}
       onBack={request_close}
       animation="slide"

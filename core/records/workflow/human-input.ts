@@ -282,7 +282,9 @@ class HumanInputForm {
     if (!modal) return false;
     this.modal = modal;
     modal.opened_for = records;
-    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: {} });
+    // Only an action that the user has pressed gives its records. The form of a background step opens by itself.
+    const interrupts = 'id' in this.subject || !this.subject.length;
+    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts } });
     modal.fullscreen_context = { rec_name: name };
     when(
       () => !this.modal.is_open,

@@ -98,6 +98,7 @@ test('confirms a sale: a background check, then an approval in a form', async ()
 
   server.world.workflows.settle();
   const form = await step_form(screen);
+  expect(form.modal_attrs.interrupts).toBe(true);
   expect(shown(form).get_value('comment')).toMatch(/^About S-/);
   expect(form.fields.map(({ type }) => type)).not.toContain('button');
   shown(form).set_value('reason', 'A customer');
@@ -346,7 +347,8 @@ test('a server method can ask the user to fill in a form', async () => {
   const next_action = server.world.workflows.ask_why(server.world.db.get('sale', id)!);
   server.world.faults.add({ path: '/actions/classmethod', body: { next_action }, times: 1 });
   await screen.actions.find(({ name }) => name === 'apply_discount')!.execute();
-  expect(screen.current_modals.map(({ title }) => title)).toEqual(['Cancel sale']);
+  const opened = screen.current_modals.map(({ title, modal_attrs }) => [title, modal_attrs.interrupts]);
+  expect(opened).toEqual([['Cancel sale', false]]);
 });
 
 test('the list under a dialog shows what a question in the dialog has changed', async () => {

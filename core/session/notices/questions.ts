@@ -1,14 +1,13 @@
 import type { RecordValues } from '../../records/types';
 import type { Connection } from '../connection/connection';
 import { type TextValues, translated } from '../language/translated';
-import type { DialogNotification } from './snacks';
+import type { DialogNotification, DialogOptions } from './snacks';
 
 /** `is_wanted` gives false once the user has closed the question by another button. The work must then not go on. */
 type Choice = readonly [label: string, color: string, work?: (is_wanted: () => boolean) => unknown];
 
-interface QuestionOptions {
+interface QuestionOptions extends Pick<DialogOptions, 'html' | 'interrupts'> {
   values?: TextValues;
-  html?: boolean;
   /** Adds a button that goes back without a choice. */
   back?: boolean;
   /** Replaces the same question if it is still open, also if that one is about something else. */
@@ -25,7 +24,7 @@ export function ask_person(
   { locale, notifications }: Pick<Connection, 'locale' | 'notifications'>,
   question: string,
   choices: readonly Choice[],
-  { values, html = false, back = false, once = false, about = '' }: QuestionOptions = {},
+  { values, html, interrupts, back = false, once = false, about = '' }: QuestionOptions = {},
 ): DialogNotification {
   const message = translated(locale, question, values);
   const actions = choices.map(([label, color, work]) => ({
@@ -38,7 +37,7 @@ export function ask_person(
   }));
   const same = once ? notifications.dialog_queue.filter(open => questions.get(open) === message) : [];
   for (const { id } of same) notifications.removeDialog(id);
-  const dialog = notifications.addDialog({ message: message + about, html, actions }, back);
+  const dialog = notifications.addDialog({ message: message + about, html, interrupts, actions }, back);
   questions.set(dialog, message);
   return dialog;
 }
@@ -61,13 +60,13 @@ export function ask_about_twin(
         ['No, save a new one', 'transparent_border', save_anew],
         ["Yes, that's it", 'primary', take_twin],
       ],
-      { values: { name: String(twin.rec_name || twin.name || twin.id) }, back: true },
+      { values: { name: String(twin.rec_name || twin.name || twin.id) }, back: true, interrupts: true },
     );
   else
     ask_person(
       connection,
       "The connection was lost while this record was being saved, and the server can't say whether it has it. Save it again?",
       [['Save again', 'primary', save_anew]],
-      { back: true },
+      { back: true, interrupts: true },
     );
 }

@@ -33,6 +33,8 @@ export interface DialogOptions {
   message: string;
   html?: boolean;
   actions?: DialogAction[];
+  /** True if the dialog opens by itself, while the user may be doing something else. */
+  interrupts?: boolean;
 }
 
 export interface SnackProps {
@@ -156,6 +158,7 @@ export class DialogNotification {
 
   readonly id = new_uuid();
   readonly html: boolean;
+  readonly interrupts: boolean;
   @observable accessor message: string;
   @observableRef accessor actions: DialogAction[];
   /** The callbacks of buttons that are still running. */
@@ -168,6 +171,7 @@ export class DialogNotification {
   ) {
     this.message = options.message;
     this.html = !!options.html;
+    this.interrupts = !!options.interrupts;
     this.actions = options.actions ?? [];
   }
 

@@ -199,7 +199,7 @@ class UnsentFiles {
         [again, 'primary', send_again],
         [discard, 'transparent_border', () => this.discard(file)],
       ],
-      { html: true, once: true },
+      { html: true, once: true, interrupts: true },
     );
   }
 }

@@ -35,7 +35,7 @@ export const ConfirmationDialogNative = observer(
     const is_crowded = dialog.actions.length > 3 && width < 480;
     return (
       <ThemeValuesContext.Provider value={theme?.values}>
-        <Overlay open align="high" label={words}>
+        <Overlay open interrupts={dialog.interrupts} align="high" label={words}>
           <View style={[styles.panel, { maxHeight: height * 0.65 }, width > widest && styles.card]}>
             {/* A long message scrolls, so that the buttons stay visible: nothing else closes the dialog. */}
             <ScrollView style={styles.scroll} contentContainerStyle={styles.paragraphs}>

@@ -15,6 +15,7 @@ import {
   useIsPhoneLandscape,
   useTokens,
 } from '../../ui';
+import { note_key } from '../../ui/interruption';
 import { finish_typed_edit, hold_typed_edit } from '../../ui/typed-edit';
 import { error_of, type WidgetProps } from './types';
 
@@ -80,6 +81,7 @@ export const HtmlField = observer(({ field, record, state_attrs, onType, handleF
           onChange={next => {
             onType(next);
             hold_typed_edit(handleFieldBlur);
+            note_key();
           }}
           onClose={() => set_former(undefined)}
         />

@@ -147,7 +147,10 @@ export class Refusals {
       for (const { _rev } of saves) this.kept.add(_rev);
     };
     const message = [intro, ...described, question].join('\n\n');
-    const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], { back: true });
+    const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], {
+      back: true,
+      interrupts: true,
+    });
     await when(() => !dialog.is_open);
     return goes_on;
   }
@@ -186,13 +189,13 @@ export class Refusals {
       const message = await this.message_about(id);
       // Meanwhile, the save may have been sent again, or the user may have pressed another one, or an action.
       if (!message || this.question !== asked || (can_wait && this.waiting_actions)) return;
-      this.show(asked, message);
+      this.show(asked, message, can_wait);
     } finally {
       if (!asked.dialog) this.end(asked);
     }
   }
 
-  private show(asked: Question, message: string) {
+  private show(asked: Question, message: string, interrupts: boolean) {
     const { store } = this;
     const { id } = asked;
     const correct = ['Correct', 'primary', () => this.correct(asked)] as const;
@@ -211,7 +214,7 @@ export class Refusals {
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
     this.last = id;
-    asked.dialog = ask_person(store.connection, message, choices);
+    asked.dialog = ask_person(store.connection, message, choices, { interrupts });
   }
 
   /** The question about a refused transaction. Undefined if it isn't refused any more. */
