@@ -27,7 +27,10 @@ beforeEach(() => {
   overheard = [];
   vi.stubGlobal('fetch', answer);
 });
-afterEach(() => void vi.unstubAllGlobals());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test('the password for a server that a proxy names goes over HTTPS, if that redirects to it', async () => {
   redirects = { 'http://erp.example.com': 'https://erp.example.com' };
@@ -62,4 +65,21 @@ test("the sign-in page of a network doesn't make the app send the password in cl
   connection.setApiPath('http://away.example.com');
   expect(await connection.login({ password: 'demo' })).toBeTruthy();
   expect(new Set(overheard)).toEqual(new Set(['GET http://away.example.com/app/v1/auth/login_view']));
+});
+
+test.each([
+  ['answered', answer, 1],
+  ['refused', async () => Promise.reject(new TypeError('No network')), 2],
+  ['lost', () => new Promise<never>(() => {}), 2],
+])('the first requests share one check of the address, which is %s', async (how, first, checks) => {
+  const connection = await phone_connection(`http://${how}.example.com`);
+  vi.stubGlobal('fetch', vi.fn(answer).mockImplementationOnce(first));
+  vi.useFakeTimers();
+  const request = () => connection.dispatch('GET', '/notifications').catch(() => 'no answer');
+  const all = [request(), request()];
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await all[1]).toMatchObject({ id: 1 });
+  expect(vi.mocked(fetch).mock.calls.filter(([asked]) => `${asked}`.includes('login_view'))).toHaveLength(
+    checks,
+  );
 });

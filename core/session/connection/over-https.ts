@@ -1,3 +1,4 @@
+import { at_most } from '../../expr/common/at-most';
 import { NativeStorage, scopedStorageKey } from '../storage';
 
 /**
@@ -34,11 +35,23 @@ export async function ask_server(server: string, signal: AbortSignal, request = 
   return { status, origin: found };
 }
 
+/** Checks in progress, by origin. The first requests of a session start together, and share one. */
+const checks = new Map<string, Promise<unknown>>();
+/** Milliseconds. A check that takes longer may be lost. The requests that wait for it then make their own. */
+const longest_check = 4000;
+
 /** The address to which a request must be sent: on plain HTTP only if the server doesn't redirect it to HTTPS. */
 export async function over_https(address: string, signal: AbortSignal): Promise<string> {
   const asked = origin_of(address);
   if (!/^http:/i.test(asked)) return address;
-  if (!answering.has(asked)) await ask_server(asked, signal);
+  const other = checks.get(asked);
+  if (other) await other;
+  if (!answering.has(asked)) {
+    const check = ask_server(asked, signal);
+    const end = () => checks.delete(asked);
+    checks.set(asked, at_most(longest_check, check).then(end, end));
+    await check;
+  }
   return (answering.get(asked) ?? asked) + address.slice(asked.length);
 }
 
