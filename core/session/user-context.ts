@@ -64,6 +64,16 @@ const server_values = [
   ['active_workspace', 'workspace'],
 ] as const;
 
+/** The company, role and so on, by their ids. They decide what the server answers. */
+export function setting_of(context: UserContextValues): RecordValues {
+  const known = server_values.map(([name]) => [name, bare_id(context[name])] as const);
+  const { active_groups: groups } = context;
+  return {
+    ...Object.fromEntries(known.filter(([, id]) => id)),
+    ...(Array.isArray(groups) && groups.length && { active_groups: groups.map(bare_id) }),
+  };
+}
+
 /**
  * The user who is signed in, and the setting in which they work: role, language, company, workspace and groups. The
  * server describes it as a form, and the values of its record are sent with every request.
@@ -212,13 +222,12 @@ export class UserContext {
    * is saved for another company.
    */
   get sent_values(): RecordValues {
-    if (this.initialized) return this.get_all_values();
-    const known = server_values.map(([name]) => [name, bare_id(this.in_force[name])] as const);
-    const { active_groups: groups } = this.in_force;
-    return {
-      ...Object.fromEntries(known.filter(([, id]) => id)),
-      ...(Array.isArray(groups) && groups.length && { active_groups: groups.map(bare_id) }),
-    };
+    return this.initialized ? this.get_all_values() : setting_of(this.in_force);
+  }
+
+  /** The setting in which the user works, as text. Loading the form doesn't change it. */
+  get setting(): string {
+    return JSON.stringify(setting_of(this.record ? this.record._values : this.in_force));
   }
 
   get_field(name: string): Field | undefined {

@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
+import { quiet } from '../../testing';
+import { is_done } from '../requests/reading';
+import { write } from '../requests/writing';
 import { SESSION_STORAGE_KEY } from '../storage';
 import { MemoryStore, new_connection, phone_connection, signed_in, snack_texts } from '../testing';
 
@@ -92,6 +95,44 @@ test('slowly reading the stored session does not replace a new sign-in', async (
   expect(JSON.parse(store.entries.get(key())!).token).toBe(connection.token);
 });
 
+test('a restart requests the menu beside the user context, and shows it afterwards', async () => {
+  const store = new MemoryStore();
+  await signed_in(server.url, ana.email, store);
+  const before = asked('/user/menu');
+  const [context, menu] = ['/user/context', '/user/menu'].map(path => server.world.faults.hold(path));
+  const connection = await phone_connection(server.url, store);
+  await menu!.ready;
+  menu!.release();
+  await context!.ready;
+  await quiet(server);
+  expect([connection.routes, connection.user_context]).toEqual([[], false]);
+  context!.release();
+  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
+  expect(asked('/user/menu')).toBe(before + 1);
+});
+
+test('a restart requests the menu again if the user has switched to another company elsewhere', async () => {
+  const store = new MemoryStore();
+  const other_device = await signed_in(server.url, ana.email, store);
+  const context = server.world.faults.hold('/user/context', 'request');
+  const menu = server.world.faults.hold('/user/menu');
+  const connection = await phone_connection(server.url, store);
+  await Promise.all([context.ready, menu.ready]);
+  await write(
+    { connection: other_device },
+    'POST',
+    '/user/context/update',
+    { values: { portal_company: 2 } },
+    is_done,
+  );
+  context.release();
+  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
+  menu.release();
+  const menus = server.world.requests.filter(({ path }) => path === '/user/menu');
+  const companies = menus.map(({ query }) => /portal_company%22%3A(\d)/.exec(query)?.[1]);
+  expect(companies.slice(-2)).toEqual(['1', '2']);
+});
+
 test('a stored session that the server refuses is deleted, without further requests', async () => {
   const store = new MemoryStore();
   store.entries.set(key(), '{"token":"refused","context":{}}');
@@ -100,7 +141,7 @@ test('a stored session that the server refuses is deleted, without further reque
   await vi.waitFor(() => expect(connection.status).toBe(false));
   expect(store.entries.size).toBe(0);
   expect(write).not.toHaveBeenCalled();
-  expect(server.world.requests.map(request => request.path)).toEqual(['/user/context']);
+  expect(server.world.requests.map(request => request.path).sort()).toEqual(['/user/context', '/user/menu']);
   await vi.waitFor(() => expect(snack_texts(connection)).toHaveLength(1));
 });
 

@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { ViewNavigationSession } from '../navigation/navigation-session';
+import type { Ahead } from '../requests/ahead';
 import { is_object, same_id } from '../requests/answers';
 import { Failure } from '../requests/failures';
 import { ask, ask_or_reject, description, is_id, object_with } from '../requests/reading';
@@ -23,9 +24,14 @@ export function find_by_id(
   return routes.find(route => same_id(route.id, id));
 }
 
+const menu_args = (): RequestArgs => ({ environment: environment(), routes: 'manifest' });
+
+/** Requests the menu of a user whose context is still being loaded. */
+export const read_menu_ahead = (ahead: Ahead) => ahead.read('/user/menu', menu_args(), is_menu);
+
 export async function loadRoutes(connection: Connection, role?: ContextValue): Promise<MenuAnswer | false> {
   const is_latest = connection.route_loads();
-  const args: RequestArgs = { environment: environment(), routes: 'manifest' };
+  const args = menu_args();
   if (role) args.role = role;
   try {
     // Loads the menu again even if there is one, because it may belong to another company.

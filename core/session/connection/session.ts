@@ -7,6 +7,7 @@ import { translated } from '../language/translated';
 import { Menu } from '../navigation/menu';
 import type { NotificationManager } from '../notices/snacks';
 import type { DocumentsLoader } from '../offline/documents';
+import { Ahead } from '../requests/ahead';
 import { failed_at_network } from '../requests/answers';
 import { Cache } from '../requests/cache';
 import { tell_failure } from '../requests/failures';
@@ -23,9 +24,10 @@ import {
 import { IconManager } from '../theme/icons';
 import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
 import { interrupt_work, take_up_work } from '../unsaved-work';
-import { is_context, UserContext } from '../user-context';
+import { is_context, setting_of, UserContext } from '../user-context';
 import type { Connection } from './connection';
 import { missing } from './recovery';
+import { read_menu_ahead } from './routes';
 
 /** The sessions that are not completely opened yet. */
 const unopened = new WeakMap<Connection, SessionRecord>();
@@ -153,12 +155,16 @@ export async function setSession(
   }
   last_users.set(connection, user);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
+  const menu = new Ahead(connection, JSON.stringify(setting_of(given.context ?? {})));
   try {
     // Without a network, the device's own store answers the next requests. The stored context tells whose store it is.
     const opens_first = restore && works_offline && !!given.context?.id;
     if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
     if (!is_current()) return;
-    const values = restore ? await connection.loadUserContext() : given.context;
+    const loading = restore ? connection.loadUserContext() : given.context;
+    // Without an open store, the menu's answer would not be kept for offline use.
+    if (restore && works_offline === opens_first) read_menu_ahead(menu);
+    const values = await loading;
     if (!is_current()) return;
     if (!is_context(values)) throw new Error('The server gave no user context');
     const context = of_same_user(values, given.context);
@@ -173,7 +179,7 @@ export async function setSession(
       if (!is_current()) return;
     }
     if (environment() === 'web') connection.setEditorConfig();
-    const answer = await connection.loadRoutes();
+    const answer = await menu.use(() => connection.loadRoutes());
     if (!is_current()) return;
     if (answer) unopened.delete(connection);
     connection.reopening.stop();
@@ -182,6 +188,8 @@ export async function setSession(
     connection.opening_failed = true;
     connection.reopening.later(() => connection.recovery.read_now());
     throw error;
+  } finally {
+    menu.end();
   }
   connection.editor_config.prewarm_editor_definitions?.().catch(log_failure);
   connection.db_handler?.initialize_pool().catch(log_failure);

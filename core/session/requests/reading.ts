@@ -4,6 +4,7 @@ import type { Missing } from '../connection/recovery';
 import type { DispatchOptions } from '../connection/requests';
 import { is_session_over, this_session } from '../session-owner';
 import type { DownloadedFile, RequestArgs } from '../types';
+import { sent_ahead } from './ahead';
 import { is_object, refusal_of, Unreachable } from './answers';
 import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
 import { without_nulls } from './nulls';
@@ -162,13 +163,14 @@ export async function ask<T>(
 ): Promise<T | Failure> {
   const session = this_session(connection);
   const options = { fits, reset_cache, server_only, context, timeout, silent: true };
-  const answer = await connection
-    .dispatch('GET', path, { ...args }, false, cached, blob, abort, options)
-    .catch((error: unknown) => {
-      if (abort?.signal.aborted) return new Failure('ended');
-      console.warn(`GET ${path} failed:`, error instanceof Error ? error.message : error);
-      return new Failure('unreachable');
-    });
+  const sent =
+    sent_ahead(path, args ?? {}) ??
+    connection.dispatch('GET', path, { ...args }, false, cached, blob, abort, options);
+  const answer = await sent.catch((error: unknown) => {
+    if (abort?.signal.aborted) return new Failure('ended');
+    console.warn(`GET ${path} failed:`, error instanceof Error ? error.message : error);
+    return new Failure('unreachable');
+  });
   if (!(answer instanceof Failure) && fits(answer)) return as_read(answer, fits);
   if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
