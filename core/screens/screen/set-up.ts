@@ -19,6 +19,7 @@ import { Workflow } from '../../records/workflow/transitions';
 import { missing_in } from '../../session/connection/recovery';
 import type { DispatchOptions } from '../../session/connection/requests';
 import { given_search } from '../../session/open-screens/search-state';
+import type { Ahead } from '../../session/requests/ahead';
 import { in_background } from '../../session/requests/background';
 import { Cache } from '../../session/requests/cache';
 import { Failure, tell_refusal } from '../../session/requests/failures';
@@ -31,9 +32,11 @@ import type {
   ActionTitles,
   LayoutDefinition,
   MaybeSearch,
+  ScreenContext,
   SearchState,
   SmartFilter,
   ViewDefinition,
+  ViewId,
 } from '../types';
 import { return_edits } from './carried-edits';
 import { set_fields } from './hooks';
@@ -65,9 +68,7 @@ export function setup(
   copy_view(screen, view);
   screen.title = titles?.title || view.title || '';
   screen.type = type || screen.presentation_type || view.type;
-  // Copy the state, because it may belong to the parameters of a route.
-  const state: SearchState = { ...given_search(given) };
-  state.group_by ??= screen.group_by;
+  const state = first_state(given, screen.group_by);
   screen.search_text = state.search_text || '';
   screen.workflow = view.workflow ? new Workflow(view.workflow, screen, createField) : false;
   const { pagination_enabled, default_page_size, page_size_options, show_records_count } = view;
@@ -81,6 +82,13 @@ export function setup(
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
   in_background(screen.loadActions(false));
   in_background(screen.loadReports());
+}
+
+/** Copies the search with which a screen opens, because it may belong to the parameters of a route. */
+function first_state(given: MaybeSearch, group_by: string[]): SearchState {
+  const state = { ...given_search(given) };
+  state.group_by ??= group_by;
+  return state;
 }
 
 function copy_view(screen: Screen, view: ViewDefinition): void {
@@ -114,6 +122,29 @@ function copy_view(screen: Screen, view: ViewDefinition): void {
   screen.view_group_info = view.view_group_info || false;
 }
 
+function fields_args(
+  { id, model, context }: { id: ViewId; model?: string; context: ScreenContext },
+  search: SearchState,
+  pivot_values: object,
+) {
+  return {
+    view_id: id,
+    search: search.current_search || [],
+    pivot_values,
+    model,
+    environment: environment(),
+    _view_context: context,
+    ...search,
+  };
+}
+
+/** Requests the fields of a view whose definition is still being loaded. A board asks for them without its search. */
+export function read_fields_ahead(ahead: Ahead, { id, type, model }: ViewDefinition, given: MaybeSearch) {
+  const search = type === 'board' ? {} : first_state(given, []);
+  const args = fields_args({ id, model, context: {} }, search, {});
+  ahead.read('/view/fields', args, are_fields, true);
+}
+
 /** Returns false if the screen needs no fields or they couldn't be loaded. In the second case, `load_failed` is set. */
 export async function load_fields(
   screen: Screen,
@@ -128,15 +159,7 @@ export async function load_fields(
   }
   const search = given_search(state) ?? {};
   const is_latest = screen.field_loads();
-  const args = {
-    view_id: screen.id,
-    search: search.current_search || [],
-    pivot_values,
-    model: screen.model,
-    environment: environment(),
-    _view_context: screen.context,
-    ...search,
-  };
+  const args = fields_args(screen, search, pivot_values);
   const cached = screen.fields_cache && !bypass_cache;
   const again = missing_in(screen, 'fields', () => screen.load_failed && screen.retry_load());
   const options = { cached, reset_cache, again };

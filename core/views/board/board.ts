@@ -3,11 +3,12 @@ import { ScreenLayout } from '../../screens/layout';
 import { Screen } from '../../screens/screen/screen';
 import { take_over } from '../../screens/screen/search';
 import { choose_first_search } from '../../screens/screen/set-up';
-import type { LayoutDefinition, MaybeSearch, SearchOptions } from '../../screens/types';
+import type { LayoutDefinition, MaybeSearch, SearchOptions, ViewDefinition } from '../../screens/types';
 import { missing_in } from '../../session/connection/recovery';
 import { ask_person } from '../../session/notices/questions';
 import type { ScreenGroup } from '../../session/open-screens/screen-group';
 import { given_search } from '../../session/open-screens/search-state';
+import type { Ahead } from '../../session/requests/ahead';
 import { in_background } from '../../session/requests/background';
 import { write_design } from '../../session/requests/design-write';
 import { Failure, tell_refusal } from '../../session/requests/failures';
@@ -29,6 +30,12 @@ export const board_widget_types = new Map<string, WidgetClass>([
 ]);
 
 const are_tiles = description(list_of(object_with<BoardWidgetDefinition>({})));
+
+const tiles_path = '/view/widgets';
+
+/** Requests the tiles of a board whose definition is still being loaded. */
+export const read_tiles_ahead = (ahead: Ahead, { id }: ViewDefinition) =>
+  ahead.read(tiles_path, { view_id: id }, are_tiles);
 
 /** A dashboard. It has no records of its own, and passes its search on to its tiles. */
 export class BoardScreen extends Screen {
@@ -91,7 +98,7 @@ export class BoardScreen extends Screen {
     const is_latest = this.widget_loads();
     const again = missing_in(this, 'tiles', () => this.load_failed && this.retry_load());
     const args = { view_id: this.id };
-    const definitions = await ask(this.connection, '/view/widgets', args, are_tiles, { again });
+    const definitions = await ask(this.connection, tiles_path, args, are_tiles, { again });
     if (!is_latest()) return;
     if (definitions instanceof Failure) {
       tell_refusal(this.connection, definitions);

@@ -5,9 +5,11 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
+import type { Ahead } from '../../../core/session/requests/ahead';
 import { same_id, Unreachable } from '../../../core/session/requests/answers';
 import { in_background } from '../../../core/session/requests/background';
 import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
+import { read_view_ahead } from '../../../core/views/view-ahead';
 import { useTranslate } from '../../hooks/translate';
 import { EmptyState, LoadingState } from '../../ui';
 import { give_up_edits } from '../../views/form/edits';
@@ -43,9 +45,20 @@ const closing_words = ({ message, is_html }: SearchState) => ({
   actions: [{ name: 'OK', color: 'primary', callback: () => true }],
 });
 
-/** Loads the full view definition of a route, from the session or else from the server. */
-function useDefinition(view: ViewDefinition) {
+/** The search with which a route opens, and the title that a link can bring, such as "Sales of Almeida Bakery". */
+function opening(params: CreateViewProps['route']['params']) {
+  const { title, ...state } = search_state(params);
+  return { state, titles: title ? { [String(state.action_id)]: { title: String(title) } } : {} };
+}
+
+/**
+ * Loads the full view definition of a route, from the session or else from the server. `ahead` has what the new screen
+ * will ask for.
+ */
+function useDefinition(view: ViewDefinition, params: CreateViewProps['route']['params']) {
   const connection = useContext(SessionContext);
+  const group = useContext(AppContext);
+  const ahead = useRef<Ahead>(undefined);
   const translate = useTranslate();
   const at_hand = () => connection.getFullDefinitionById(view.id) ?? (view.__manifest ? undefined : view);
   const [definition, set_definition] = useState(at_hand);
@@ -59,6 +72,7 @@ function useDefinition(view: ViewDefinition) {
     set_error(undefined);
     if (known) return;
     let wanted = true;
+    ahead.current = read_view_ahead(group, view, opening(params).state);
     connection.ensureRouteDefinition(view.id, { force: tries > 0 }).then(
       answer => {
         if (!wanted) return;
@@ -78,16 +92,16 @@ function useDefinition(view: ViewDefinition) {
     };
   }, [connection, view.id, tries]);
 
-  return { definition, error, retry };
+  return { definition, ahead, error, retry };
 }
 
 /** The screen of one route of the menu. */
 export const CreateView = observer(({ view, navigation, route }: CreateViewProps) => {
   const group = useContext(AppContext);
   const translate = useTranslate();
-  const { definition, error, retry } = useDefinition(view);
   const [screen, set_screen] = useState<Screen | false>();
   const { params } = route;
+  const { definition, ahead, error, retry } = useDefinition(view, params);
   const shown = useRef<Screen | false>(false);
   /** True when the screen has loaded its records since it got the focus, so it needs no refresh. */
   const searched = useRef(false);
@@ -110,10 +124,9 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     };
     const open = () => {
       searched.current = true;
-      const { title, ...state } = search_state(params);
-      // A link can bring a title for the filtered view, such as "Sales of Almeida Bakery".
-      const titles = title ? { [String(state.action_id)]: { title: String(title) } } : {};
-      shown.current = group.addScreen(definition, navigate, state, titles);
+      const { state, titles } = opening(params);
+      const add = () => group.addScreen(definition, navigate, state, titles);
+      shown.current = ahead.current ? ahead.current.use(add) : add();
       set_screen(shown.current);
     };
     reopen.current = open;
