@@ -62,8 +62,10 @@ export class Ahead {
   }
 
   take(path: string, args: RequestArgs): Promise<unknown> | undefined {
-    if (!this.answers.size || is_session_over(this)) return undefined;
-    const key = key_of(setting_now(this.connection), path, args);
+    const { connection } = this;
+    // Without a network, the device answers at once.
+    if (!this.answers.size || connection.offline_mode || is_session_over(this)) return undefined;
+    const key = key_of(setting_now(connection), path, args);
     const answer = this.answers.get(key);
     this.answers.delete(key);
     return answer;
