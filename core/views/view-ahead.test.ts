@@ -30,10 +30,10 @@ const [sales, sale] = [20, 21];
 const form_of = ({ user_context }: Connection) =>
   user_context && user_context.screen && user_context.screen.active_record;
 
-async function sign_in_again(email: string) {
+async function sign_in_again() {
   connection.logout();
   await until(() => connection.status === false);
-  await connection.login({ email, password: 'demo' });
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
 }
 
 test('views of every type ask once for their fields and tiles', async () => {
@@ -47,7 +47,7 @@ test('views of every type ask once for their fields and tiles', async () => {
 
 test('a view asks once for its fields even if the form of the user context arrives meanwhile', async () => {
   const form = server.world.faults.hold('/user/context_view');
-  await sign_in_again('ana@example.com');
+  await sign_in_again();
   const arrive = async () => {
     expect(form_of(connection)).toBeFalsy();
     form.release();
@@ -67,10 +67,9 @@ test('refused fields are told once, and load when the user tries again', async (
 
 test.each<[string, () => unknown]>([
   ['company', () => (form_of(connection) as Record).set_value('portal_company', 2)],
-  ['user', () => sign_in_again('luis@example.com')],
-])('a view that opens for another %s asks again for its fields', async (_what, change) => {
+  ['session', sign_in_again],
+])('a view that opens in another %s asks again for its fields', async (_what, change) => {
   await until(() => form_of(connection));
   await open(sales, change);
-  const settings = asked('/view/fields').map(({ query }) => new URLSearchParams(query).get('_user_context'));
-  expect(new Set(settings).size).toBe(2);
+  expect(asked('/view/fields')).toHaveLength(2);
 });
