@@ -211,6 +211,15 @@ test.each<[string, Save[], Partial<Plan>]>([
     { replaced: { save: '2', values: ['stop.amount'] } },
   ],
   [
+    'a new stop that is refused does not wait for a photo that needs it',
+    [
+      save(1, 'refused', 'stop', { note: 9, closed: 1 }, { makes: ['stop'] }),
+      save(2, 'broken', 'stop', { photo }),
+      save(3, 'held', 'stop', { note: 9 }),
+    ],
+    { join: ['1', '3'] },
+  ],
+  [
     'a stop keeps its place before its trip when it is corrected',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),

@@ -215,8 +215,10 @@ const replace_late: Step = known => {
 };
 
 /** Whether something is on its way after which the server may take a refused save. */
-const may_get_help = (refused: Save, { all, before, late }: Known): boolean =>
-  all.some(save => {
+function may_get_help(refused: Save, { all, before, late, with_needing }: Known): boolean {
+  const needing = with_needing([refused]);
+  return all.some(save => {
+    if (needing.has(save)) return false;
     const is_same = save.record === refused.record;
     // It may need a photo that it has passed.
     if (is_broken(save) && is_same && refused.ticks.includes(refused.record)) return true;
@@ -224,6 +226,7 @@ const may_get_help = (refused: Save, { all, before, late }: Known): boolean =>
     const is_moving = is_underway(save) || is_out(save) || (is_waiting(save) && !late.has(save) && !is_same);
     return save.at > refused.at && concerns && is_moving;
   });
+}
 
 /** Joins a refused save with the later ones of its record. What they tick stays behind if it may close something else. */
 const join_refused: Step = known => {
