@@ -29,10 +29,11 @@ function defaults(call: Call) {
   return [shown];
 }
 
-/** The additional fields of a single record: one if its id is odd, two if it is even. */
+/** The additional fields of a single record: one if its id is odd, two if it is even, and none if the record is new. */
 function extended_fields(call: Call) {
   const view = view_for(call);
-  const count = Number(call.args.record) % 2 === 0 ? 2 : 1;
+  const id = Number(call.args.record);
+  const count = id > 0 ? 2 - (id % 2) : 0;
   const described = Object.entries(call.world.db.model(view.model)?.fields ?? {});
   return Object.fromEntries(
     view.fields

@@ -346,16 +346,19 @@ function leave_fields({ fields, view_layout }: Screen): void {
 
 /** Loads the fields that depend on the record, such as the questions of a questionnaire. */
 export async function load_record_fields(screen: Screen, record: Record | false): Promise<void> {
-  // Compare by id, because a save may replace the record object meanwhile.
-  const is_wanted = () => is_same_record(screen.active_record, record);
-  if (!record || !is_wanted() || !screen.record_dependant_fields.length) return;
+  const is_latest = screen.record_field_loads();
+  if (!record || !screen.record_dependant_fields.length) return;
   const args = { view_id: screen.id, record: record.id };
-  const again = missing_in(screen, 'record fields', () => load_record_fields(screen, record));
+  const again = missing_in(screen, 'record fields', () => load_record_fields(screen, screen.active_record));
   const answer = await ask(screen.connection, '/view/extended_fields', args, are_members, { again });
-  if (answer instanceof Failure || !is_wanted()) return;
+  if (answer instanceof Failure || !is_latest()) return;
   for (const field of screen.record_dependant_fields) {
-    const definitions = own(answer, String(field.id));
-    if (field instanceof DynamicOne2Many) field.set_childs(Array.isArray(definitions) ? definitions : []);
+    if (!(field instanceof DynamicOne2Many)) continue;
+    const given = own(answer, String(field.id));
+    const definitions = Array.isArray(given) ? given : [];
+    const shown = field.childs.map(({ attributes }) => attributes);
+    // The user may be typing in these fields, and has folded their sections.
+    if (JSON.stringify(definitions) !== JSON.stringify(shown)) field.set_childs(definitions);
   }
 }
 

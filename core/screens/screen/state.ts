@@ -186,6 +186,8 @@ export abstract class ScreenState {
   fullscreen_context: { view_name?: string; rec_name?: string } | false = false;
   /** Tells whether a response to a request for the fields is still the latest. */
   readonly field_loads = latest_only();
+  /** The same for the fields that depend on the active record. */
+  readonly record_field_loads = latest_only();
   /** The latest loading of the fields and first records. */
   running_setup?: Promise<void>;
   /** The latest search. A list's `do_search` resolves before it ends. */

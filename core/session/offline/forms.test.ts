@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { is, is_not } from '../../../devserver/views/build';
 import '../..';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -112,4 +112,24 @@ test('the form of a sale made offline shows the lines that were entered elsewher
   lines.getRecords()[0]!.set_value('quantity', 9);
   await reload_data(screen, true);
   await vi.waitFor(() => expect(quantities().sort()).toEqual([2, 4]));
+});
+
+describe('fields that the server describes for each record', () => {
+  beforeEach(() => {
+    server.world.designs.edit(21).fields.push({ id: 2190, name: 'questions', type: 'dynamic_one2many' });
+  });
+  /** The server describes one field if the id of the record is odd, two if it is even, and none for a new record. */
+  const has_fields = (screen: FormScreen, count: number) =>
+    vi.waitFor(() => expect(screen.fields.filter(({ name }) => /^extra_\d$/.test(name))).toHaveLength(count));
+
+  test('arrive when the server has created a record that was made offline', async () => {
+    const { id } = server.world.db.all('sale').at(-1)!;
+    const { screen, sale, save } = await open_sale();
+    phone.network(false);
+    sale().set_values({ party: 1, date: '2026-03-10' });
+    await save();
+    phone.network(true);
+    await has_fields(screen, 2 - ((id + 1) % 2));
+    expect(sale().id).toBe(id + 1);
+  });
 });

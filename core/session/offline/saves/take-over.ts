@@ -123,4 +123,7 @@ function take_over(record: Record, id: number | undefined) {
   if (twin) group.records = group.records.filter(each => each !== twin);
   record.id = id;
   record.store({ id });
+  // The server describes the questions of a questionnaire only for records that it knows.
+  const { screen } = record;
+  if (screen.active_record === record) in_background(screen.on_set_active_record(record));
 }
