@@ -22,7 +22,7 @@ import { given_search } from '../../session/open-screens/search-state';
 import type { Ahead } from '../../session/requests/ahead';
 import { in_background } from '../../session/requests/background';
 import { Cache } from '../../session/requests/cache';
-import { Failure, tell_refusal } from '../../session/requests/failures';
+import { Failure, is_lost, tell_refusal } from '../../session/requests/failures';
 import { ask, description, list_of, object_with } from '../../session/requests/reading';
 import { begin_in_session } from '../../session/session-owner';
 import { has_edits } from '../../session/unsaved-work';
@@ -351,9 +351,11 @@ export async function load_record_fields(screen: Screen, record: Record | false)
   const args = { view_id: screen.id, record: record.id };
   const again = missing_in(screen, 'record fields', () => load_record_fields(screen, screen.active_record));
   const answer = await ask(screen.connection, '/view/extended_fields', args, are_members, { again });
-  if (answer instanceof Failure || !is_latest()) return;
+  if (!is_latest()) return;
   for (const field of screen.record_dependant_fields) {
     if (!(field instanceof DynamicOne2Many)) continue;
+    field.is_missing = is_lost(answer) && !field.childs.length;
+    if (answer instanceof Failure) continue;
     const given = own(answer, String(field.id));
     const definitions = Array.isArray(given) ? given : [];
     const shown = field.childs.map(({ attributes }) => attributes);

@@ -13,6 +13,7 @@ import { Retry } from '../requests/retry';
 import type { OfflineArgs, OfflineRequest } from '../services';
 import { begin_in_session } from '../session-owner';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../types';
+import { ExtraFields } from './copies/extra-fields';
 import { FieldsHandler } from './copies/fields';
 import { KeptAnswers } from './copies/kept-answers';
 import { shown_links } from './copies/links';
@@ -88,6 +89,7 @@ export class Database {
   readonly outbox = new Outbox(this);
   readonly pending = new PendingWork(this.outbox, () => this.records);
   readonly answers = new KeptAnswers(() => this.structure);
+  readonly extra_fields = new ExtraFields(this);
   readonly refusals = new Refusals(this);
   readonly uploads = new Uploads(this);
   /** What becomes of the saves that wait. */

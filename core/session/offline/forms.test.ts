@@ -122,6 +122,27 @@ describe('fields that the server describes for each record', () => {
   const has_fields = (screen: FormScreen, count: number) =>
     vi.waitFor(() => expect(screen.fields.filter(({ name }) => /^extra_\d$/.test(name))).toHaveLength(count));
 
+  test('are also shown without a network, if the device has read them', async () => {
+    const { screen, sale } = await open_sale(1);
+    const show = async (id: number, count: number, is_unread = false) => {
+      await screen.do_search({ current_search: [['id', '=', id]] });
+      await has_fields(screen, count);
+      const questions = screen.get_field_by_name('questions')!;
+      await vi.waitFor(() => expect(questions.is_unread(sale())).toBe(is_unread));
+    };
+    await show(1, 1);
+    await show(2, 2);
+    phone.network(false);
+    await show(1, 1);
+    await show(4, 0, true);
+    await show(2, 2);
+    phone.network(true);
+    server.world.db.remove('sale', 2);
+    await phone.store.pool.get('sale').loadRecords();
+    const kept = await Promise.all([1, 2].map(id => phone.store.extra_fields.of('sale', id)));
+    expect(kept.map(fields => fields.length)).toEqual([1, 0]);
+  });
+
   test('arrive when the server has created a record that was made offline', async () => {
     const { id } = server.world.db.all('sale').at(-1)!;
     const { screen, sale, save } = await open_sale();

@@ -14,6 +14,7 @@ export function path_getters(store: Database): Map<string, Getter> {
   };
   return new Map<string, Getter>([
     ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],
+    ['/app/v1/view/extended_fields', args => store.extra_fields.get(args)],
     ['/app/v1/field/field_options', args => store.fields_handler.getFieldOptions(args)],
     ['/app/v1/field/get_option_values', args => store.fields_handler.getOptionValues(args)],
     ['/app/v1/view/actions', args => store.getActions(args)],

@@ -196,6 +196,7 @@ export async function mirror(
   const path = store.getPath(address);
   if (type === 'GET') {
     if (path === '/app/v1/data/get') await keep_read(store, args, res, asked_at);
+    if (path === '/app/v1/view/extended_fields') return store.extra_fields.keep(args ?? {}, res);
     return store.answers.keep(path, args, res);
   }
   if (!succeeded(res)) return;

@@ -501,6 +501,7 @@ export class Model {
     const kept = new Set(order);
     // A record may have moved to a part of the list that was already read, so it is only deleted if it's really gone.
     await this.refresh(before.filter(id => !kept.has(id)));
+    await this.pool.db.extra_fields.tidy(this.name, (await this.all()).copies);
     await this.pool.db.exclusively(() => this.keep_order(order));
     // Records that were created during this load may be missing, so a higher id is only known from `catch_up`.
     this.known_to ??= highest(order);

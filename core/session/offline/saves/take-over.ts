@@ -96,10 +96,15 @@ export function update_states(screens: readonly Screen[]) {
   }
 }
 
-/** Loads the complete records of open forms that show a partial copy. Typed changes stay. */
+/**
+ * Loads what open forms have shown from the device: the fields that depend on their record, and complete records where the
+ * device has a partial copy. Typed changes stay.
+ */
 export function complete_open_forms(group: ScreenGroup | false) {
   if (!group) return;
-  for (const { active_record: record, single_record, fields, modal_childs } of group.screens.values()) {
+  for (const screen of group.screens.values()) {
+    const { active_record: record, single_record, fields, modal_childs } = screen;
+    in_background(screen.on_set_active_record(record));
     if (single_record && record && fields.some(field => field.is_unread(record)))
       in_background(record.reload_values({ keep_changes: true }));
     complete_open_forms(modal_childs);
