@@ -153,4 +153,19 @@ describe('fields that the server describes for each record', () => {
     await has_fields(screen, 2 - ((id + 1) % 2));
     expect(sale().id).toBe(id + 1);
   });
+
+  test('are named in the question about a refused save, with what "Discard" gives up', async () => {
+    const { screen, sale, save } = await open_sale(2);
+    await has_fields(screen, 2);
+    phone.network(false);
+    sale().set_values({ extra_1: 'Yes', extra_2: 'As long as a hand' });
+    await save();
+    Object.assign(server.world.db.get('sale', 2)!, { state: 'done' });
+    phone.network(true);
+    const { notifications } = phone.connection;
+    await vi.waitFor(() => expect(notifications.dialog_queue).toHaveLength(1), patience);
+    expect(notifications.dialog_queue[0]!.message).toMatch(
+      /changed\nExtra 1: Yes\nExtra 2, .* is filled in: As long as a hand$/,
+    );
+  });
 });

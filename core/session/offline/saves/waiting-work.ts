@@ -82,8 +82,15 @@ async function typed_in(store: Database, model: string, sent: StoredRow, is_own:
   // Later saves may have changed a value. The copy doesn't have what was typed on another device.
   const values: RecordValues = is_own ? { ...sent, ...copy } : { ...copy, ...sent };
   const id = store.pool.models[model]?.master_view ?? '';
-  const names = Object.keys(sent);
-  const fields = await Promise.all(names.map(name => fields_handler.getFieldByName(name, id)));
+  const names = Object.keys(sent).filter(name => name !== 'id' && !name.endsWith('.'));
+  const extra = await store.extra_fields.of(model, sent.id);
+  const described = async (name: string): Promise<Partial<FieldDefinition>> => {
+    const field = await fields_handler.getFieldByName(name, id);
+    if (field.type) return field;
+    // Another device may have read the description of such a field.
+    return extra.find(each => each.name === name) ?? { name, type: 'char', description: name };
+  };
+  const fields = await Promise.all(names.map(described));
   for (const [at, { target_model }] of is_own ? [] : fields.entries()) {
     if (!target_model) continue;
     const rows = await store.linked_records(target_model, [sent[names[at]]].flat());
@@ -91,7 +98,9 @@ async function typed_in(store: Database, model: string, sent: StoredRow, is_own:
   }
   const view = { id, model, type: 'form', data_origin: 'none' } as ViewDefinition;
   const known = fields.filter((field): field is FieldDefinition => !!field.type && !!field.description);
-  const form = create_form(connection, { view, fields: known, actions: [] });
+  // A separate label would be a line of its own.
+  const labelled = known.map(field => ({ ...field, external_label: false }));
+  const form = create_form(connection, { view, fields: labelled, actions: [] });
   const record = set_form_record(form, { ...as_row(values), id: -1 });
   const lists = new Map(rows_of(sent));
   const lines: string[] = [];
