@@ -3,12 +3,14 @@ import { createField } from '../fields/create-field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { new_sale } from '../records/record/testing';
+import { add_screen } from '../session/open-screens/add-screen';
 import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+import type { SearchState } from './types';
 
 type Json = any;
 
@@ -191,6 +193,16 @@ test('loads the extra fields of a record after a failure, and keeps them when th
   const { fields } = form;
   await form.reinitialize();
   await until(() => form.fields !== fields && extra() === 3, 'the fields of the record again');
+});
+
+test('reads the extra fields of a record again when it is opened again', async () => {
+  const search: SearchState = { current_search: [['id', '=', 2]] };
+  const form = await open_view<FormScreen>(connection, specimen_form, search);
+  const has_extra = () => form.fields.some(({ name }) => name === 'extra_1');
+  await until(has_extra, 'the fields of the record');
+  server.world.faults.add({ path: '/view/extended_fields', body: {} });
+  add_screen(form.group, form.view, { search });
+  await until(() => !has_extra(), 'the change of the server');
 });
 
 test("changing a value removes the server's error about it", async () => {

@@ -263,9 +263,14 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
   }
   leave_record(screen, state);
   const { active_record: former } = screen;
-  // The form keeps the lists of the record that it showed last. If it shows the same one again, they may be out of date.
-  const read_lists = () => is_same_record(former, screen.active_record) && screen.reload_field_childs();
-  if (searches || !starts_empty) await screen.do_search(given || undefined).finally(read_lists);
+  // The form keeps the lists and questions of the record that it showed last. If it shows the same one again, they may be
+  // out of date.
+  const read_again = async () => {
+    if (!is_same_record(former, screen.active_record)) return;
+    in_background(screen.on_set_active_record(screen.active_record));
+    await screen.reload_field_childs();
+  };
+  if (searches || !starts_empty) await screen.do_search(given || undefined).finally(read_again);
   await open_linked(screen, state);
 }
 
