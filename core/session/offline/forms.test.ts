@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { Model } from '../../../devserver/db/model';
 import { is, is_not } from '../../../devserver/views/build';
 import '../..';
 import type { One2ManyField } from '../../fields/one2many/one2many';
@@ -117,6 +118,15 @@ test('the form of a sale made offline shows the lines that were entered elsewher
 describe('fields that the server describes for each record', () => {
   beforeEach(() => {
     server.world.designs.edit(21).fields.push({ id: 2190, name: 'questions', type: 'dynamic_one2many' });
+    const [{ fields }, samples] = ['sale', 'specimen'].map(name => server.world.db.model(name)!) as [
+      Model,
+      Model,
+    ];
+    const names = ['extra_1', 'extra_2'];
+    for (const name of names) fields[name] = { ...samples.fields[name]!, part_of: 'questions' };
+    onTestFinished(() => {
+      for (const name of names) delete fields[name];
+    });
   });
   /** The server describes one field if the id of the record is odd, two if it is even, and none for a new record. */
   const has_fields = (screen: FormScreen, count: number) =>
