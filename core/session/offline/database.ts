@@ -551,6 +551,7 @@ export class Database {
       // If the server can't say whether it has a record, the others still go on.
       const ends = await Promise.allSettled([settle_doubts(this), finish_done(this)]);
       await this.refusals.tell();
+      in_background(this.refusals.mend());
       in_background(this.replications.push_deletions());
       for (const end of ends) if (end.status === 'rejected') throw end.reason;
     });

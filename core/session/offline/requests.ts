@@ -9,7 +9,7 @@ import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
 import { discard } from './saves/discarding';
-import { follow_plan, follow_up } from './saves/follow-plan';
+import { follow_plan, send_refused } from './saves/follow-plan';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { type Part, split, take_ids, written_names } from './saves/lines';
 import { picked, typed_values, without_twins } from './saves/matching';
@@ -231,7 +231,7 @@ export async function mirror(
         made.push(...parts.filter(({ values }) => !(values.id > 0)));
         await take_ids(store, parts, rows[at]);
         const lines = parts.slice(1).filter(({ values }) => values.id > 0);
-        await follow_up(store, stored_in(store, lines));
+        await send_refused(store, stored_in(store, lines));
         await store.pool.save(await with_links(store, lines), answered_at);
       }
       // Similar records that were made offline must not get the ids of these.
@@ -251,7 +251,7 @@ export async function mirror(
       // A line can be deleted because it was refused within its record.
       const copies = await store.copies(ids);
       const parts = copies.map(values => ({ model: model.name, values }));
-      await follow_up(store, stored_in(store, parts));
+      await send_refused(store, stored_in(store, parts));
       await model.delete(ids);
     });
     const own = ids.flatMap(id =>

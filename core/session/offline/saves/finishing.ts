@@ -3,7 +3,7 @@ import { is_object } from '../../requests/answers';
 import type { Database } from '../database';
 import type { Document, PendingTransaction, RecordCopy } from '../documents';
 import { delete_withdrawn } from './deletions';
-import { follow_plan, follow_up_saves } from './follow-plan';
+import { follow_plan, follow_saves } from './follow-plan';
 import { is_lasting, lasting_ids_in, members_with_ids } from './lasting-ids';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
 import { deletion_of } from './outbox';
@@ -155,7 +155,7 @@ export async function finish(store: Database, given: readonly SentTransaction[])
     await store.pool.write(gone.map(copy => ({ ...copy, _deleted: true })));
     // The others were cleared away before the app ended, or never stored.
     const stored = done.filter(({ _rev }) => _rev);
-    await follow_up_saves(store, stored);
+    await follow_saves(store, stored);
     await store.structure.bulkDocs(stored.map(deletion_of));
     await pending.clear(ids);
     await follow_plan(store);

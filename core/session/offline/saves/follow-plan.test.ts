@@ -372,3 +372,48 @@ test('a record can be deleted although one of its saves waits for a refused prod
   await phone.connection.dispatch('POST', '/data/delete', { ids: [2], view: 50 });
   await vi.waitFor(() => expect(phone.store.pending.waiting).toEqual(new Set([`product:${product}`])));
 });
+
+test('each step that follows a correction reaches the server by itself', async () => {
+  await go_out();
+  await save('movement', { id: 2, reference: '' });
+  phone.network(true);
+  await is_asked();
+  phone.network(false);
+  tried = [];
+  for (const reference of ['planned', 'started', 'done']) await save('movement', { id: 2, reference });
+  phone.network(true);
+  await all_sent();
+  expect(tried).toEqual(['planned', 'started', 'done']);
+});
+
+test('a line that is changed without a network keeps its value when the answer to an earlier save arrives', async () => {
+  await go_out();
+  phone.network(true);
+  const { id } = server.world.db.all('sale.line').find(line => line.sale === 1)!;
+  const slow = server.world.faults.hold({ path: '/data/save' });
+  const first = save('sale', { id: 1, lines: [{ id, quantity: 5 }] }).catch(() => {});
+  await slow.ready;
+  phone.network(false);
+  await save('sale.line', { id, quantity: 9 });
+  slow.release();
+  await first;
+  await phone.store.exclusively(async () => {});
+  phone.network(true);
+  await all_sent();
+  expect(server.world.db.get('sale.line', id)!.quantity).toBe(9);
+});
+
+test('the question about a refused record stays while others arrive that name the same product', async () => {
+  await go_out();
+  const { product } = server.world.db.get('movement', 2)!;
+  await save('movement', { id: -1, reference: '', quantity: 1, product });
+  phone.network(true);
+  await is_asked();
+  const [question] = phone.connection.notifications.dialog_queue;
+  phone.network(false);
+  await save('movement', { id: -1, reference: 'NEXT', quantity: 1, product });
+  phone.network(true);
+  await vi.waitFor(() => expect(phone.store.pending.own).toHaveLength(1), patience);
+  expect(phone.connection.notifications.dialog_queue).toEqual([question]);
+  expect(tried).toHaveLength(2);
+});

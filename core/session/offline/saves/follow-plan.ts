@@ -18,7 +18,6 @@ import {
   record_in,
   small_save,
   without,
-  without_ticks,
 } from './values';
 
 type Made = Pick<LightTransaction, '_id' | 'created_at'>;
@@ -46,15 +45,22 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
     const key = record_of(store, transaction);
     const rows = rows_in(store, transaction);
     const known = Object.entries({ [key]: { names: note.names ?? [] }, ...note.lines });
-    // If the app has ended while it took the save apart, the note still has all rows.
-    const written = known.filter(([copy]) => rows.has(copy));
+    const state = outbox.state_of(transaction);
+    // If the app has ended while it took the save apart, the note still has all rows. Of a save that is done, the server may
+    // keep no values.
+    const written = known.filter(([copy]) => state === 'done' || rows.has(copy));
     const values = written.flatMap(([copy, { names }]) =>
-      names.map(name => [`${copy} ${name}`, length_of(rows.get(copy)!.values[name])] as const),
+      names.map(name => [`${copy} ${name}`, length_of(rows.get(copy)?.values[name])] as const),
     );
     // A new row can lie in the list of another one that an earlier save creates.
     const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
-    const state = outbox.state_of(transaction);
-    const ticked = written.filter(([copy]) => Object.values(rows.get(copy)!.values).includes(true));
+    const choices = written.flatMap(([copy, { names }]) => {
+      const chosen = names.filter(name => {
+        const value = rows.get(copy)?.values[name];
+        return value === true || (!!value && note.choices?.includes(name));
+      });
+      return chosen.map(name => [`${copy} ${name}`, copy] as const);
+    });
     return {
       id: _id,
       state,
@@ -65,9 +71,8 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
-      ticks: ticked.map(([copy]) => copy),
-      has_more: without_ticks(record, note.made).length > 1,
-      was_refused: state === 'refused' || !!note.refused_first,
+      choices: new Map(choices),
+      owners: note.owners ?? [],
       is_kept: store.refusals.kept.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&
@@ -91,8 +96,10 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
     if (stuck.includes(record)) return [];
     const { _id: id, created_at } = each;
     const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
-    const none = { values: new Map(), ticks: [], makes: [], names: [], links: [] };
-    return { id, at, state, record: copies[0]!, copies, ...none };
+    const is_ticked = Object.values(record_in(each) ?? {}).includes(true);
+    const choices = new Map(is_ticked ? [[record, copies[0]!]] : []);
+    const none = { values: new Map(), owners: [], makes: [], names: [], links: [] };
+    return { id, at, state, record: copies[0]!, copies, choices, ...none };
   });
 }
 
@@ -107,8 +114,8 @@ export async function follow_plan(store: Database): Promise<void> {
   do {
     all = await outbox.all();
     plan = make_plan(described(store, all));
-    if (plan.apart) await take_apart(store, plan.apart);
-    if (plan.split) await take_apart(store, plan.split, without_ticks);
+    if (plan.apart) await take_apart(store, plan.apart, parts_of);
+    if (plan.split) await split_off(store, plan.split);
     if (plan.join) await join(store, plan.join);
     if (plan.replaced) await leave_out(store, plan.replaced);
   } while (plan.apart || plan.split || plan.join || plan.replaced);
@@ -120,66 +127,71 @@ export async function follow_plan(store: Database): Promise<void> {
   uploads.go_on();
 }
 
-/** Where a save writes some values. */
-const places_of = (store: Database, save: LightTransaction, values: readonly string[]) =>
-  [...rows_in(store, save)].flatMap(([copy, { place, values: row }]) => {
-    const names = Object.keys(row).filter(name => values.includes(`${copy} ${name}`));
-    return names.map(name => [place, { [name]: true }] as const);
-  });
-
 /** Sends a save again without some of its values. */
 async function leave_out(store: Database, { save, values }: NonNullable<Plan['replaced']>): Promise<void> {
   const whole = (await store.outbox.read(save))!;
   const record = record_in(whole)!;
-  const outline = places_of(store, whole, values);
+  const outline = [...rows_in(store, whole)].flatMap(([copy, { place, values: row }]) => {
+    const names = Object.keys(row).filter(name => values.includes(`${copy} ${name}`));
+    return names.map(name => [place, { [name]: true }] as const);
+  });
   const left = outline.length ? without(record, nested(outline)) : record;
-  const is_refused = store.outbox.state_of(whole) === 'refused';
-  const { refused_first = is_refused && left ? outline_of(left) : undefined } = store.pending.note_of(save)!;
+  const { refused_first } = store.pending.note_of(save)!;
   await keep_only(store, whole, left, { refused_first });
 }
 
-/** Values that the server has stored in a record or row. */
+/** What the server has stored of a record or row, by the id of its copy, or has deleted. */
 interface Stored {
-  /** The id of its copy. */
   copy: string;
   names: readonly string[];
-  /** When the user saved them. */
+  /** When the user saved it. */
   at: number;
 }
 
-/**
- * The server has stored these values, or has deleted the records. Earlier saves that still wait must not bring back what was
- * replaced. Refused ones that concern the same records are sent again, because the server may take them now.
- */
-export async function follow_up(store: Database, stored: readonly Stored[]): Promise<void> {
+/** Sends refused saves of these records and rows again, because the server may take them now. Newer values stay. */
+export async function send_refused(store: Database, stored: readonly Stored[]): Promise<void> {
   const { outbox, pending, refusals } = store;
   for (const save of await outbox.all()) {
-    const { copies = [], links = [] }: Partial<Note> = pending.note_of(save._id) ?? {};
-    const concerning = stored.filter(({ copy }) => copies.includes(copy) || links.includes(copy));
-    if (!concerning.length || !outbox.is_here(save)) continue;
-    const later = concerning.filter(({ copy, at }) => copies.includes(copy) && at > time_of(store, save));
+    const note = pending.note_of(save._id);
+    if (!note || outbox.state_of(save) !== 'refused') continue;
+    const concerning = stored.filter(({ copy }) => note.copies.includes(copy));
+    const later = concerning.filter(({ at }) => at > time_of(store, save));
     const values = later.flatMap(({ copy, names }) => names.map(name => `${copy} ${name}`));
     // The user keeps a refused save as it is until its record is changed again.
-    const is_kept = refusals.kept.has(save._rev) && !later.some(({ names }) => names.length);
-    if (outbox.state_of(save) === 'refused' ? !is_kept : places_of(store, save, values).length)
+    if (concerning.length && (values.length || !refusals.kept.has(save._rev)))
       await leave_out(store, { save: save._id, values });
   }
 }
 
-/** The same for saves of this device. A row that was added to a refused record concerns that, too. */
-export const follow_up_saves = (store: Database, done: readonly Made[]): Promise<void> => {
+/** The same after saves of this device. A row that was added to a refused record concerns that, too. */
+export async function follow_saves(store: Database, done: readonly Made[]): Promise<void> {
   const { pending } = store;
-  const stored = done.flatMap(each => {
-    const { copies, links = [] } = pending.note_of(each._id)!;
+  const stored = done.flatMap((each): Stored[] => {
+    const { copies, owners = [] } = pending.note_of(each._id)!;
     const at = time_of(store, each);
     const written = copies.map(copy => ({ copy, names: written_by(pending, each._id, copy), at }));
-    return [...written, ...links.map(copy => ({ copy, names: [], at }))];
+    return [...written, ...owners.map(copy => ({ copy, names: [], at }))];
   });
-  return follow_up(store, stored);
-};
+  await send_refused(store, stored);
+}
+
+/** Sends some values of a save after the others. The rows that it makes go first. */
+async function split_off(store: Database, { save, values }: NonNullable<Plan['split']>): Promise<void> {
+  const whole = (await store.outbox.read(save))!;
+  const { made } = store.pending.note_of(save)!;
+  const parts = [false, true].map(is_later => {
+    const rows = [...rows_in(store, whole)].flatMap(([copy, { place, values: row }]) => {
+      const own = Object.entries(row).filter(([name]) => values.includes(`${copy} ${name}`) === is_later);
+      const is_needed = own.length > 0 || (!is_later && made.includes(place.id));
+      return is_needed ? [[place, Object.fromEntries(own)] as const] : [];
+    });
+    return nested(rows);
+  });
+  await take_apart(store, save, () => parts);
+}
 
 /** Sends a save in parts. The first one keeps its id, because other saves may wait for the record that it creates. */
-async function take_apart(store: Database, id: string, parts = parts_of): Promise<void> {
+async function take_apart(store: Database, id: string, parts: typeof parts_of): Promise<void> {
   const { outbox, pending } = store;
   const save = (await outbox.read(id))!;
   const { _rev, ...whole } = save;

@@ -146,34 +146,63 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   const names: string[] = [];
   let lines: Note['lines'];
   const links_to: string[] = [];
+  const owners: string[] = [];
+  const choices: string[] = [];
   const highest: { [model: string]: number } = {};
   for (const part of parts) {
     const { model, values, links = [], place, row } = part;
     const copy = store.get_record_id(model, values.id);
     copies.push(copy);
-    if (row) links_to.push(row);
+    if (row) {
+      links_to.push(row);
+      owners.push(row);
+    }
+    choices.push(...(await choices_in(store, part)));
     if (place?.owner) lines = { ...lines, [copy]: { names: written_names(part), links, list: place.list } };
     else {
       names.push(...written_names(part));
-      links_to.push(...(await links_of(store, model, values)));
+      const links = await links_of(store, model, values);
+      links_to.push(...links.keys());
+      for (const [copy, name] of links) if (await has_row(store, copy, model, name)) owners.push(copy);
     }
     if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
   }
-  return { dependencies, awaits, note: { copies, made, names, lines, links: links_to, highest } };
+  return {
+    dependencies,
+    awaits,
+    note: { copies, made, names, lines, links: links_to, owners, choices, highest },
+  };
 }
 
-/** The copies of the records to which a record refers, before this change and after it. */
-async function links_of(store: Database, model: string, values: StoredRow): Promise<string[]> {
+/** The fields of a save in which the user chooses something, such as a state. */
+async function choices_in({ fields_handler, pool }: Database, part: Part): Promise<string[]> {
+  const { master_view = '' } = pool.models[part.model] ?? {};
+  const names = written_names(part).filter(name => typeof part.values[name] === 'string');
+  const fields = await Promise.all(names.map(name => fields_handler.getFieldByName(name, master_view)));
+  return names.filter((_, at) => fields[at]!.type === 'selection');
+}
+
+/** Whether a record has a list that finds its rows by this link. */
+async function has_row(store: Database, owner: string, model: string, link: string): Promise<boolean> {
+  const [owner_model = '', id] = owner.split(':');
+  const lists = [...(await lists_of(store, owner_model)).values()];
+  return lists.some(
+    list => model_of(list) === model && link in links_to({ id: Number(id) }, owner_model, list),
+  );
+}
+
+/** The copies of the records to which a record refers, before this change and after it, with the names of the links. */
+async function links_of(store: Database, model: string, values: StoredRow): Promise<Map<string, string>> {
   const known = store.pool.models[model];
-  if (!known) return [];
+  if (!known) return new Map();
   const [copy] = await store.copies([store.get_record_id(model, values.id)]);
-  const links = new Set<string>();
+  const links = new Map<string, string>();
   for (const [name, id] of [...Object.entries(copy ?? {}), ...Object.entries(values)]) {
     if (typeof id !== 'number' || name === 'id') continue;
     const { target_model } = await store.fields_handler.getFieldByName(name, known.master_view);
-    if (target_model) links.add(store.get_record_id(target_model, id));
+    if (target_model) links.set(store.get_record_id(target_model, id), name);
   }
-  return [...links];
+  return links;
 }
 
 /** Adds the ids of the rows that the device has for the lists of a record. */

@@ -34,6 +34,10 @@ export interface Note {
   lines?: { [copy: string]: Line };
   /** The copies of the records to which its record refers, such as the trip of a stop. */
   links?: string[];
+  /** The copies of the records in whose lists its record or rows lie. */
+  owners?: string[];
+  /** The names of the fields in which the user has chosen something, such as a state. */
+  choices?: string[];
   /** The highest id that the server had given before, for each model of which the transaction creates records. */
   highest?: { [model: string]: number };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
@@ -59,6 +63,8 @@ function joined_notes(former: Note | undefined, later: Sent): Note {
     created_at: later.created_at,
     lines: (former?.lines || later.lines) && lines,
     links: all_of(former?.links, later.links),
+    owners: all_of(former?.owners, later.owners),
+    choices: all_of(former?.choices, later.choices),
     highest: { ...later.highest, ...former?.highest },
     ...(former?.refused_first && { refused_first: former.refused_first }),
   };
@@ -186,6 +192,7 @@ export class PendingWork {
           note.lines &&
           Object.fromEntries(Object.entries(note.lines).map(([copy, line]) => [named(copy), line])),
         links: note.links?.map(named),
+        owners: note.owners?.map(named),
         refused_first: note.refused_first && (with_ids(note.refused_first, ids) as StoredRow),
       });
     for (const [made, id] of ids) this.created.set(made, id);

@@ -92,21 +92,21 @@ function need_text(name: string, values: RecordValues, other: string): string[] 
   return refused;
 }
 
-test('a record is ticked after its photo, though the upload of that breaks', async () => {
-  const refused = need_text('product', { active: true }, 'description');
-  Object.assign(server.world.db.get('product', 1)!, { description: '', active: false });
+test.each([
+  ['ticked', { active: true }, { active: false }],
+  ['given its state', { unit: 'pallet' }, { unit: 'piece' }],
+])('a record is %s after its photo, though the upload of that breaks', async (_case, last, former) => {
+  const refused = need_text('product', last, 'description');
+  const stored = server.world.db.get('product', 1)!;
+  Object.assign(stored, { description: '', ...former });
   await save({ id: 1, description: photo('own', 600_000) }, 'product');
-  await save({ id: 1, active: true, stock: 77 }, 'product');
+  await save({ id: 1, ...last, stock: 77 }, 'product');
   line = 550_000;
   phone.network(true);
-  const stored = () => server.world.db.get('product', 1)!;
-  await vi.waitFor(
-    () => expect([stored().stock, phone.store.uploads.breaks.size]).toEqual([77, 1]),
-    patience,
-  );
+  await vi.waitFor(() => expect([stored.stock, phone.store.uploads.breaks.size]).toEqual([77, 1]), patience);
   line = Number.POSITIVE_INFINITY;
   await all_sent();
-  expect([stored().active, refused]).toEqual([true, []]);
+  expect([stored, refused]).toMatchObject([last, []]);
 });
 
 test('the parts of a save that is taken apart twice keep their order', async () => {

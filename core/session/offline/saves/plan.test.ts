@@ -15,9 +15,8 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
     makes: [],
     names: [],
     links: [],
-    ticks: 'closed' in lengths ? [record] : [],
-    has_more: Object.keys(lengths).length > 1,
-    was_refused: state === 'refused',
+    owners: [],
+    choices: new Map('closed' in lengths ? [[`${record}.closed`, record]] : []),
     ...more,
   };
 };
@@ -66,7 +65,7 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(1, 'refused', 'stop', { note: 9 }, { ...of_trip, is_kept: true }),
       save(2, 'held', 'trip', { closed: 1 }),
     ],
-    { send: ['2'] },
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'a trip waits for a stop whose new product was refused',
@@ -109,7 +108,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'text leaves without the end of its record that was saved with it, if that has to wait for a photo',
     [save(1, 'broken', 'stop', { photo }), save(2, 'held', 'stop', { note: 9, closed: 1 })],
-    { split: '2' },
+    { split: { save: '2', values: ['stop.closed'] } },
   ],
   [
     'a photo that was cut off is replaced by the next one',
@@ -183,14 +182,23 @@ test.each<[string, Save[], Partial<Plan>]>([
     'a refused stop waits for the row that was added in the form of its trip',
     [
       save(1, 'refused', 'stop', { note: 9 }, of_trip),
-      save(2, 'held', 'trip', {}, { copies: ['trip', 'line'], makes: ['line'], links: ['stop'] }),
+      save(
+        2,
+        'held',
+        'trip',
+        {},
+        { copies: ['trip', 'line'], makes: ['line'], links: ['stop'], owners: ['stop'] },
+      ),
     ],
     { send: ['2'] },
   ],
   [
     'a trip can be reopened for a refused stop',
-    [save(1, 'refused', 'stop', { note: 9 }, of_trip), save(2, 'held', 'trip', { closed: 5 }, { ticks: [] })],
-    { send: ['2'] },
+    [
+      save(1, 'refused', 'stop', { note: 9 }, of_trip),
+      save(2, 'held', 'trip', { closed: 5 }, { choices: new Map() }),
+    ],
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'a new product is corrected at once, and ticked after the stop that names it',
@@ -199,7 +207,16 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
       save(3, 'held', 'product', { price: 9, closed: 1 }),
     ],
-    { split: '3' },
+    { split: { save: '3', values: ['product.closed'] } },
+  ],
+  [
+    'a choice that was refused is corrected at once',
+    [
+      save(1, 'refused', 'product', { closed: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
+      save(3, 'held', 'product', { closed: 9 }),
+    ],
+    { join: ['1', '3'] },
   ],
   [
     'a correction replaces what was typed before it in another form',
@@ -405,13 +422,12 @@ class World {
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
       links.push(...[this.owners.get(each.record) ?? []].flat());
-      const ticked = [...values.keys()].filter(key => key.endsWith('.closed'));
+      const chosen = [...values.keys()].filter(key => key.endsWith('.closed'));
       const has_parts =
         !(each.is_part && each.refused) && length_of(values) > small_save && this.parts_of(values).length > 1;
       const more = {
-        ticks: ticked.map(copy_of),
-        has_more: ticked.length < values.size,
-        was_refused: !!each.refused,
+        choices: new Map(chosen.map(key => [key, copy_of(key)])),
+        owners: this.owners_of(each.record),
       };
       return { ...each, copies, values: lengths, makes, names, links, has_parts, ...more };
     });
@@ -433,11 +449,11 @@ class World {
     const { send, apart, split, join, replaced, ask } = make_plan(described);
     const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
     if (apart || split) {
-      const [whole] = found([apart ?? split!]) as [Waiting];
-      const without_ticks = [false, true].map(
-        is_tick => new Map([...whole.values].filter(([key]) => key.endsWith('.closed') === is_tick)),
+      const [whole] = found([apart ?? split!.save]) as [Waiting];
+      const without_choices = [false, true].map(
+        is_later => new Map([...whole.values].filter(([key]) => split?.values.includes(key) === is_later)),
       );
-      const parts = (split ? without_ticks : this.parts_of(whole.values)).map((values, at): Waiting => {
+      const parts = (split ? without_choices : this.parts_of(whole.values)).map((values, at): Waiting => {
         const id = at ? `${whole.id}.${at}` : whole.id;
         return {
           ...whole,
@@ -496,7 +512,7 @@ class World {
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
       );
       // A photo that doesn't get through holds up no other values of its record.
-      const is_passed = other.state === 'slow' && other.record === sent.record;
+      const is_passed = ['slow', 'too large'].includes(other.state) && other.record === sent.record;
       const is_late = is_part && other.at < sent.at && other.state !== 'done' && !is_passed;
       const may_pass = this.needs_user(other.record, sent.at) && !this.is_undecided(other);
       if (values.has(`${sent.record}.closed`) && is_late && !may_pass)
@@ -612,20 +628,21 @@ class World {
     }
   }
 
-  /** Earlier saves lose what this one has replaced, and refused ones that concern the same records are sent again. */
+  /** Refused saves of the same records are sent again, without what this one has replaced. */
   private follow_up(done: Waiting) {
     const copies = (each: Waiting) => [each.record, ...[...each.values.keys()].map(copy_of)];
-    const all_of = (each: Waiting) => [...copies(each), ...this.owners_of(each.record)];
+    const changed = [...copies(done), ...this.owners_of(done.record)];
     for (const each of this.saves) {
-      if (!['held', 'broken', 'slow', 'refused', 'too large'].includes(each.state)) continue;
-      const replaced = [...done.values.keys()].filter(key => each.at < done.at && each.values.delete(key));
-      const may_help =
-        all_of(each).some(copy => copies(done).includes(copy)) ||
-        all_of(done).some(copy => copies(each).includes(copy));
-      if (replaced.length || (may_help && each.state === 'refused'))
-        Object.assign(each, { state: 'held', is_kept: false });
+      if (each.state !== 'refused' || !copies(each).some(copy => changed.includes(copy))) continue;
+      for (const key of each.at < done.at ? done.values.keys() : []) each.values.delete(key);
+      Object.assign(each, { state: 'held', is_kept: false });
     }
     this.saves = this.saves.filter(({ values }) => values.size);
+    // The device makes a new plan before anything else happens.
+    for (let length = -1; length < this.log.length; ) {
+      length = this.log.length;
+      this.follow_plan();
+    }
   }
 
   /** The network fails, or the app ends, before an answer arrives. */

@@ -8,10 +8,10 @@ import { small_save } from './values';
  * late: the server has refused them, or they have a photo that didn't get over the line, or they wait for such saves.
  *
  * - Later saves pass the late ones, so corrections always leave, and text never waits for a photo.
- * - What a save ticks, such as "Complete", may close its record. The server takes no other changes after it, so ticks never
- *   pass what they may close. If a save could leave but for its ticks, these are split off.
+ * - What a save ticks or chooses, such as "Complete", may close its record. The server takes no other changes after it, so
+ *   choices never pass what they may close. If a save could leave but for its choices, these are split off.
  * - A refused save is joined with the later ones of its record, and sent once more. It also goes once more when the server
- *   has carried out something that concerns it. Only then the user is asked.
+ *   has other changes of the record or its rows. Only then the user is asked.
  *
  * Otherwise, a save leaves as a whole. If the line or the server doesn't take so much, it is taken apart. The smallest part
  * is one photo.
@@ -40,18 +40,16 @@ export interface Save {
   copies: readonly string[];
   /** The lengths of the values that it writes, by copy and field. */
   values: ReadonlyMap<string, number>;
-  /** The copies on which it ticks something. */
-  ticks: readonly string[];
-  /** Whether it also does something else. */
-  has_more?: boolean;
+  /** Those of its values that are ticked or chosen, such as "Complete", which may close a record. With their copies. */
+  choices: ReadonlyMap<string, string>;
   /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
   makes: readonly string[];
   /** The records and lines that its values name, of those that the server has not created yet. */
   names: readonly string[];
   /** What its record refers to, such as the trip of a stop, whether the save changes that or not. */
   links: readonly string[];
-  /** True for a save that is refused, or that waits to be sent again after a refusal. */
-  was_refused?: boolean;
+  /** The copies of the records in whose lists it adds or changes rows. */
+  owners: readonly string[];
   /** True for a refused save that the user knows of and keeps as it is. */
   is_kept?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
@@ -63,8 +61,8 @@ export interface Plan {
   send: string[];
   /** A save to be sent in parts. Make a new plan after that. */
   apart?: string;
-  /** A save from which the ticks are split off, as a later one. Make a new plan after that. */
-  split?: string;
+  /** A save from which some values are split off, as a later one. Make a new plan after that. */
+  split?: { save: string; values: string[] };
   /** Saves of one record to be sent as a single one, at the time of the first. Make a new plan after that. */
   join?: string[];
   /** Values of a late save that a later one has replaced. Make a new plan without them. */
@@ -85,6 +83,10 @@ export const largest_save = 7_000_000;
 /** The length of these saves as a single one. Later values replace earlier ones. */
 const length_of = (...saves: readonly Save[]) =>
   [...new Map(saves.flatMap(({ values }) => [...values])).values()].reduce((sum, length) => sum + length, 0);
+
+/** Whether something is left of a save without these values. */
+const has_more = (save: Save, values: readonly string[]) =>
+  save.values.size > values.length || save.makes.length > 0;
 
 const is_one_of =
   (...states: readonly State[]) =>
@@ -153,14 +155,12 @@ function look_at(saves: readonly Save[]): Known {
 
   const closing = new Map<Save, Save[]>();
   for (const save of all) {
+    const chosen = [...new Set(save.choices.values())];
     const may_close = ({ state, record, copies, links }: Save) =>
-      save.ticks.some(copy => copies.includes(copy) || links.includes(copy)) &&
+      chosen.some(copy => copies.includes(copy) || links.includes(copy)) &&
       state !== 'done' &&
-      !(state === 'slow' && record === save.record);
-    closing.set(
-      save,
-      save.ticks.length ? before(save).filter(each => may_close(each) && !kept.has(each)) : [],
-    );
+      !((state === 'slow' || state === 'too large') && record === save.record);
+    closing.set(save, chosen.length ? before(save).filter(each => may_close(each) && !kept.has(each)) : []);
   }
   const may_close = (save: Save) => closing.get(save)!;
   const waits_for = (save: Save) => [...needs(save), ...may_close(save)];
@@ -206,48 +206,55 @@ function replace(former: Save, later: readonly Save[], { needs }: Known): Partia
   return values.length ? { replaced: { save: former.id, values } } : undefined;
 }
 const replace_late: Step = known => {
+  const underway = known.all.filter(is_underway);
   for (const save of known.all) {
-    const can_change = known.late.has(save) && (is_waiting(save) || save.state === 'too large');
-    const replaced = can_change && replace(save, known.all, known);
+    if (!is_waiting(save) && save.state !== 'too large') continue;
+    const replaced = replace(save, known.late.has(save) ? known.all : underway, known);
     if (replaced) return replaced;
   }
   return undefined;
 };
 
 /** Whether something is on its way after which the server may take a refused save. */
-function may_get_help(refused: Save, { all, before, late, with_needing }: Known): boolean {
+function may_get_help(refused: Save, { all, late, with_needing }: Known): boolean {
   const needing = with_needing([refused]);
   return all.some(save => {
     if (needing.has(save)) return false;
     const is_same = save.record === refused.record;
     // It may need a photo that it has passed.
-    if (is_broken(save) && is_same && refused.ticks.includes(refused.record)) return true;
-    const concerns = before(save).includes(refused) || save.links.some(copy => refused.copies.includes(copy));
-    const is_moving = is_underway(save) || is_out(save) || (is_waiting(save) && !late.has(save) && !is_same);
-    return save.at > refused.at && concerns && is_moving;
+    const is_photo = is_broken(save) || is_underway(save);
+    if (is_photo && is_same && [...refused.choices.values()].includes(refused.record)) return true;
+    if (save.at < refused.at) return false;
+    if (is_same) return is_underway(save) || is_out(save);
+    const corrects = [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
+    return corrects && (is_underway(save) || (is_waiting(save) && !late.has(save)));
   });
 }
 
-/** Joins a refused save with the later ones of its record. What they tick stays behind if it may close something else. */
+/** Joins a refused save with the later ones of its record. Their choices stay behind if they may close something else. */
 const join_refused: Step = known => {
-  const { all, needs, may_close, with_needing, late } = known;
+  const { all, needs, may_close, late } = known;
   for (const first of all) {
-    const is_here = first.state === 'refused' || is_waiting(first);
-    if (!first.was_refused || !is_here || may_get_help(first, known)) continue;
+    if (first.state !== 'refused' || may_get_help(first, known)) continue;
     const join = [first];
-    const stuck = new Set([...late, ...with_needing(join)]);
     const can_join = (save: Save) =>
       save.record === first.record &&
       save.at > first.at &&
       (save.state === 'held' || save.state === 'refused') &&
-      needs(save).every(each => join.includes(each) || !stuck.has(each)) &&
+      needs(save).every(each => join.includes(each) || !late.has(each)) &&
       // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
-      !save.names.some(copy => join.some(({ makes }) => makes.includes(copy))) &&
-      length_of(...join, save) < largest_save;
+      !save.names.some(copy => join.some(({ makes }) => makes.includes(copy)));
     for (const save of all) {
       if (!can_join(save)) continue;
-      if (may_close(save).every(each => join.includes(each))) join.push(save);
-      else if (save.has_more) return { split: save.id };
+      if (length_of(...join, save) >= largest_save) {
+        if (save.has_parts) return { apart: save.id };
+        continue;
+      }
+      // A choice that was refused can be corrected like all else.
+      const choices = [...save.choices.keys()].filter(value => !first.values.has(value));
+      const may_join = !choices.length || may_close(save).every(each => join.includes(each));
+      if (may_join) join.push(save);
+      else if (has_more(save, choices)) return { split: { save: save.id, values: choices } };
     }
     if (join.length === 1) continue;
     for (const save of all) {
@@ -260,16 +267,16 @@ const join_refused: Step = known => {
   return undefined;
 };
 
-/** Splits off the ticks of a save that could leave without them. */
-const split_ticks: Step = ({ all, needs, may_close, late }) => {
+/** Splits off the choices of a save that could leave without them. */
+const split_choices: Step = ({ all, needs, may_close, late }) => {
   const split = all.find(
     save =>
       is_waiting(save) &&
-      save.has_more &&
+      has_more(save, [...save.choices.keys()]) &&
       !needs(save).some(each => late.has(each)) &&
       may_close(save).some(each => late.has(each) && !is_out(each)),
   );
-  return split && { split: split.id };
+  return split && { split: { save: split.id, values: [...split.choices.keys()] } };
 };
 
 /** The saves that leave now. */
@@ -279,9 +286,8 @@ function next_of({ all, needs, before, may_close, late }: Known): readonly Save[
       each => each.state !== 'done' && (is_out(each) || !late.has(each) || may_close(save).includes(each)),
     );
   const free = all.filter(save => is_waiting(save) && !needs(save).length);
-  const underway = all.filter(is_underway);
-  // What these have replaced must be left out first.
-  const passed = new Set(underway.flatMap(before));
+  // A later save can be at the server when this one returns, such as one without its photo.
+  const passed = new Set(all.filter(({ state }) => state === 'sent').flatMap(before));
   const ready = free.filter(save => !has_to_wait(save) && !passed.has(save));
   const next = ready.filter(save => !is_broken(save));
   // The server may need a photo for what has passed it, so they don't leave together.
@@ -289,12 +295,12 @@ function next_of({ all, needs, before, may_close, late }: Known): readonly Save[
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
   // A stop can also wait for its trip to be created. Then the two would wait for each other.
   const creating = free.filter(save => save.makes.length && !late.has(save));
-  return next.length || underway.length ? next : creating.slice(0, 1);
+  return next.length || all.some(save => is_underway(save) || is_out(save)) ? next : creating.slice(0, 1);
 }
 
 export function make_plan(saves: readonly Save[]): Plan {
   const known = look_at(saves);
-  for (const step of [take_apart, correct_new_row, replace_late, join_refused, split_ticks]) {
+  for (const step of [take_apart, correct_new_row, replace_late, join_refused, split_choices]) {
     const change = step(known);
     if (change) return { ...nothing, ...change };
   }

@@ -101,10 +101,15 @@ export class Refusals {
     const next = all.findIndex(({ _id }) => _id === this.last) + 1;
     for (const { _id, _rev } of [...all.slice(next), ...all.slice(0, next)]) {
       // The user corrects refused changes of other devices and other companies there.
-      if (!store.plan.ask.includes(_id) || (await this.drop_deleted_rows(_id))) continue;
       const is_occupied = this.question && this.question.dialog?.is_open !== false;
-      if (!is_occupied && !this.waiting_actions && !this.kept.has(_rev)) await this.ask_about(_id, true);
+      if (is_occupied || this.waiting_actions) return;
+      if (store.plan.ask.includes(_id) && !this.kept.has(_rev)) await this.ask_about(_id, true);
     }
+  }
+
+  /** Sends the refused saves again that only name rows which a colleague has deleted. These need no decision. */
+  async mend(): Promise<void> {
+    await Promise.all(this.store.plan.ask.map(id => this.drop_deleted_rows(id)));
   }
 
   /** Asks about no refused save while an action waits for it. */
@@ -160,11 +165,13 @@ export class Refusals {
     const { store } = this;
     const save = await store.outbox.read(id);
     const record = save && record_in(save);
-    if (!record || this.searched.has(save._rev)) return false;
-    const rows = rows_in(store, save);
-    const found = await deleted_meanwhile(store, rows).catch(() => undefined);
-    if (found) this.searched.add(save._rev);
-    const gone = found ?? [];
+    const rows = record ? rows_in(store, save) : new Map();
+    if (!record || rows.size < 2 || this.searched.has(save._rev)) return false;
+    this.searched.add(save._rev);
+    const gone = await deleted_meanwhile(store, rows).catch((): string[] => {
+      this.searched.delete(save._rev);
+      return [];
+    });
     // If the record is gone, too, the question must name what was typed in its rows.
     if (!gone.length || gone.includes(record_of(store, save))) return false;
     const deleted = nested(gone.map(copy => rows.get(copy)!).map(({ place, values }) => [place, values]));
@@ -186,6 +193,7 @@ export class Refusals {
     const asked: Question = { id };
     this.question = asked;
     try {
+      if (can_wait && (await this.drop_deleted_rows(id))) return;
       const message = await this.message_about(id);
       // Meanwhile, the save may have been sent again, or the user may have pressed another one, or an action.
       if (!message || this.question !== asked || (can_wait && this.waiting_actions)) return;

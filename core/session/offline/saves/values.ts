@@ -116,22 +116,6 @@ export function parts_of(record: StoredRow, made: readonly number[]): StoredRow[
   return parts.length > 1 ? parts : packed(0);
 }
 
-/**
- * A record without what it ticks, and a second one with only that. A single one if there is nothing else, or nothing ticked.
- * The first one creates the rows that the save has `made`.
- */
-export function without_ticks(record: StoredRow, made: readonly number[]): StoredRow[] {
-  const places = places_in(record);
-  const parts = [false, true].map(is_tick =>
-    places.flatMap(([place, values]) => {
-      const picked = Object.entries(values).filter(([, value]) => (value === true) === is_tick);
-      const is_needed = picked.length > 0 || (!is_tick && made.includes(place.id));
-      return is_needed ? [[place, Object.fromEntries(picked)] as const] : [];
-    }),
-  );
-  return parts.every(part => part.length) ? parts.map(nested) : [record];
-}
-
 /** Several saves of a record as a single one, the oldest first. Later values replace earlier ones. */
 export const joined = (all: readonly StoredRow[]): StoredRow =>
   nested(all.flatMap(record => places_in(record)));
