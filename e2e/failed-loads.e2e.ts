@@ -136,7 +136,9 @@ journey('the user can leave a form that loads slowly, or not at all', async ({ p
   // Nobody should delete a sale that isn't shown.
   expect(await button(page, 'Delete').filter({ visible: true }).count()).toBe(0);
   await back.click();
-  await sale.waitFor();
+  faults.clear();
+  await page.getByText('S-0002 -').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
 });
 
 journey('a list can turn its pages when its records could not be counted', async ({ page, server }) => {

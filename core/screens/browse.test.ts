@@ -2,8 +2,11 @@ import { expect, test, vi } from 'vitest';
 import { is, is_not } from '../../devserver/views/build';
 import { views } from '../../devserver/views/index';
 import { declare_environment } from '../expr/environment';
+import type { Domain } from '../expr/types';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
+import { saved_somewhere } from '../records/record-ids';
+import { add_screen } from '../session/open-screens/add-screen';
 import type { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
 import type { FormScreen } from './form';
@@ -195,6 +198,25 @@ test.each([
   await opened;
   expect([list.load_failed, list.data.records.length]).toEqual([false, 20]);
 });
+
+test.each([
+  ['another record', [['id', '=', 1]], [['id', '=', 2]], 2],
+  ['a new record', [['id', '=', 1]], [], undefined],
+  ['a record after a new one', [], [['id', '=', 2]], 2],
+] satisfies [string, Domain, Domain, unknown][])(
+  'a form shows the record that was pressed last while its fields were loading: %s',
+  async (_case, first, last, id) => {
+    const fields = server.world.faults.hold('/view/fields');
+    const opened = open_view(connection, sale_form, { current_search: first });
+    await fields.ready;
+    const group = connection.main_screen_group as ScreenGroup;
+    const { view } = group.getScreen(sale_form)!;
+    add_screen(group, view, { search: { current_search: last } });
+    fields.release();
+    const { active_record } = await opened;
+    expect(active_record && saved_somewhere(active_record.id) ? active_record.id : undefined).toBe(id);
+  },
+);
 
 test('a form tells when its actions failed to load, and can load them again', async () => {
   server.world.faults.add({ path: '/view/actions', status: 400, error: 'Not now' });

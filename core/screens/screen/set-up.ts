@@ -68,15 +68,15 @@ export function setup(
   copy_view(screen, view);
   screen.title = titles?.title || view.title || '';
   screen.type = type || screen.presentation_type || view.type;
-  const state = first_state(given, screen.group_by);
-  screen.search_text = state.search_text || '';
+  screen.first_search = first_state(given, screen.group_by);
+  screen.search_text = screen.first_search.search_text || '';
   screen.workflow = view.workflow ? new Workflow(view.workflow, screen, createField) : false;
   const { pagination_enabled, default_page_size, page_size_options, show_records_count } = view;
   const paging = { pagination_enabled, default_page_size, page_size_options, show_records_count };
   screen.data = new RecordGroup(screen.connection, paging, screen);
   screen.local_cache = new Cache();
   screen.sub_screens = {};
-  screen.retry_load = () => screen.initialize(state, view.view_layout, again, bypass_cache);
+  screen.retry_load = () => screen.initialize(screen.first_search, view.view_layout, again, bypass_cache);
   screen.running_setup = screen.retry_load();
   in_background(screen.running_setup);
   screen.filters = screen.filterable ? new Filters({ view_layout: view.filters_layout }, screen) : false;
@@ -197,10 +197,11 @@ export async function initialize(
   again: boolean,
   bypass_cache: boolean,
 ): Promise<void> {
-  const state: SearchState = given_search(given) ?? {};
   screen.load_failed = false;
-  await screen.loadFields(state, {}, bypass_cache);
+  await screen.loadFields(given, {}, bypass_cache);
   if (screen.load_failed) return;
+  // Not `given`: while the fields were loading, the user may have opened another record.
+  const state: SearchState = given_search(screen.first_search) ?? {};
   if (screen.use_view_layout)
     screen.set_view_layout(changed_layout(screen) || new ScreenLayout(screen, layout));
 
@@ -254,6 +255,7 @@ export async function open_linked(screen: Screen, given: MaybeSearch): Promise<v
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
   const searches = !!state.current_search?.length || !!state.custom_filter;
+  if (given) screen.first_search = state;
   if (searches) {
     runInAction(() => {
       screen.active_tab_domain = false;
@@ -261,6 +263,8 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
       screen.search_text = state.search_text || '';
     });
   }
+  // `initialize` searches once the fields are there.
+  if (screen.loadingFields) return;
   leave_record(screen, state);
   const { active_record: former } = screen;
   // The form keeps the lists and questions of the record that it showed last. If it shows the same one again, they may be

@@ -78,7 +78,7 @@ export class BoardScreen extends Screen {
   }
 
   override async initialize(
-    given: MaybeSearch,
+    _given: MaybeSearch,
     layout: LayoutDefinition | undefined,
     _again = false,
     bypass_cache = false,
@@ -89,8 +89,8 @@ export class BoardScreen extends Screen {
     if (loaded === false) this.load_failed = true;
     if (this.load_failed || !loaded) return;
     if (this.use_view_layout) this.set_view_layout(new ScreenLayout(this, layout));
-    runInAction(() => choose_first_search(this, given_search(given) ?? {}));
-    await this.do_search(given);
+    runInAction(() => choose_first_search(this, given_search(this.first_search) ?? {}));
+    await this.do_search(this.first_search);
   }
 
   /** Gives false if the tiles could not be read, and undefined if a newer load has begun. */
