@@ -10,6 +10,7 @@ import {
 } from 'react-native';
 import { space_presses } from '../host/keys';
 import { type Place, press_timing } from '../host/press-timing';
+import { note_button } from './interruption';
 import { after_pressed_look, note_pressed_look } from './pressed-look';
 import { is_intended } from './second-press';
 import { finish_typed_edit } from './typed-edit';
@@ -44,13 +45,17 @@ const state_of = ({ role, 'aria-expanded': expanded }: PressableProps) =>
 /** Roles of controls that the Space key presses, too. */
 const controls = new Set<unknown>(['checkbox', 'radio', 'tab', 'option', 'menuitem']);
 
-const once = (handler: Handler | undefined, repeats?: PressableProps['repeats'], is_known?: boolean) =>
+const once = (
+  handler: Handler | undefined,
+  { repeats, is_known, role }: Pick<PressableProps, 'repeats' | 'is_known' | 'role'> = {},
+) =>
   handler
     ? (event: GestureResponderEvent) => {
         const name = typeof repeats === 'function' ? repeats() : repeats;
         if (!is_intended(event, name, is_known)) return;
         after_pressed_look(() => {
           finish_typed_edit();
+          if (role === 'button') note_button();
           handler(event);
         });
       }
@@ -77,7 +82,7 @@ export function Pressable({ repeats, is_known, style, onPress, onPressIn, ...pro
         note_pressed_look();
         (onPressIn ?? timing.onPressIn)?.(event);
       }}
-      onPress={once(onPress, repeats ?? state_of(props), is_known)}
+      onPress={once(onPress, { repeats: repeats ?? state_of(props), is_known, role: props.role })}
     />
   );
 }

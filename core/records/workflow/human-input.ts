@@ -57,17 +57,18 @@ export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']
 
 /**
  * Opens the form in which the user answers a workflow step. Only one form is open at a time, and further steps wait.
- * False if the step has to wait, or if its view can't be loaded.
+ * False if the step has to wait, or if its view can't be loaded. `interrupts` is true for steps that no press has led to.
  */
 export async function open_human_input_modal(
   screen: Screen,
   step: HumanInputStep,
   subject: StepSubject = [],
+  interrupts = false,
 ): Promise<Screen | false> {
   // A list and a form may follow the same step, so it may have a form already.
   const asked = find_form(screen, step);
   if (asked) return asked.makes_way_for(screen) && asked.move_to(screen);
-  const form = new HumanInputForm(screen, step, subject);
+  const form = new HumanInputForm(screen, step, subject, interrupts);
   all_forms.set(form.place, [...forms_in(form.place), form]);
   return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
 }
@@ -133,6 +134,7 @@ class HumanInputForm {
     public screen: Screen,
     readonly step: HumanInputStep,
     private readonly subject: StepSubject,
+    private readonly interrupts = false,
   ) {
     this.place = screen.root_screen;
   }
@@ -282,9 +284,7 @@ class HumanInputForm {
     if (!modal) return false;
     this.modal = modal;
     modal.opened_for = records;
-    // Only an action that the user has pressed gives its records. The form of a background step opens by itself.
-    const interrupts = 'id' in this.subject || !this.subject.length;
-    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts } });
+    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts: this.interrupts } });
     modal.fullscreen_context = { rec_name: name };
     when(
       () => !this.modal.is_open,

@@ -146,7 +146,7 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
     if (!is_asked_by_form(screen, wait))
-      await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record);
+      await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true);
     return;
   }
   const step = wait.node || wait.workflow;

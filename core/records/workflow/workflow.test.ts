@@ -341,12 +341,15 @@ test('the form of a step stays with the list when its record is open, but out of
   expect([screen.current_modals, list.current_modals]).toEqual([[], [form]]);
 });
 
-test('a server method can ask the user to fill in a form', async () => {
+test.each([
+  ['for a record', undefined],
+  ['without records', []],
+])('a server method can ask the user to fill in a form: %s', async (_case, records) => {
   const id = draft();
   const screen = await open_sale(id);
   const next_action = server.world.workflows.ask_why(server.world.db.get('sale', id)!);
   server.world.faults.add({ path: '/actions/classmethod', body: { next_action }, times: 1 });
-  await screen.actions.find(({ name }) => name === 'apply_discount')!.execute();
+  await screen.actions.find(({ name }) => name === 'apply_discount')!.execute(records);
   const opened = screen.current_modals.map(({ title, modal_attrs }) => [title, modal_attrs.interrupts]);
   expect(opened).toEqual([['Cancel sale', false]]);
 });

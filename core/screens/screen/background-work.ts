@@ -84,8 +84,12 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     sessions.note_settled(this.self, wait);
   }
   /** Opens the form of a workflow step that needs input from the user. */
-  open_human_input(step: HumanInputStep, subject?: human_input.StepSubject): Promise<Screen | false> {
-    return human_input.open_human_input_modal(this.self, step, subject);
+  open_human_input(
+    step: HumanInputStep,
+    subject?: human_input.StepSubject,
+    interrupts?: boolean,
+  ): Promise<Screen | false> {
+    return human_input.open_human_input_modal(this.self, step, subject, interrupts);
   }
   asks_for(step: HumanInputStep): boolean {
     return human_input.is_asked(this.self, step);
