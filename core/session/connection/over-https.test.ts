@@ -83,3 +83,21 @@ test.each([
     checks,
   );
 });
+
+test.each([1000, 4500])(
+  'requests to a server that redirects to another host share a check of %i ms',
+  async delay => {
+    const address = `http://after-${delay}.example.com`;
+    redirects = { [address]: 'https://www.example.com' };
+    const connection = await phone_connection(address);
+    vi.useFakeTimers();
+    vi.stubGlobal('fetch', async (...request: Parameters<typeof answer>) => {
+      await new Promise(done => setTimeout(done, delay));
+      return answer(...request);
+    });
+    const answered = vi.fn();
+    for (let i = 0; i < 3; i++) void connection.dispatch('GET', '/notifications').then(answered);
+    await vi.advanceTimersByTimeAsync(2 * delay);
+    expect(answered).toHaveBeenCalledTimes(3);
+  },
+);

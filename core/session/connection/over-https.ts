@@ -35,23 +35,31 @@ export async function ask_server(server: string, signal: AbortSignal, request = 
   return { status, origin: found };
 }
 
-/** Checks in progress, by origin. The first requests of a session start together, and share one. */
-const checks = new Map<string, Promise<unknown>>();
-/** Milliseconds. A check that takes longer may be lost. The requests that wait for it then make their own. */
+/** Checks in progress, by origin. Each gives whether it was answered. */
+const checks = new Map<string, Promise<boolean>>();
+/** Milliseconds. A check that takes longer may be lost. The requests that wait for it then send their own. */
 const longest_check = 4000;
+
+/** The first requests of a session start together, and share one check. Its answer counts even if it is late. */
+async function check(asked: string, signal: AbortSignal): Promise<void> {
+  const other = checks.get(asked);
+  if (other && (await at_most(longest_check, other))) return;
+  const own = ask_server(asked, signal);
+  const answered = own.then(
+    () => true,
+    () => false,
+  );
+  checks.set(asked, answered);
+  void at_most(longest_check, answered).then(() => checks.delete(asked));
+  const late = async () => (await other) || (await own);
+  await Promise.race([own, late()]);
+}
 
 /** The address to which a request must be sent: on plain HTTP only if the server doesn't redirect it to HTTPS. */
 export async function over_https(address: string, signal: AbortSignal): Promise<string> {
   const asked = origin_of(address);
   if (!/^http:/i.test(asked)) return address;
-  const other = checks.get(asked);
-  if (other) await other;
-  if (!answering.has(asked)) {
-    const check = ask_server(asked, signal);
-    const end = () => checks.delete(asked);
-    checks.set(asked, at_most(longest_check, check).then(end, end));
-    await check;
-  }
+  if (!answering.has(asked)) await check(asked, signal);
   return (answering.get(asked) ?? asked) + address.slice(asked.length);
 }
 
