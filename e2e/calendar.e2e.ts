@@ -221,14 +221,21 @@ journey('a phone in landscape can scroll to the last days of a month', async ({ 
     .toBeLessThan(360);
 });
 
-journey('marks the days of the next month that stand in the last week', async ({ page, server }) => {
-  const start = '2026-07-04 10:00:00';
-  server.world.db.insert('task', { company: 1, title: 'A wedding', state: 'open', start, end: start });
-  await sign_in(page, server.url);
-  await open_route(page, 'Calendar', 'Work');
-  const dots = page.getByRole('gridcell', { name: /July 4,/ }).locator('> :last-child > *');
-  await expect.poll(() => dots.count()).toBe(1);
-});
+journey(
+  'marks the days of the next month that stand in the last week, with one search',
+  async ({ page, server }) => {
+    const start = '2026-07-04 10:00:00';
+    server.world.db.insert('task', { company: 1, title: 'A wedding', state: 'open', start, end: start });
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    const dots = page.getByRole('gridcell', { name: /July 4,/ }).locator('> :last-child > *');
+    await expect.poll(() => dots.count()).toBe(1);
+    const searches = server.world.requests.filter(
+      ({ path, query }) => path === '/data/get' && query.includes('view_id=42&'),
+    );
+    expect(searches).toHaveLength(1);
+  },
+);
 
 journey('the chosen day stays while the user looks at other months', async ({ page, server }) => {
   const start = await stored(page, 15, 9);

@@ -320,10 +320,8 @@ test('each request has the visible range and the active filter, and several turn
   const searches = requests('/data/get')
     .slice(-2)
     .map(({ query }) => read_domain(new URLSearchParams(query).get('search')));
-  const [first, last] = [
-    moment([2026, 5]).subtract(1, 'day'),
-    moment([2026, 6]).add(1, 'day').subtract(1, 'second'),
-  ];
+  // Whole weeks, and a day on each side.
+  const [first, last] = [moment([2026, 4, 31]), moment([2026, 6, 7]).subtract(1, 'second')];
   const text = (value: moment.Moment) => value.utc().format('YYYY-MM-DD HH:mm:ss');
   const expected = [
     ['start', '<=', text(last)],

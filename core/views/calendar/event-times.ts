@@ -72,17 +72,22 @@ export function storage_end(screen: CalendarScreen, start: Moment, end: Moment):
 }
 
 /**
- * Selects the events that touch the visible range. An event without an end counts at its start. In a calendar, the
- * range is a day longer on each side, as other time zones have other first and last days. A list shows all rows that it
- * gets, so its range is exact.
+ * Selects the events that touch the visible range. An event without an end counts at its start. Calendars show whole
+ * weeks, and the range is a day longer on each side, as other time zones have other first and last days. A list shows
+ * all rows that it gets, so its range is exact.
  */
 export function range_domain(screen: CalendarScreen): Domain {
   const { calendarVisibleRange: range, chosen_day } = screen;
   if (!range) return [];
-  const shown = events_within(screen, range);
+  const [start, end] = [moment_of(range.start), moment_of(range.end)];
+  if (screen.type !== 'list') {
+    start.startOf('isoWeek');
+    end.endOf('isoWeek');
+  }
+  const shown = events_within(screen, { start, end });
   if (!chosen_day || !shown.length) return shown;
   const day = moment_of(chosen_day);
-  if (day.isBetween(moment_of(range.start), moment_of(range.end), undefined, '[]')) return shown;
+  if (day.isBetween(start, end, undefined, '[]')) return shown;
   return ['OR', shown, events_within(screen, { start: day, end: day.clone().endOf('day') })];
 }
 

@@ -26,7 +26,7 @@ import { ListHeader } from '../list/list-header';
 import { FailedState, SkeletonList, StaleNotice } from '../list/placeholders';
 import { SelectionActionBar } from '../list/selection-action-bar';
 import { AgendaItem } from './agenda-item';
-import { day_key, dots_of, events_by_day } from './events';
+import { day_key, dots_of, events_by_day, show_month } from './events';
 import { TemplateChoice } from './template-choice';
 
 /** In points: from this width on, the agenda is beside the month. */
@@ -71,11 +71,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   useEffect(() => {
     screen.chosen_day = moment(day);
   }, [screen, day]);
-  useEffect(() => {
-    // The grid completes the first and the last week with days of other months.
-    const [first, last] = [moment(shown).startOf('month'), moment(shown).endOf('month')];
-    screen.setCalendarVisibleRange(first.startOf('isoWeek'), last.endOf('isoWeek'));
-  }, [screen, shown]);
+  useEffect(() => show_month(screen, shown), [screen, shown]);
   const choose = (chosen: Date) => {
     set_day(chosen);
     set_shown(chosen);
