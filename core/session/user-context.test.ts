@@ -37,7 +37,7 @@ test.each([
   server.world.faults.add({ path: '/public/lang/es/terms', times: 1, ...fault });
   const connection = await signed_in(server.url, 'luis@example.com');
   const context = connection.user_context || undefined;
-  expect(context!.initialized).toBe(false);
+  expect([context!.initialized, connection.routes.length > 0]).toEqual([false, true]);
   await vi.waitFor(() => expect(context!.initialized).toBe(true));
   const args: { _user_context?: string } = {};
   await connection.dispatch('GET', '/notifications/unread-count', args);

@@ -16,6 +16,7 @@ import {
   is_form_definition,
   set_form_record,
 } from './open-screens/stand-alone-form';
+import type { Ahead } from './requests/ahead';
 import { bare_id, is_object } from './requests/answers';
 import { in_background } from './requests/background';
 import { Failure } from './requests/failures';
@@ -33,6 +34,13 @@ const is_context_form = description(
   (answer): answer is { view: FormDefinition; appbar_info?: unknown } =>
     is_object(answer) && is_form_definition(answer.view),
 );
+
+const form_path = '/user/context_view';
+const form_args = () => ({ environment: environment() });
+
+/** Requests the context form of a user whose context is still being loaded. */
+export const read_context_form_ahead = (ahead: Ahead) =>
+  ahead.read(form_path, form_args(), is_context_form, true);
 
 /** The id or code of a context value, as text. */
 function context_key(value: unknown): string {
@@ -64,7 +72,7 @@ const server_values = [
   ['active_workspace', 'workspace'],
 ] as const;
 
-/** The company, role and so on, by their ids. They decide what the server answers. */
+/** What is sent with requests before the context form is loaded: the company, role and so on, by their ids. */
 export function setting_of(context: UserContextValues): RecordValues {
   const known = server_values.map(([name]) => [name, bare_id(context[name])] as const);
   const { active_groups: groups } = context;
@@ -131,6 +139,8 @@ export class UserContext {
   private updates_waiting = 0;
   /** Changes that were sent and are not confirmed yet. The user may have gone back to the current value meanwhile. */
   private wished: UserContextValues = {};
+  /** Ends when the request for the form was first answered or has failed. Until then, requests lack some values. */
+  first_answer: Promise<void> | undefined;
   private readonly form_retry: Retry;
   private readonly terms_retry: Retry;
 
@@ -162,7 +172,8 @@ export class UserContext {
       if (failure?.kind === 'unreachable' || (failure && ++answered < 5)) this.form_retry.later(start);
     };
     const start = () => in_background(load());
-    start();
+    this.first_answer = load();
+    in_background(this.first_answer);
   }
 
   get company(): string {
@@ -223,11 +234,6 @@ export class UserContext {
    */
   get sent_values(): RecordValues {
     return this.initialized ? this.get_all_values() : setting_of(this.in_force);
-  }
-
-  /** The setting in which the user works, as text. Loading the form doesn't change it. */
-  get setting(): string {
-    return JSON.stringify(setting_of(this.record ? this.record._values : this.in_force));
   }
 
   get_field(name: string): Field | undefined {
@@ -406,9 +412,8 @@ export class UserContext {
 
   /** Gives the reason when there is no form. */
   private async load_form({ reset_cache }: { reset_cache?: boolean } = {}): Promise<Failure | undefined> {
-    const args = { environment: environment() };
     const options = { cached: true, reset_cache };
-    const answer = await ask(this.connection, '/user/context_view', args, is_context_form, options);
+    const answer = await ask(this.connection, form_path, form_args(), is_context_form, options);
     if (is_session_over(this)) return undefined;
     if (answer instanceof Failure) return answer;
     this.appbar_expression = String(answer.appbar_info ?? '');

@@ -26,7 +26,7 @@ async function open(
 }
 const asked = (path: string) => server.world.requests.filter(each => each.path === path);
 
-const [sales, sale] = [20, 21];
+const sales = 20;
 const form_of = ({ user_context }: Connection) =>
   user_context && user_context.screen && user_context.screen.active_record;
 
@@ -45,18 +45,6 @@ test('views of every type ask once for their fields and tiles', async () => {
   }
 });
 
-test('a view asks once for its fields even if the form of the user context arrives meanwhile', async () => {
-  const form = server.world.faults.hold('/user/context_view');
-  await sign_in_again();
-  const arrive = async () => {
-    expect(form_of(connection)).toBeFalsy();
-    form.release();
-    await until(() => form_of(connection));
-  };
-  await open(sale, arrive, { current_search: [['id', '=', 1]] });
-  expect(asked('/view/fields')).toHaveLength(1);
-});
-
 test('refused fields are told once, and load when the user tries again', async () => {
   server.world.faults.add({ path: '/view/fields', error: 'Not today', times: 1 });
   const screen = await open(sales);
@@ -67,6 +55,8 @@ test('refused fields are told once, and load when the user tries again', async (
 
 test.each<[string, () => unknown]>([
   ['company', () => (form_of(connection) as Record).set_value('portal_company', 2)],
+  // Servers can have more settings than the app knows. "name" stands for one.
+  ['warehouse', () => (form_of(connection) as Record).set_value('name', 'Second warehouse')],
   ['session', sign_in_again],
 ])('a view that opens in another %s asks again for its fields', async (_what, change) => {
   await until(() => form_of(connection));

@@ -6,6 +6,7 @@ import { is_done } from '../requests/reading';
 import { write } from '../requests/writing';
 import { SESSION_STORAGE_KEY } from '../storage';
 import { MemoryStore, new_connection, phone_connection, signed_in, snack_texts } from '../testing';
+import type { UserContext } from '../user-context';
 
 let server: DevServer;
 beforeAll(async () => {
@@ -95,20 +96,32 @@ test('slowly reading the stored session does not replace a new sign-in', async (
   expect(JSON.parse(store.entries.get(key())!).token).toBe(connection.token);
 });
 
-test('a restart requests the menu beside the user context, and shows it afterwards', async () => {
+test('a restart requests the menu, the user context and its form together, and then shows the menu', async () => {
   const store = new MemoryStore();
   await signed_in(server.url, ana.email, store);
-  const before = asked('/user/menu');
-  const [context, menu] = ['/user/context', '/user/menu'].map(path => server.world.faults.hold(path));
+  server.world.requests.length = 0;
+  const paths = ['/user/menu', '/user/context', '/user/context_view'];
+  const answers = paths.map(path => server.world.faults.hold(path));
   const connection = await phone_connection(server.url, store);
-  await menu!.ready;
-  menu!.release();
-  await context!.ready;
-  await quiet(server);
-  expect([connection.routes, connection.user_context]).toEqual([[], false]);
-  context!.release();
+  await Promise.all(answers.map(({ ready }) => ready));
+  for (const answer of answers) {
+    await quiet(server);
+    expect(connection.routes).toEqual([]);
+    answer.release();
+  }
   await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
-  expect(asked('/user/menu')).toBe(before + 1);
+  expect(connection.user_context && connection.user_context.initialized).toBe(true);
+  expect(paths.map(asked)).toEqual([1, 1, 1]);
+});
+
+test('a restart after a change of the company requests the menu once', async () => {
+  const store = new MemoryStore();
+  const { user_context } = await signed_in(server.url, ana.email, store);
+  await (user_context as UserContext).updateUserContext({ portal_company: 2 });
+  server.world.requests.length = 0;
+  const connection = await phone_connection(server.url, store);
+  await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
+  expect(asked('/user/menu')).toBe(1);
 });
 
 test('a restart requests the menu again if the user has switched to another company elsewhere', async () => {
@@ -141,7 +154,8 @@ test('a stored session that the server refuses is deleted, without further reque
   await vi.waitFor(() => expect(connection.status).toBe(false));
   expect(store.entries.size).toBe(0);
   expect(write).not.toHaveBeenCalled();
-  expect(server.world.requests.map(request => request.path).sort()).toEqual(['/user/context', '/user/menu']);
+  const first = ['/user/context', '/user/context_view', '/user/menu'];
+  expect(server.world.requests.map(request => request.path).sort()).toEqual(first);
   await vi.waitFor(() => expect(snack_texts(connection)).toHaveLength(1));
 });
 

@@ -41,6 +41,9 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
       () => connection.opening_failed && connection.retry_opening(),
     );
     const menu = await ask_or_reject(connection, '/user/menu', args, is_menu, { again });
+    // The menu opens a view at once, and the server's answers to that depend on the whole user context.
+    const { user_context } = connection;
+    await Promise.allSettled([user_context && user_context.first_answer]);
     if (!is_latest()) return menu;
     if (!menu) {
       connection.opening_failed = connection.status === true;

@@ -24,7 +24,7 @@ import {
 import { IconManager } from '../theme/icons';
 import type { ConnectionInfo, OfflineAccess, RequestArgs, SessionRecord, UserContextValues } from '../types';
 import { interrupt_work, take_up_work } from '../unsaved-work';
-import { is_context, setting_of, UserContext } from '../user-context';
+import { is_context, read_context_form_ahead, setting_of, UserContext } from '../user-context';
 import type { Connection } from './connection';
 import { missing } from './recovery';
 import { read_menu_ahead } from './routes';
@@ -155,15 +155,19 @@ export async function setSession(
   }
   last_users.set(connection, user);
   const works_offline = !!record.token && record.couch_db?.enabled === true;
-  const menu = new Ahead(connection, JSON.stringify(setting_of(given.context ?? {})));
+  const setting = JSON.stringify(setting_of(given.context ?? {}));
+  const [form, menu] = [new Ahead(connection, setting), new Ahead(connection, setting)];
   try {
     // Without a network, the device's own store answers the next requests. The stored context tells whose store it is.
     const opens_first = restore && works_offline && !!given.context?.id;
     if (opens_first) await connection.setLocalDB(record.couch_db!, given.context);
     if (!is_current()) return;
     const loading = restore ? connection.loadUserContext() : given.context;
-    // Without an open store, the menu's answer would not be kept for offline use.
-    if (restore && works_offline === opens_first) read_menu_ahead(menu);
+    // Without an open store, the answers would not be kept for offline use.
+    if (restore && !connection.user_context && works_offline === opens_first) {
+      read_context_form_ahead(form);
+      read_menu_ahead(menu);
+    }
     const values = await loading;
     if (!is_current()) return;
     if (!is_context(values)) throw new Error('The server gave no user context');
@@ -172,7 +176,7 @@ export async function setSession(
     // If the device can't store the session, this session still works, but the next start needs a sign-in.
     await connection.saveSessionToStorage(record).catch(log_failure);
     if (!is_current()) return;
-    connection.setUserContext(context);
+    form.use(() => connection.setUserContext(context));
     take_up_work(connection);
     if (works_offline && !opens_first) {
       await connection.setLocalDB(record.couch_db!, context);
@@ -189,6 +193,7 @@ export async function setSession(
     connection.reopening.later(() => connection.recovery.read_now());
     throw error;
   } finally {
+    form.end();
     menu.end();
   }
   connection.editor_config.prewarm_editor_definitions?.().catch(log_failure);

@@ -27,7 +27,7 @@ export class Ahead {
 
   constructor(
     readonly connection: Connection,
-    /** The setting in which the user will work, if their context is still being loaded: see `setting_of`. */
+    /** The values to send as the user context while that is still being loaded, as text. */
     private readonly context?: string,
   ) {
     begin_in_session(this);
@@ -72,7 +72,8 @@ export class Ahead {
   }
 }
 
-const setting_now = ({ user_context }: Connection) => (user_context ? user_context.setting : '');
+const setting_now = ({ user_context }: Connection) =>
+  user_context ? JSON.stringify(user_context.sent_values) : '';
 
 /** The answer to an equal request that was sent ahead, if there is one. */
 export const sent_ahead = (path: string, args: RequestArgs) => at_hand?.take(path, args);
