@@ -317,6 +317,7 @@ export class UserContext {
     const is_last = this.updates_waiting <= 1;
     const { company } = this;
     this.setValues(answer, is_last);
+    in_background(connection.store_context(answer));
     deselect_rows(connection.main_screen_group);
     if (is_last) this.search_active_screen();
     if (company !== this.company) resume_work(connection);

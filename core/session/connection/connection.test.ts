@@ -118,6 +118,7 @@ test('a restart after a change of the company requests the menu once', async () 
   const store = new MemoryStore();
   const { user_context } = await signed_in(server.url, ana.email, store);
   await (user_context as UserContext).updateUserContext({ portal_company: 2 });
+  await vi.waitFor(() => expect(store.entries.get(key())).toContain('"portal_company":2'));
   server.world.requests.length = 0;
   const connection = await phone_connection(server.url, store);
   await vi.waitFor(() => expect(connection.routes.length).toBeGreaterThan(0));
@@ -154,8 +155,10 @@ test('a stored session that the server refuses is deleted, without further reque
   await vi.waitFor(() => expect(connection.status).toBe(false));
   expect(store.entries.size).toBe(0);
   expect(write).not.toHaveBeenCalled();
-  const first = ['/user/context', '/user/context_view', '/user/menu'];
-  expect(server.world.requests.map(request => request.path).sort()).toEqual(first);
+  // The refusal of one request can cancel another before it is sent.
+  const requests = server.world.requests.map(({ path }) => path);
+  expect(['/user/context', '/user/context_view', '/user/menu']).toEqual(expect.arrayContaining(requests));
+  expect(new Set(requests).size).toBe(requests.length);
   await vi.waitFor(() => expect(snack_texts(connection)).toHaveLength(1));
 });
 

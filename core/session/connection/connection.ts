@@ -162,6 +162,9 @@ export class Connection {
   saveSessionToStorage(record: SessionRecord): Promise<void> {
     return session.saveSessionToStorage(this, record);
   }
+  store_context(values: UserContextValues): Promise<void> {
+    return session.store_context(this, values);
+  }
   removeLocalSession(): Promise<unknown> {
     return session.removeLocalSession(this);
   }

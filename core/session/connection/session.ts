@@ -121,6 +121,15 @@ export async function saveSessionToStorage(connection: Connection, record: Sessi
   await connection.writeScopedItem(SESSION_STORAGE_KEY, JSON.stringify(record));
 }
 
+/** Stores what the user has changed in their context, because the next start requests the menu for the stored one. */
+export async function store_context(connection: Connection, values: UserContextValues): Promise<void> {
+  const record = parse_session(await readScopedItem(connection, SESSION_STORAGE_KEY, false));
+  // The user may have signed out meanwhile, or another browser tab may have stored a newer session.
+  if (record?.token !== connection.token) return;
+  const context = of_same_user({ ...record.context, ...values }, record.context);
+  await connection.saveSessionToStorage({ ...record, context });
+}
+
 export function removeLocalSession(connection: Connection): Promise<unknown> {
   return connection.removeScopedItem(SESSION_STORAGE_KEY);
 }
