@@ -54,13 +54,14 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
     );
     // A new row can lie in the list of another one that an earlier save creates.
     const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
-    const choices = written.flatMap(([copy, { names }]) => {
-      const chosen = names.filter(name => {
+    const choices = new Map<string, string>();
+    const ticks = new Set<string>();
+    for (const [copy, { names }] of written)
+      for (const name of names) {
         const value = rows.get(copy)?.values[name];
-        return value === true || (!!value && note.choices?.includes(name));
-      });
-      return chosen.map(name => [`${copy} ${name}`, copy] as const);
-    });
+        if (value === true) ticks.add(`${copy} ${name}`);
+        if (value === true || (value && note.choices?.includes(name))) choices.set(`${copy} ${name}`, copy);
+      }
     return {
       id: _id,
       state,
@@ -71,7 +72,9 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       makes: note.made.flatMap(id => made.get(id) ?? []),
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
-      choices: new Map(choices),
+      choices,
+      ticks,
+      is_photo: store.uploads.photos.has(_id) || length_of(record) > small_save,
       owners: note.owners ?? [],
       is_kept: store.refusals.kept.has(transaction._rev),
       has_parts:
@@ -98,7 +101,7 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
     const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
     const is_ticked = Object.values(record_in(each) ?? {}).includes(true);
     const choices = new Map(is_ticked ? [[record, copies[0]!]] : []);
-    const none = { values: new Map(), owners: [], makes: [], names: [], links: [] };
+    const none = { values: new Map(), ticks: new Set<string>(), owners: [], makes: [], names: [], links: [] };
     return { id, at, state, record: copies[0]!, copies, choices, ...none };
   });
 }
@@ -150,15 +153,15 @@ interface Stored {
 
 /** Sends refused saves of these records and rows again, because the server may take them now. Newer values stay. */
 export async function send_refused(store: Database, stored: readonly Stored[]): Promise<void> {
-  const { outbox, pending, refusals } = store;
+  const { outbox, pending } = store;
   for (const save of await outbox.all()) {
     const note = pending.note_of(save._id);
     if (!note || outbox.state_of(save) !== 'refused') continue;
     const concerning = stored.filter(({ copy }) => note.copies.includes(copy));
     const later = concerning.filter(({ at }) => at > time_of(store, save));
     const values = later.flatMap(({ copy, names }) => names.map(name => `${copy} ${name}`));
-    // The user keeps a refused save as it is until its record is changed again.
-    if (concerning.length && (values.length || !refusals.kept.has(save._rev)))
+    // Nothing that came since could help a save about which the user is asked.
+    if (values.length || (concerning.length && !store.plan.ask.includes(save._id)))
       await leave_out(store, { save: save._id, values });
   }
 }

@@ -17,6 +17,8 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
     links: [],
     owners: [],
     choices: new Map('closed' in lengths ? [[`${record}.closed`, record]] : []),
+    ticks: new Set('closed' in lengths ? [`${record}.closed`] : []),
+    is_photo: 'photo' in lengths,
     ...more,
   };
 };
@@ -24,6 +26,9 @@ const of_trip = { links: ['trip'] };
 const new_line = { makes: ['line'], copies: ['order', 'line'] };
 const of_line = { copies: ['order', 'line'], values: new Map([['line.note', 9]]) };
 const photo = 4_000_000;
+const chosen = (...values: string[]) => ({
+  choices: new Map(values.map(value => [value, value.split('.')[0]!])),
+});
 
 test.each<[string, Save[], Partial<Plan>]>([
   [
@@ -149,7 +154,7 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'photos that are too large for one save stay apart',
     [save(1, 'refused', 'stop', { photo }), save(2, 'held', 'stop', { other_photo: photo })],
-    { send: ['2'], ask: ['1'] },
+    { send: ['2'] },
   ],
   [
     'a photo that gets lost on a weak line is not joined with a refused save',
@@ -217,6 +222,45 @@ test.each<[string, Save[], Partial<Plan>]>([
       save(3, 'held', 'product', { closed: 9 }),
     ],
     { join: ['1', '3'] },
+  ],
+  [
+    'a choice that a new product lacked is added at once',
+    [
+      save(1, 'refused', 'product', { price: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
+      save(3, 'held', 'product', { unit: 9 }, chosen('product.unit')),
+    ],
+    { join: ['1', '3'] },
+  ],
+  [
+    'states that wait for a photo reach the server one after the other',
+    [
+      save(1, 'broken', 'stop', { photo }),
+      save(2, 'held', 'stop', { state: 9 }, chosen('stop.state')),
+      save(3, 'held', 'stop', { state: 9 }, chosen('stop.state')),
+    ],
+    { send: ['1'], moving: new Set(['1', '2', '3']) },
+  ],
+  [
+    'a new line keeps its kind, though the state of its order waits for a photo',
+    [
+      save(1, 'broken', 'order', { photo }),
+      save(
+        2,
+        'held',
+        'order',
+        {},
+        {
+          ...new_line,
+          ...chosen('order.state', 'line.kind'),
+          values: new Map([
+            ['order.state', 9],
+            ['line.kind', 9],
+          ]),
+        },
+      ),
+    ],
+    { split: { save: '2', values: ['order.state'] } },
   ],
   [
     'a correction replaces what was typed before it in another form',
@@ -305,6 +349,7 @@ interface Waiting {
 class World {
   readonly log: string[] = [];
   private time = 0;
+  private parts = 0;
   private is_online = false;
   /** The longest save that the server takes, and the longest request that gets over the line. */
   private largest = 4_500_000;
@@ -427,6 +472,8 @@ class World {
         !(each.is_part && each.refused) && length_of(values) > small_save && this.parts_of(values).length > 1;
       const more = {
         choices: new Map(chosen.map(key => [key, copy_of(key)])),
+        ticks: new Set(chosen),
+        is_photo: length_of(values) > small_save,
         owners: this.owners_of(each.record),
       };
       return { ...each, copies, values: lengths, makes, names, links, has_parts, ...more };
@@ -443,7 +490,7 @@ class World {
     return others.length ? [...parts, new Map(others)] : parts;
   }
 
-  /** Does one step of the plan. Returns the saves about which it asks the user. */
+  /** Follows the plan, step by step. Returns the saves about which it asks the user. */
   private follow_plan(): Waiting[] {
     const described = this.described();
     const { send, apart, split, join, replaced, ask } = make_plan(described);
@@ -454,7 +501,7 @@ class World {
         is_later => new Map([...whole.values].filter(([key]) => split?.values.includes(key) === is_later)),
       );
       const parts = (split ? without_choices : this.parts_of(whole.values)).map((values, at): Waiting => {
-        const id = at ? `${whole.id}.${at}` : whole.id;
+        const id = at ? `${whole.id}.${++this.parts}` : whole.id;
         return {
           ...whole,
           id,
@@ -469,7 +516,7 @@ class World {
       if (large && !others.length) large.state = whole.state;
       this.log.push(`takes ${whole.id} apart: ${parts.map(({ id, values }) => `${id} ${text_of(values)}`)}`);
       this.saves.splice(this.saves.indexOf(whole), 1, ...parts);
-      return [];
+      return this.follow_plan();
     }
     if (replaced) {
       this.log.push(`leaves ${replaced.values} out of ${replaced.save}`);
@@ -477,7 +524,7 @@ class World {
       for (const key of replaced.values) changed.values.delete(key);
       Object.assign(changed, { state: 'held', refused: undefined, is_kept: false });
       this.saves = this.saves.filter(({ values }) => values.size);
-      return [];
+      return this.follow_plan();
     }
     if (join) {
       this.log.push(`joins ${join}`);
@@ -490,7 +537,7 @@ class World {
         is_kept: false,
       });
       this.saves = this.saves.filter(each => !others.includes(each));
-      return [];
+      return this.follow_plan();
     }
     for (const { id, record } of found(ask))
       if (!this.needs_user(record)) throw new Error(`The user was asked in vain about ${id}`);
@@ -638,11 +685,7 @@ class World {
       Object.assign(each, { state: 'held', is_kept: false });
     }
     this.saves = this.saves.filter(({ values }) => values.size);
-    // The device makes a new plan before anything else happens.
-    for (let length = -1; length < this.log.length; ) {
-      length = this.log.length;
-      this.follow_plan();
-    }
+    this.follow_plan();
   }
 
   /** The network fails, or the app ends, before an answer arrives. */

@@ -42,6 +42,10 @@ export interface Save {
   values: ReadonlyMap<string, number>;
   /** Those of its values that are ticked or chosen, such as "Complete", which may close a record. With their copies. */
   choices: ReadonlyMap<string, string>;
+  /** Those that are ticked. */
+  ticks: ReadonlySet<string>;
+  /** True if the line may not take it at once. */
+  is_photo?: boolean;
   /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
   makes: readonly string[];
   /** The records and lines that its values name, of those that the server has not created yet. */
@@ -97,7 +101,11 @@ const is_waiting = is_one_of('held', 'broken', 'slow');
 /** The server may have these. */
 const is_out = is_one_of('sent', 'in doubt');
 const is_underway = is_one_of('sent', 'done');
+const is_sent = is_one_of('sent', 'done', 'in doubt');
 const needs_user = is_one_of('refused', 'too large', 'in doubt');
+
+/** Whether a save changes a record or row, or its record refers to that. */
+const concerns = ({ copies, links }: Save, copy: string) => copies.includes(copy) || links.includes(copy);
 
 /** What the steps of a plan have to know. */
 interface Known {
@@ -155,11 +163,15 @@ function look_at(saves: readonly Save[]): Known {
 
   const closing = new Map<Save, Save[]>();
   for (const save of all) {
-    const chosen = [...new Set(save.choices.values())];
-    const may_close = ({ state, record, copies, links }: Save) =>
-      chosen.some(copy => copies.includes(copy) || links.includes(copy)) &&
-      state !== 'done' &&
-      !((state === 'slow' || state === 'too large') && record === save.record);
+    const chosen = [...save.choices];
+    const may_close = (former: Save) =>
+      // A choice that was refused can be corrected like all else.
+      chosen.some(
+        ([value, copy]) =>
+          concerns(former, copy) && !(former.state === 'refused' && former.values.has(value)),
+      ) &&
+      former.state !== 'done' &&
+      !((former.state === 'slow' || former.state === 'too large') && former.record === save.record);
     closing.set(save, chosen.length ? before(save).filter(each => may_close(each) && !kept.has(each)) : []);
   }
   const may_close = (save: Save) => closing.get(save)!;
@@ -200,16 +212,24 @@ const correct_new_row: Step = ({ all, needs, before }) => {
 };
 
 /** Leaves out the values of a save that later ones replace, although they reach the server before it. */
-function replace(former: Save, later: readonly Save[], { needs }: Known): Partial<Plan> | undefined {
-  const passing = later.filter(save => save.at > former.at && !needs(save).includes(former));
-  const values = [...former.values.keys()].filter(value => passing.some(save => save.values.has(value)));
+function replace(
+  former: Save,
+  { all, needs }: Known,
+  replaces: (save: Save, value: string) => boolean,
+): Partial<Plan> | undefined {
+  const later = all.filter(save => save.at > former.at && !needs(save).includes(former));
+  const values = [...former.values.keys()].filter(value =>
+    later.some(save => save.values.has(value) && replaces(save, value)),
+  );
   return values.length ? { replaced: { save: former.id, values } } : undefined;
 }
 const replace_late: Step = known => {
-  const underway = known.all.filter(is_underway);
   for (const save of known.all) {
     if (!is_waiting(save) && save.state !== 'too large') continue;
-    const replaced = replace(save, known.late.has(save) ? known.all : underway, known);
+    const is_late = known.late.has(save);
+    const passes = (later: Save, value: string) =>
+      is_underway(later) || (is_late && !later.choices.has(value));
+    const replaced = replace(save, known, passes);
     if (replaced) return replaced;
   }
   return undefined;
@@ -221,17 +241,17 @@ function may_get_help(refused: Save, { all, late, with_needing }: Known): boolea
   return all.some(save => {
     if (needing.has(save)) return false;
     const is_same = save.record === refused.record;
-    // It may need a photo that it has passed.
-    const is_photo = is_broken(save) || is_underway(save);
-    if (is_photo && is_same && [...refused.choices.values()].includes(refused.record)) return true;
-    if (save.at < refused.at) return false;
-    if (is_same) return is_underway(save) || is_out(save);
+    const is_coming = is_waiting(save) || is_underway(save);
+    if (is_same && save.at > refused.at && is_sent(save)) return true;
+    // What was chosen may need a photo of its record. Otherwise, the user needn't wait for photos.
+    if (save.is_photo) return is_same && is_coming && [...refused.choices.values()].includes(refused.record);
+    if (is_same || save.at < refused.at) return false;
     const corrects = [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
-    return corrects && (is_underway(save) || (is_waiting(save) && !late.has(save)));
+    return corrects && is_coming && !late.has(save);
   });
 }
 
-/** Joins a refused save with the later ones of its record. Their choices stay behind if they may close something else. */
+/** Joins a refused save with the later ones of its record. What these tick stays behind if it may close something else. */
 const join_refused: Step = known => {
   const { all, needs, may_close, late } = known;
   for (const first of all) {
@@ -242,6 +262,10 @@ const join_refused: Step = known => {
       save.at > first.at &&
       (save.state === 'held' || save.state === 'refused') &&
       needs(save).every(each => join.includes(each) || !late.has(each)) &&
+      // What has left since must not count as newer than this one.
+      !all.some(
+        each => is_sent(each) && each.at > first.at && each.copies.some(copy => save.copies.includes(copy)),
+      ) &&
       // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
       !save.names.some(copy => join.some(({ makes }) => makes.includes(copy)));
     for (const save of all) {
@@ -250,16 +274,17 @@ const join_refused: Step = known => {
         if (save.has_parts) return { apart: save.id };
         continue;
       }
-      // A choice that was refused can be corrected like all else.
-      const choices = [...save.choices.keys()].filter(value => !first.values.has(value));
-      const may_join = !choices.length || may_close(save).every(each => join.includes(each));
-      if (may_join) join.push(save);
-      else if (has_more(save, choices)) return { split: { save: save.id, values: choices } };
+      const others = may_close(save).filter(each => !join.includes(each));
+      const ticks = [...save.ticks].filter(
+        value => !first.values.has(value) && others.some(each => concerns(each, save.choices.get(value)!)),
+      );
+      if (!ticks.length) join.push(save);
+      else if (has_more(save, ticks)) return { split: { save: save.id, values: ticks } };
     }
     if (join.length === 1) continue;
     for (const save of all) {
       const is_passed = save.at > first.at && !join.includes(save) && save.state !== 'done';
-      const replaced = is_passed && replace(save, join, known);
+      const replaced = is_passed && replace(save, known, later => join.includes(later));
       if (replaced) return replaced;
     }
     return { join: join.map(({ id }) => id) };
@@ -269,14 +294,15 @@ const join_refused: Step = known => {
 
 /** Splits off the choices of a save that could leave without them. */
 const split_choices: Step = ({ all, needs, may_close, late }) => {
-  const split = all.find(
-    save =>
-      is_waiting(save) &&
-      has_more(save, [...save.choices.keys()]) &&
-      !needs(save).some(each => late.has(each)) &&
-      may_close(save).some(each => late.has(each) && !is_out(each)),
-  );
-  return split && { split: { save: split.id, values: [...split.choices.keys()] } };
+  for (const save of all) {
+    if (!is_waiting(save) || needs(save).some(each => late.has(each))) continue;
+    const closed = may_close(save).filter(each => late.has(each) && !is_out(each));
+    const values = [...save.choices].flatMap(([value, copy]) =>
+      closed.some(each => concerns(each, copy)) ? value : [],
+    );
+    if (values.length && has_more(save, values)) return { split: { save: save.id, values } };
+  }
+  return undefined;
 };
 
 /** The saves that leave now. */
@@ -295,7 +321,7 @@ function next_of({ all, needs, before, may_close, late }: Known): readonly Save[
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
   // A stop can also wait for its trip to be created. Then the two would wait for each other.
   const creating = free.filter(save => save.makes.length && !late.has(save));
-  return next.length || all.some(save => is_underway(save) || is_out(save)) ? next : creating.slice(0, 1);
+  return next.length || all.some(is_sent) ? next : creating.slice(0, 1);
 }
 
 export function make_plan(saves: readonly Save[]): Plan {
@@ -304,10 +330,17 @@ export function make_plan(saves: readonly Save[]): Plan {
     const change = step(known);
     if (change) return { ...nothing, ...change };
   }
-  const { all, undecided, kept } = known;
+  const { all, undecided, kept, late } = known;
   const ids_of = (some: Iterable<Save>) => [...some].map(({ id }) => id);
+  /** A later save of the record leaves by itself. The refused one is sent again after that. */
+  const is_corrected = (refused: Save) =>
+    all.some(
+      save => save.record === refused.record && save.at > refused.at && is_waiting(save) && !late.has(save),
+    );
   const ask = all.filter(
-    save => save.state === 'too large' || (save.state === 'refused' && !may_get_help(save, known)),
+    save =>
+      save.state === 'too large' ||
+      (save.state === 'refused' && !may_get_help(save, known) && !is_corrected(save)),
   );
   const moving = all.filter(save => !undecided.has(save) && !kept.has(save));
   return {

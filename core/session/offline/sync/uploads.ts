@@ -63,6 +63,8 @@ export class Uploads {
   private readonly left = new Set<string>();
   /** The large saves whose request was cut off. The server doesn't have them. */
   readonly cut_off = new Set<string>();
+  /** The large saves that have left. The server may keep nothing of them but their ids. */
+  readonly photos = new Set<string>();
   /** How often the request of such a save was cut off although the server was in reach, by revision. */
   readonly breaks = new Map<string | undefined, number>();
   /** Aborts the requests of an exchange. */
@@ -179,6 +181,7 @@ export class Uploads {
         if (documents.length && (is_large || size > small_save)) break;
         documents.push(await this.leave(_id));
         left.add(_id);
+        if (is_large) this.photos.add(_id);
         this.cut_off.delete(_id);
       }
       return documents;
