@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import { at_most } from '../../expr/common/at-most';
 import { environment } from '../../expr/environment';
 import type { ViewDefinition, ViewId } from '../../screens/types';
 import { ViewNavigationSession } from '../navigation/navigation-session';
@@ -24,6 +25,9 @@ export function find_by_id(
   return routes.find(route => same_id(route.id, id));
 }
 
+/** Milliseconds that the menu waits for the form of the user context, whose answer can get lost. */
+const longest_wait = 4000;
+
 const menu_args = (): RequestArgs => ({ environment: environment(), routes: 'manifest' });
 
 /** Requests the menu of a user whose context is still being loaded. */
@@ -43,7 +47,7 @@ export async function loadRoutes(connection: Connection, role?: ContextValue): P
     const menu = await ask_or_reject(connection, '/user/menu', args, is_menu, { again });
     // The menu opens a view at once, and the server's answers to that depend on the whole user context.
     const { user_context } = connection;
-    await Promise.allSettled([user_context && user_context.first_answer]);
+    await at_most(longest_wait, Promise.allSettled([user_context && user_context.first_answer]));
     if (!is_latest()) return menu;
     if (!menu) {
       connection.opening_failed = connection.status === true;
