@@ -129,6 +129,41 @@ journey('a product created offline can be chosen', async ({ page, server }) => {
   await expect.poll(made).toMatchObject([{ name: 'Wheat bran', price: 5 }]);
 });
 
+journey(
+  'a new product that was refused is corrected and ticked, though a movement names it',
+  async ({ page, server }) => {
+    await ready(page, server.url);
+    const active = page.getByRole('checkbox', { name: 'Active' });
+    const price = field(page, 'Price');
+    await network(page, false);
+    await open_route(page, 'Products');
+    await button(page, 'New').click();
+    await field(page, 'Name').fill('Oat bran');
+    await field(page, 'Code').fill('X1');
+    await price.fill('-5');
+    if (await active.isChecked()) await active.click();
+    await button(page, 'Save').click();
+    await read_status(page, pending(1));
+    await open_route(page, 'Stock movements');
+    await button(page, 'New').click();
+    await field(page, 'Reference').fill('NEW-1');
+    await pick(page, 'Product', 'Oat bran');
+    await button(page, 'Save').click();
+    await read_status(page, pending(2));
+
+    await network(page, true);
+    await button(page, 'Correct').click();
+    await expect.poll(() => price.inputValue()).toBe('-5,00');
+    await price.fill('5');
+    await active.click();
+    await button(page, 'Save').click();
+    await read_status(page, pending(0));
+    const product = server.world.db.all('product').find(({ code }) => code === 'X1')!;
+    expect(product).toMatchObject({ price: 5, active: true });
+    expect(server.world.db.all('movement').at(-1)!.product).toBe(product.id);
+  },
+);
+
 journey('a sale made offline gets a customer, whose name stays in sight', async ({ page, server }) => {
   await ready(page, server.url);
   const customer = page.getByRole('combobox', { name: 'Customer', exact: true });
