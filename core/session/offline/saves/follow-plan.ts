@@ -9,6 +9,7 @@ import { type Note, reduced } from './pending';
 import { make_plan, type Plan, type Save } from './plan';
 import {
   ids_in,
+  is_photo,
   joined,
   length_of,
   named_in,
@@ -74,7 +75,7 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       links: note.links ?? [],
       choices,
       ticks,
-      is_photo: store.uploads.photos.has(_id) || length_of(record) > small_save,
+      is_photo: store.uploads.photos.has(_id) || is_photo(record),
       owners: note.owners ?? [],
       is_kept: store.refusals.kept.has(transaction._rev),
       has_parts:

@@ -44,7 +44,7 @@ export interface Save {
   choices: ReadonlyMap<string, string>;
   /** Those that are ticked. */
   ticks: ReadonlySet<string>;
-  /** True if the line may not take it at once. */
+  /** True for a save that has nothing but photos. */
   is_photo?: boolean;
   /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
   makes: readonly string[];
@@ -236,16 +236,16 @@ const replace_late: Step = known => {
 };
 
 /** Whether something is on its way after which the server may take a refused save. */
-function may_get_help(refused: Save, { all, late, with_needing }: Known): boolean {
-  const needing = with_needing([refused]);
+function may_get_help(refused: Save, { all, needs, late, with_needing }: Known): boolean {
+  const related = new Set([...with_needing([refused]), ...needs(refused)]);
   return all.some(save => {
-    if (needing.has(save)) return false;
+    if (related.has(save)) return false;
     const is_same = save.record === refused.record;
     const is_coming = is_waiting(save) || is_underway(save);
     if (is_same && save.at > refused.at && is_sent(save)) return true;
     // What was chosen may need a photo of its record. Otherwise, the user needn't wait for photos.
     if (save.is_photo) return is_same && is_coming && [...refused.choices.values()].includes(refused.record);
-    if (is_same || save.at < refused.at) return false;
+    if (is_same) return false;
     const corrects = [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
     return corrects && is_coming && !late.has(save);
   });

@@ -62,6 +62,13 @@ export const ids_in = (record: StoredRow): number[] => places_in(record).map(([{
 /** Tells the places in a record apart. */
 const key_of = ({ id, list, owner }: Place): string => (owner ? `${key_of(owner)} ${list} ${id}` : '');
 
+/** Whether a save has nothing but photos, or other long texts. */
+export const is_photo = (record: StoredRow): boolean =>
+  length_of(record) > longest_text &&
+  places_in(record).every(([, values]) =>
+    Object.values(values).every(value => length_of(value) > longest_text),
+  );
+
 /** Puts values at their places in one record. */
 export function nested(all: readonly (readonly [Place, RecordValues])[]): StoredRow {
   const made = new Map<string, StoredRow>();

@@ -8,7 +8,7 @@ import { take_off } from '../saves/discarding';
 import { follow_plan, hold } from '../saves/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
 import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
-import { ids_in, length_of, record_in, small_save, without_records } from '../saves/values';
+import { ids_in, is_photo, length_of, record_in, small_save, without_records } from '../saves/values';
 
 /** Milliseconds after which a save is sent again that the server refuses as too large. */
 const one_day = 24 * 60 * 60_000;
@@ -63,7 +63,7 @@ export class Uploads {
   private readonly left = new Set<string>();
   /** The large saves whose request was cut off. The server doesn't have them. */
   readonly cut_off = new Set<string>();
-  /** The large saves that have left. The server may keep nothing of them but their ids. */
+  /** The saves with nothing but photos that have left. The server may keep no more of them than their ids. */
   readonly photos = new Set<string>();
   /** How often the request of such a save was cut off although the server was in reach, by revision. */
   readonly breaks = new Map<string | undefined, number>();
@@ -181,7 +181,7 @@ export class Uploads {
         if (documents.length && (is_large || size > small_save)) break;
         documents.push(await this.leave(_id));
         left.add(_id);
-        if (is_large) this.photos.add(_id);
+        if (is_large && is_photo(record_in({ args })!)) this.photos.add(_id);
         this.cut_off.delete(_id);
       }
       return documents;
