@@ -21,7 +21,11 @@ export class DynamicOne2Many extends Field {
   @action set_childs(definitions: FieldDefinition[]) {
     if (!definitions.length && !this.childs.length) return;
     const former = new Set(this.added);
-    this.childs = definitions.map(definition => createField(definition, this.screen));
+    // The user may be typing in a field that stays.
+    const known = new Map(this.childs.map(child => [JSON.stringify(child.attributes), child]));
+    this.childs = definitions.map(
+      definition => known.get(JSON.stringify(definition)) ?? createField(definition, this.screen),
+    );
     this.added = with_labels(this.childs);
     if (!this.screen) return;
     if (former.size) this.screen.fields = this.screen.fields.filter(field => !former.has(field));

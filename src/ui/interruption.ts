@@ -8,17 +8,9 @@ const noticing = 800;
 
 const is_typing = observable.box(false);
 let timer: ReturnType<typeof setTimeout>;
-/** True if the user has pressed a button since the last key. */
-let has_pressed = false;
-
-/** Called for each press on a button. Checkboxes, choices and text fields are no buttons: the user goes on typing. */
-export function note_button() {
-  has_pressed = true;
-}
 
 /** Called for each key that the user presses in any text field. */
 export function note_key() {
-  has_pressed = false;
   clearTimeout(timer);
   runInAction(() => is_typing.set(true));
   timer = setTimeout(() => runInAction(() => is_typing.set(false)), pause);
@@ -26,13 +18,10 @@ export function note_key() {
 
 /**
  * The state of a window. One that `interrupts` the user first waits until they stop typing, as it would take the focus.
- * If the last thing they did was to press a button, it may follow from that, so it doesn't wait. Then it is "covered" for
- * a moment: the next press is still meant for the screen below.
+ * Then it is "covered" for a moment: the next press is still meant for the screen below.
  */
 export function useInterruption(interrupts: boolean) {
-  const [state, set_state] = useState<'waiting' | 'covered' | 'ready'>(
-    !interrupts ? 'ready' : has_pressed ? 'covered' : 'waiting',
-  );
+  const [state, set_state] = useState<'waiting' | 'covered' | 'ready'>(interrupts ? 'waiting' : 'ready');
   useEffect(() => {
     if (state === 'waiting')
       return when(

@@ -21,20 +21,6 @@ test('a press by Android’s screen reader, which sends no touch, finishes the t
   expect(done).toEqual(['the number goes to the record', '"Save" saves the record']);
 });
 
-test.each([
-  ['types', undefined, 'waiting'],
-  ['has typed, and presses "Approve"', 'button', 'covered'],
-  ['has typed, and ticks a box', 'checkbox', 'waiting'],
-] as const)('a question that comes by itself while the user %s', async (_case, role, expected) => {
-  const { Pressable } = await import('./pressable');
-  const { note_key, useInterruption } = await import('./interruption');
-  const Question = () => useInterruption(true);
-  note_key();
-  renderToStaticMarkup(createElement(Pressable, { role, onPress: () => {} }));
-  if (role) button.press({ nativeEvent: {} });
-  expect(renderToStaticMarkup(createElement(Question))).toBe(expected);
-});
-
 test('a touch of less than a frame does its work after that frame, which shows the press', async () => {
   vi.useFakeTimers();
   vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw, 16));

@@ -10,7 +10,6 @@ import {
 } from 'react-native';
 import { space_presses } from '../host/keys';
 import { type Place, press_timing } from '../host/press-timing';
-import { note_button } from './interruption';
 import { after_pressed_look, note_pressed_look } from './pressed-look';
 import { is_intended } from './second-press';
 import { finish_typed_edit } from './typed-edit';
@@ -47,7 +46,7 @@ const controls = new Set<unknown>(['checkbox', 'radio', 'tab', 'option', 'menuit
 
 const once = (
   handler: Handler | undefined,
-  { repeats, is_known, role }: Pick<PressableProps, 'repeats' | 'is_known' | 'role'> = {},
+  { repeats, is_known }: Pick<PressableProps, 'repeats' | 'is_known'> = {},
 ) =>
   handler
     ? (event: GestureResponderEvent) => {
@@ -55,7 +54,6 @@ const once = (
         if (!is_intended(event, name, is_known)) return;
         after_pressed_look(() => {
           finish_typed_edit();
-          if (role === 'button') note_button();
           handler(event);
         });
       }
@@ -82,7 +80,7 @@ export function Pressable({ repeats, is_known, style, onPress, onPressIn, ...pro
         note_pressed_look();
         (onPressIn ?? timing.onPressIn)?.(event);
       }}
-      onPress={once(onPress, { repeats: repeats ?? state_of(props), is_known, role: props.role })}
+      onPress={once(onPress, { repeats: repeats ?? state_of(props), is_known })}
     />
   );
 }

@@ -134,7 +134,7 @@ class HumanInputForm {
     public screen: Screen,
     readonly step: HumanInputStep,
     private readonly subject: StepSubject,
-    private readonly interrupts = false,
+    private interrupts = false,
   ) {
     this.place = screen.root_screen;
   }
@@ -246,10 +246,11 @@ class HumanInputForm {
   private end(): false {
     const forms = forms_in(this.place);
     if (forms.includes(this)) {
-      all_forms.set(
-        this.place,
-        forms.filter(form => form !== this),
-      );
+      const others = forms.filter(form => form !== this);
+      all_forms.set(this.place, others);
+      const [next] = others;
+      // The user has just answered or closed this form, and expects the next one.
+      if (next && (this.modal as Screen | undefined)) next.interrupts = false;
       in_background(ask_next(this.place));
     }
     return false;

@@ -202,7 +202,6 @@ export async function setSession(
     connection.reopening.later(() => connection.recovery.read_now());
     throw error;
   } finally {
-    form.end();
     menu.end();
   }
   connection.editor_config.prewarm_editor_definitions?.().catch(log_failure);
