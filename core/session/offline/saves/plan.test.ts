@@ -233,6 +233,15 @@ test.each<[string, Save[], Partial<Plan>]>([
     { join: ['1', '3'] },
   ],
   [
+    'a refused save is not joined with a state that waits for an earlier photo',
+    [
+      save(1, 'broken', 'stop', { photo }),
+      save(2, 'refused', 'stop', { note: 9 }),
+      save(3, 'held', 'stop', { state: 9 }, chosen('stop.state')),
+    ],
+    { send: ['1'], ask: ['2'], moving: new Set(['1']), undecided: new Set(['2', '3']) },
+  ],
+  [
     'states that wait for a photo reach the server one after the other',
     [
       save(1, 'broken', 'stop', { photo }),
@@ -413,6 +422,7 @@ class World {
       type(`${changed}.note`, { is_empty: dice.chance(0.15) });
       if (dice.chance(0.3)) type(`${changed}.photo`, { length: 1_000_000 });
     }
+    if (dice.chance(0.15)) type(`${record}.state`);
     if (values.size) this.save(record, values);
     if (kind !== 'line' && dice.chance(0.15)) {
       const needs_photo = this.book.has(`${record}.photo`) && dice.chance(0.5);
@@ -467,12 +477,13 @@ class World {
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
       links.push(...[this.owners.get(each.record) ?? []].flat());
-      const chosen = [...values.keys()].filter(key => key.endsWith('.closed'));
+      const ticks = [...values.keys()].filter(key => key.endsWith('.closed'));
+      const chosen = [...values.keys()].filter(key => /\.(closed|state)$/.test(key));
       const has_parts =
         !(each.is_part && each.refused) && length_of(values) > small_save && this.parts_of(values).length > 1;
       const more = {
         choices: new Map(chosen.map(key => [key, copy_of(key)])),
-        ticks: new Set(chosen),
+        ticks: new Set(ticks),
         is_photo: length_of(values) > small_save,
         owners: this.owners_of(each.record),
       };

@@ -243,8 +243,8 @@ function may_get_help(refused: Save, { all, needs, late, with_needing }: Known):
     const is_same = save.record === refused.record;
     const is_coming = is_waiting(save) || is_underway(save);
     if (is_same && save.at > refused.at && is_sent(save)) return true;
-    // What was chosen may need a photo of its record. Otherwise, the user needn't wait for photos.
-    if (save.is_photo) return is_same && is_coming && [...refused.choices.values()].includes(refused.record);
+    // A choice may need a photo of its record. Otherwise, the user needn't wait for photos.
+    if (save.is_photo) return is_same && is_coming && !has_more(refused, [...refused.choices.keys()]);
     if (is_same) return false;
     const corrects = [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
     return corrects && is_coming && !late.has(save);
@@ -275,11 +275,13 @@ const join_refused: Step = known => {
         continue;
       }
       const others = may_close(save).filter(each => !join.includes(each));
-      const ticks = [...save.ticks].filter(
-        value => !first.values.has(value) && others.some(each => concerns(each, save.choices.get(value)!)),
-      );
-      if (!ticks.length) join.push(save);
-      else if (has_more(save, ticks)) return { split: { save: save.id, values: ticks } };
+      // What is chosen may pass later saves, because the refused one may need it. It never passes earlier ones.
+      const left = [...save.choices].flatMap(([value, copy]) => {
+        const stays = (each: Save) => (save.ticks.has(value) || each.at < first.at) && concerns(each, copy);
+        return !first.values.has(value) && others.some(stays) ? value : [];
+      });
+      if (!left.length) join.push(save);
+      else if (has_more(save, left)) return { split: { save: save.id, values: left } };
     }
     if (join.length === 1) continue;
     for (const save of all) {
