@@ -119,9 +119,10 @@ test('the parts of a save that is taken apart twice keep their order', async () 
     const notes = pending.own.map(id => pending.note_of(id)!);
     return notes.sort((one, other) => one.order! - other.order!);
   };
-  await vi.waitFor(() => expect(parts()).toHaveLength(3), patience);
+  await vi.waitFor(() => expect(parts()).toHaveLength(4), patience);
   const lines = parts().map(note => Object.keys(note.lines!)[0]);
-  expect([new Set(parts().map(({ order }) => order)).size, lines[0] === lines[1]]).toEqual([3, true]);
+  expect(new Set(parts().map(({ order }) => order)).size).toBe(4);
+  expect([lines[0] === lines[1], lines[2] === lines[3]]).toEqual([true, true]);
 });
 
 test('a photo that the line never takes holds up only what the server refuses without it', async () => {

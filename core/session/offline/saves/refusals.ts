@@ -100,9 +100,9 @@ export class Refusals {
     // A save that was not corrected comes up again after the others, because other work waits for it.
     const next = all.findIndex(({ _id }) => _id === this.last) + 1;
     for (const { _id, _rev } of [...all.slice(next), ...all.slice(0, next)]) {
-      // The user corrects refused changes of other devices and other companies there.
       const is_occupied = this.question && this.question.dialog?.is_open !== false;
       if (is_occupied || this.waiting_actions) return;
+      // The user corrects refused changes of other devices and other companies there.
       if (store.plan.ask.includes(_id) && !this.kept.has(_rev)) await this.ask_about(_id, true);
     }
   }
@@ -165,8 +165,10 @@ export class Refusals {
     const { store } = this;
     const save = await store.outbox.read(id);
     const record = save && record_in(save);
-    const rows = record ? rows_in(store, save) : new Map();
-    if (!record || rows.size < 2 || this.searched.has(save._rev)) return false;
+    if (!record || this.searched.has(save._rev)) return false;
+    const rows = rows_in(store, save);
+    // The record itself, without rows.
+    if (rows.size < 2) return false;
     this.searched.add(save._rev);
     const gone = await deleted_meanwhile(store, rows).catch((): string[] => {
       this.searched.delete(save._rev);
