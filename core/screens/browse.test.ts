@@ -55,6 +55,7 @@ test('a list that is reloaded keeps its filters, page and tab', async () => {
 
 test('paging after a deletion skips no record', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const reloads = vi.spyOn(list, 'reload_behind');
   await list.do_search({ current_search: [['state', '=', 'draft']] });
   await list.set_limit(7);
   const drafts = server.world.db.all('sale').filter(each => each.state === 'draft' && each.company === 1);
@@ -81,6 +82,8 @@ test('paging after a deletion skips no record', async () => {
   const others = list.data.count - list.data.records.length;
   await remove(list.data.records);
   await until(() => list.data.records.length === Math.min(7, others), 'the records after the deleted ones');
+  // After each deletion, the list is read once more. The server would not answer that during the next test.
+  await Promise.all(reloads.mock.results.map(({ value }) => value));
 });
 
 test('a list can be paged and sorted, and its page size changed', async () => {
