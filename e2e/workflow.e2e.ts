@@ -3,6 +3,15 @@ import { button, expect, field, journey, open_route, sign_in, tablet, the_bell }
 
 const approval = (page: Page) => page.getByRole('dialog', { name: 'Approval' });
 
+/** Presses a key again and again, until a dialog opens. From outside the page, a busy machine would make pauses. */
+const type_until_dialog = (page: Page) =>
+  page.evaluate(() => {
+    const typing = setInterval(() => {
+      if (document.querySelector('[role="dialog"]')) clearInterval(typing);
+      else document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'x', bubbles: true }));
+    }, 100);
+  });
+
 async function open_first_sale(page: Page, ...categories: string[]) {
   await open_route(page, 'Sales', ...categories);
   await page.getByText('S-0001').first().click();
@@ -124,19 +133,30 @@ journey('the form of an approval waits until the form of a line is closed', asyn
   await expect.poll(() => line.quantity).toBe(17);
 });
 
-journey('the form of an approval waits while the user picks a value', async ({ page, server }) => {
+journey.for([
+  ['picks a value', false],
+  ['picks a value just after typing', true],
+] as const)('the form of an approval waits while the user %s', async ([, types], { page, server }) => {
   const { workflows } = server.world;
   workflows.locks = false;
   await sign_in(page, server.url);
   await open_first_sale(page, 'Sales and customers');
   await button(page, 'Confirm').click();
   await page.getByText(/Credit check is running/).waitFor();
+  const has_arrived = page.getByText('Waits for approval').first();
+  if (types) {
+    await field(page, 'Comment').focus();
+    await type_until_dialog(page);
+    workflows.settle();
+    await has_arrived.waitFor({ state: 'attached' });
+  }
   await page.getByRole('combobox', { name: 'Salesperson', exact: true }).click();
   const list = page.getByRole('dialog', { name: 'Salesperson' });
   await list.getByLabel('Ben Tanaka', { exact: true }).waitFor();
   workflows.settle();
-  await page.getByText('Waits for approval').first().waitFor({ state: 'attached' });
-  await page.waitForTimeout(1000);
+  await has_arrived.waitFor({ state: 'attached' });
+  // The app takes the typing as over after a pause of 2.5 s.
+  await page.waitForTimeout(types ? 3000 : 1000);
   expect(await approval(page).count()).toBe(0);
   await list.getByLabel('Ben Tanaka', { exact: true }).click();
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();

@@ -60,6 +60,8 @@ export const session_services: {
   unsent_of?(connection: Connection): UnsentMessages;
   /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */
   is_window_open?(): boolean;
+  /** Set by the host. True until the user has stopped typing. Observable. */
+  is_typing?(): boolean;
   /** Set by the host. Deletes the files that the user has opened in other apps. */
   delete_opened_files?(): void;
 } = {};

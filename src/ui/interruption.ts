@@ -6,15 +6,18 @@ const pause = 2500;
 /** In ms: users need this long to notice a window that has opened by itself. */
 const noticing = 800;
 
-const is_typing = observable.box(false);
+const typing = observable.box(false);
 let timer: ReturnType<typeof setTimeout>;
 
 /** Called for each key that the user presses in any text field. */
 export function note_key() {
   clearTimeout(timer);
-  runInAction(() => is_typing.set(true));
-  timer = setTimeout(() => runInAction(() => is_typing.set(false)), pause);
+  runInAction(() => typing.set(true));
+  timer = setTimeout(() => runInAction(() => typing.set(false)), pause);
 }
+
+/** True until the user has stopped typing. */
+export const is_typing = (): boolean => typing.get();
 
 /**
  * The state of a window. One that `interrupts` the user first waits until they stop typing, as it would take the focus.
@@ -25,7 +28,7 @@ export function useInterruption(interrupts: boolean) {
   useEffect(() => {
     if (state === 'waiting')
       return when(
-        () => !is_typing.get(),
+        () => !is_typing(),
         () => set_state('covered'),
       );
     if (state === 'covered') {

@@ -195,13 +195,15 @@ class HumanInputForm {
 
   /**
    * True while another window is open over this screen, because a press that is meant for that window must not answer
-   * this step. Also true while the user is signed out.
+   * this step. A form that `interrupts` shows only after the user has stopped typing, and they may open a window before
+   * that. So it counts as covered until then. Also true while the user is signed out.
    */
   private get is_covered(): boolean {
     const { place, screen } = this;
     return (
       is_session_over(screen) ||
       !!session_services.is_window_open?.() ||
+      (this.interrupts && !!session_services.is_typing?.()) ||
       dialogs_over(place).some(dialog => !is_within(screen, dialog))
     );
   }

@@ -7,6 +7,7 @@ import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
 import type { Connection } from '../../session/connection/connection';
+import { add_screen } from '../../session/open-screens/add-screen';
 import { remove_screen, ScreenGroup } from '../../session/open-screens/screen-group';
 import { session_services } from '../../session/services';
 import { signed_in, snack_texts } from '../../session/testing';
@@ -196,19 +197,32 @@ test('tells the user when the form of a step can not be loaded, and does not can
   expect(asked('/cancel')).toBe(0);
 });
 
-test('a step opens its form only after the user has closed the dialog on the screen', async () => {
+test.each([
+  ['closed the dialog on the screen', false],
+  ['closed the dialog that they opened just after typing', true],
+])('a step opens its form only after the user has %s', async (_case, types) => {
+  const typing = observable.box(types);
+  session_services.is_typing = () => typing.get();
+  onTestFinished(() => {
+    session_services.is_typing = undefined;
+  });
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
+  const arrives = async () => {
+    server.world.workflows.settle();
+    const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
+    await until(() => screen.asks_for(step as Json), 'the step to wait');
+    await quiet(server);
+  };
+  if (types) await arrives();
   const link = new Action(
     { type: 'link', name: 'look', target_view: 21, inline_loading: true, modal: true },
     screen,
   );
   const dialog = (await link.execute([shown(screen)])) as Screen;
   expect(screen.current_modals).toEqual([dialog]);
-  server.world.workflows.settle();
-  const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
-  await until(() => screen.asks_for(step as Json), 'the step to wait');
-  await quiet(server);
+  runInAction(() => typing.set(false));
+  await arrives();
   expect(screen.current_modals).toEqual([dialog]);
   remove_screen(dialog);
   expect((await step_form(screen)).title).toMatch(/^Approv/);
