@@ -252,6 +252,34 @@ test('a waiting step opens no form after the user has signed out', async () => {
   expect(looked.mock.calls.map(([, path]) => path)).not.toContain('/view/definition');
 });
 
+test.each([
+  ['a new form', false],
+  ['a new form, which is set up again meanwhile', true],
+  ['an open form', false],
+])('a link opens its question once the lost request for the record is repeated: %s', async (form, again) => {
+  const [other, sale] = sales() as [Json, Json];
+  const { pending_token } = server.world.workflows.step_of(sale) as Json;
+  const search: Json = { current_search: [['id', '=', sale.id]], human_input_token: pending_token };
+  if (form === 'an open form') await open_sale(other.id);
+  const group = (connection.main_screen_group || new ScreenGroup(connection)) as ScreenGroup;
+  const view = (await connection.ensureRouteDefinition(21)) as Json;
+  server.world.faults.add({ path: '/data/get', drop: 'before' });
+  const initialize_callback = vi.fn();
+  const screen = add_screen(group, view, { search, initialize_callback }) as Screen;
+  await until(() => screen.data.load_failure, 'the failure');
+  if (again) {
+    await screen.reinitialize();
+    await until(() => screen.data.load_failure, 'the second failure');
+  }
+  expect([screen.active_record, asked(pending_token)]).toEqual([false, 0]);
+  server.world.faults.clear();
+  connection.recovery.read_now();
+  await until(() => screen.current_modals.length, 'the question');
+  await quiet(server);
+  expect([shown(screen).id, screen.current_modals.length, asked(pending_token)]).toEqual([sale.id, 1, 1]);
+  expect(initialize_callback).toHaveBeenCalledTimes(form === 'an open form' ? 0 : 1);
+});
+
 test('closing the form without a choice cancels the step, once', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');

@@ -1,4 +1,4 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
 import { environment } from '../../expr/environment';
 import { AttachmentsHandler } from '../../fields/attachments';
 import { createField } from '../../fields/create-field';
@@ -6,7 +6,7 @@ import { DynamicOne2Many } from '../../fields/dynamic-one2many';
 import { with_labels } from '../../fields/field/labels';
 import type { FieldDefinition } from '../../fields/types';
 import { own } from '../../records/by-name';
-import { wanted_id } from '../../records/group/loading';
+import { lacks_record, wanted_id } from '../../records/group/loading';
 import { fields_read } from '../../records/record/presentation';
 import { Record } from '../../records/record/record';
 import { latest_record } from '../../records/record/replacing';
@@ -69,6 +69,7 @@ export function setup(
   screen.title = titles?.title || view.title || '';
   screen.type = type || screen.presentation_type || view.type;
   screen.first_search = first_state(given, screen.group_by);
+  if (!again) screen.unopened_link = screen.first_search;
   screen.search_text = screen.first_search.search_text || '';
   screen.workflow = view.workflow ? new Workflow(view.workflow, screen, createField) : false;
   const { pagination_enabled, default_page_size, page_size_options, show_records_count } = view;
@@ -205,47 +206,63 @@ export async function initialize(
   if (screen.use_view_layout)
     screen.set_view_layout(changed_layout(screen) || new ScreenLayout(screen, layout));
 
-  const wanted = runInAction(() => choose_first_search(screen, state));
-  if (screen.initialize_data && wanted) {
-    try {
-      await screen.do_search(state);
-    } catch (error) {
-      await return_edits(screen);
-      throw error;
+  const { unopened_link: link } = screen;
+  const finish = async () => {
+    await open_once(screen, link);
+    if (screen.toogle_design_on_initialize && screen.editor && !screen.editor.design_mode) {
+      screen.toogle_design_on_initialize = false;
+      screen.editor.toogle_design_mode(true);
     }
-    await open_steps(screen, state);
-  } else {
-    screen.data.setInitialLoading(false);
-    screen.data.setLoading(false);
-    if (screen.filters) screen.filters.setInitialFilters();
-  }
+    if (screen.initialize_callback) screen.initialize_callback(screen);
+    if (!again) return;
+    await return_edits(screen);
+    screen.reinitialize_field_childs();
+  };
+  const wanted = runInAction(() => choose_first_search(screen, state));
+  if (screen.initialize_data && wanted) return after_search(screen, screen.do_search(state), finish);
+  screen.data.setInitialLoading(false);
+  screen.data.setLoading(false);
+  if (screen.filters) screen.filters.setInitialFilters();
+  await finish();
+}
 
-  if (state.knowledge) screen.open_knowledge_deeplink(state);
-  if (screen.toogle_design_on_initialize && screen.editor && !screen.editor.design_mode) {
-    screen.toogle_design_on_initialize = false;
-    screen.editor.toogle_design_mode(true);
+/**
+ * Finishes an opening after its search. If the request gets lost, a later one brings the record, and the opening is
+ * finished then.
+ */
+async function after_search(screen: Screen, searching: Promise<unknown>, finish: () => Promise<void>) {
+  const { data } = screen;
+  // If the view was set up again meanwhile, that set-up finishes the opening.
+  const go_on = async () => {
+    if (screen.data === data) await finish();
+  };
+  try {
+    await searching;
+  } catch (error) {
+    await return_edits(screen);
+    in_background(when(() => !data.loading && !lacks_record(data)).then(go_on));
+    throw error;
   }
-  if (screen.initialize_callback) screen.initialize_callback(screen);
-  if (!again) return;
-  await return_edits(screen);
-  screen.reinitialize_field_childs();
+  await go_on();
 }
 
 /** An unsaved layout of the designer is kept when the screen is set up again. */
 const changed_layout = ({ editor }: Screen): ScreenLayout | undefined =>
   editor ? editor.changed_layout : undefined;
 
-/** Opens the conversation and the workflow step that a link names. */
-async function open_steps(screen: Screen, state: SearchState): Promise<void> {
-  if (state.chat_session) await screen.open_chat_deeplink(state);
-  if (state.human_input_token) in_background(screen.open_human_input_deeplink?.(state.human_input_token));
-}
-
 /** Opens what a link names besides records. */
 export async function open_linked(screen: Screen, given: MaybeSearch): Promise<void> {
   const state = given_search(given) ?? {};
-  await open_steps(screen, state);
+  if (state.chat_session) await screen.open_chat_deeplink(state);
+  if (state.human_input_token) in_background(screen.open_human_input_deeplink?.(state.human_input_token));
   if (state.knowledge) screen.open_knowledge_deeplink(state);
+}
+
+/** Does nothing if the link was opened already, or if the user has followed another one since. */
+async function open_once(screen: Screen, link: SearchState | undefined): Promise<void> {
+  if (screen.unopened_link !== link) return;
+  screen.unopened_link = undefined;
+  await screen.open_linked(link);
 }
 
 /**
@@ -255,7 +272,10 @@ export async function open_linked(screen: Screen, given: MaybeSearch): Promise<v
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
   const searches = !!state.current_search?.length || !!state.custom_filter;
-  if (given) screen.first_search = state;
+  if (given) {
+    screen.first_search = state;
+    screen.unopened_link = state;
+  }
   if (searches) {
     runInAction(() => {
       screen.active_tab_domain = false;
@@ -274,8 +294,10 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
     in_background(screen.on_set_active_record(screen.active_record));
     await screen.reload_field_childs();
   };
-  if (searches || !starts_empty) await screen.do_search(given || undefined).finally(read_again);
-  await open_linked(screen, state);
+  const open = () => open_once(screen, state);
+  if (searches || !starts_empty)
+    return after_search(screen, screen.do_search(given || undefined).finally(read_again), open);
+  await open();
 }
 
 /** Removes the former record while the next one loads, so that the user can't save or delete the wrong one. */

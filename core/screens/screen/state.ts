@@ -41,6 +41,7 @@ import type {
   RecordMetadata,
   ScreenCallback,
   ScreenContext,
+  SearchState,
   SharedViewAttributes,
   SmartFilter,
   StyleModifiers,
@@ -192,6 +193,8 @@ export abstract class ScreenState {
   running_setup?: Promise<void>;
   /** The latest search. A list's `do_search` resolves before it ends. */
   running_search?: Promise<unknown>;
+  /** The latest link that the user has followed, until the question, conversation or document that it names is open. */
+  unopened_link?: SearchState;
   /** Records with unsaved edits, kept while the screen is set up again. */
   carried_edits: Record[] = [];
   scroll_state: object | undefined;

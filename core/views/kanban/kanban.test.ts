@@ -316,6 +316,8 @@ test('a card that is saved in its form shows in its column', async () => {
 test('a card that was changed by its form is read again once the server answers', async () => {
   const kanban = await open_kanban();
   const { id } = column(kanban, 'open').data.records[0]!;
+  // The form repeats its first request, which gets lost.
+  server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
   await kanban.open_card(kanban.get_record_by_id(id)!);
   const [form] = await opened(kanban);
   server.world.db.get('task', id)!.title = 'By a button';
