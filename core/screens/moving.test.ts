@@ -4,11 +4,12 @@ import { lacks_record } from '../records/group/loading';
 import type { Record } from '../records/record/record';
 import { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
+import { quiet } from '../testing';
 import type { FormScreen } from './form';
 import type { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
-import type { SearchState } from './types';
+import type { FlipSession, SearchState } from './types';
 
 type Json = any;
 
@@ -369,16 +370,49 @@ test('on a slow connection, each press of "next" counts, and a failed one skips 
 });
 
 /** Opens the first record of a list, so that "next" has a list to step through. */
-async function open_first(name: string) {
+async function open_first(name: string, page_size?: number) {
   await go(name);
   await until(() => shown().initialized && shown().actions.length);
   const list = shown<SpreadsheetScreen>();
+  if (page_size) await list.set_limit(page_size);
   await settled(list);
   await until(() => list.data.count);
   await list.open_record(list.data.records[0]);
   await until(() => shown() !== list && shown().active_record && shown().actions.length);
   return shown<FormScreen>();
 }
+
+test.each([
+  ['after', true],
+  ['before', false],
+])('a link %s "next" asks only about its own sale if its read gets lost', async (_case, is_last) => {
+  // Each page has one sale, so "next" first reads another page.
+  const form = await open_first('Sales', 1);
+  await quiet(server);
+  const sale = server.world.db.all('sale')[2]!;
+  const human_input_token = server.world.workflows.step_of(sale)!.pending_token as string;
+  const follow_link = async () => {
+    server.world.faults.add({ path: '/data/get', drop: true, times: 1 });
+    await go('Sale', { current_search: [['id', '=', sale.id]], human_input_token });
+    await until(() => form.data.load_failure, 'the failure');
+  };
+
+  if (!is_last) await follow_link();
+  const page = server.world.faults.hold('/data/get');
+  const step = form._do_flip(form.flip_session as FlipSession, 'next');
+  await page.ready;
+  if (is_last) await follow_link();
+  page.release();
+  await step;
+  connection.recovery.read_now();
+  await until(() => form.active_record, 'the record');
+  await quiet(server);
+  const questions = form.current_modals.map(({ fullscreen_context }) => fullscreen_context);
+  expect([(form.active_record as Record).id === sale.id, questions]).toEqual([
+    is_last,
+    is_last ? [{ rec_name: sale.number }] : [],
+  ]);
+});
 
 test('"next" follows the list from which the record was opened', async () => {
   const form = await open_first('Sales');

@@ -151,7 +151,9 @@ class HumanInputForm {
       this.find_subject(),
       this.find_records(),
     ]);
-    if (this.is_covered) return this.wait_for_room();
+    // The form shows only after the user has stopped typing. Before that, they may open a window or close the screen.
+    if (this.interrupts) await when(() => !session_services.is_typing?.());
+    if (this.is_covered || !forms_in(this.place).includes(this)) return this.wait_for_room();
     if (!(view instanceof Failure) && this.open(view, name, records)) return this.modal;
     // Cancel the step only if the server refuses its view. After other failures the step waits, and asks again when
     // the user returns to the record.
@@ -195,15 +197,13 @@ class HumanInputForm {
 
   /**
    * True while another window is open over this screen, because a press that is meant for that window must not answer
-   * this step. A form that `interrupts` shows only after the user has stopped typing, and they may open a window before
-   * that. So it counts as covered until then. Also true while the user is signed out.
+   * this step. Also true while the user is signed out.
    */
   private get is_covered(): boolean {
     const { place, screen } = this;
     return (
       is_session_over(screen) ||
       !!session_services.is_window_open?.() ||
-      (this.interrupts && !!session_services.is_typing?.()) ||
       dialogs_over(place).some(dialog => !is_within(screen, dialog))
     );
   }

@@ -145,8 +145,9 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   screen.note_workflow_settled(wait);
   if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
+    // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
     if (!is_asked_by_form(screen, wait))
-      await screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true);
+      in_background(screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true));
     return;
   }
   const step = wait.node || wait.workflow;

@@ -197,15 +197,21 @@ test('tells the user when the form of a step can not be loaded, and does not can
   expect(asked('/cancel')).toBe(0);
 });
 
-test.each([
-  ['closed the dialog on the screen', false],
-  ['closed the dialog that they opened just after typing', true],
-])('a step opens its form only after the user has %s', async (_case, types) => {
+/** Whether the user is typing. The tests change it. */
+function user_types(types = true) {
   const typing = observable.box(types);
   session_services.is_typing = () => typing.get();
   onTestFinished(() => {
     session_services.is_typing = undefined;
   });
+  return typing;
+}
+
+test.each([
+  ['closed the dialog on the screen', false],
+  ['closed the dialog that they opened just after typing', true],
+])('a step opens its form only after the user has %s', async (_case, types) => {
+  const typing = user_types(types);
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
   const arrives = async () => {
@@ -341,6 +347,30 @@ test('several steps of one list ask one after the other, each with the name of i
   await until(() => asked('/cancel'));
   await settled(list);
   expect([list.current_modals, asked('/cancel'), third!.reason ?? '']).toEqual([[], 1, '']);
+});
+
+test('steps that end while the user types ask in the first pause, even if the connection breaks off then', async () => {
+  const typing = user_types();
+  const { drafts, list } = await checked_at_once(2);
+  await all_asked(list, drafts);
+  await quiet(server);
+  expect(list.current_modals).toEqual([]);
+  server.world.faults.add({ path: '/view/definition', drop: 'before' });
+  runInAction(() => typing.set(false));
+  await until(() => list.current_modals.length, 'the first form');
+});
+
+test('a step of a dialog that the user closes just after typing does not hold up the next one', async () => {
+  const typing = user_types();
+  const list = await open_view(connection, 20);
+  const dialog = (await list._modal_action(21).execute([list.data.records[0]!])) as Screen;
+  const [first, second] = sales().map(sale => server.world.workflows.ask_why(sale) as Json);
+  void dialog.open_human_input(first, [], true);
+  void list.open_human_input(second, [], true);
+  await quiet(server);
+  remove_screen(dialog);
+  runInAction(() => typing.set(false));
+  await until(() => list.current_modals.length, 'the form of the next step');
 });
 
 test('the form of a step moves from the list to the record that the user opens, with what was typed', async () => {

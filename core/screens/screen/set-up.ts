@@ -219,7 +219,13 @@ export async function initialize(
     screen.reinitialize_field_childs();
   };
   const wanted = runInAction(() => choose_first_search(screen, state));
-  if (screen.initialize_data && wanted) return after_search(screen, screen.do_search(state), finish);
+  if (screen.initialize_data && wanted) {
+    const searching = screen.do_search(state).catch(async error => {
+      await return_edits(screen);
+      throw error;
+    });
+    return after_search(screen, searching, finish);
+  }
   screen.data.setInitialLoading(false);
   screen.data.setLoading(false);
   if (screen.filters) screen.filters.setInitialFilters();
@@ -239,7 +245,6 @@ async function after_search(screen: Screen, searching: Promise<unknown>, finish:
   try {
     await searching;
   } catch (error) {
-    await return_edits(screen);
     in_background(when(() => !data.loading && !lacks_record(data)).then(go_on));
     throw error;
   }

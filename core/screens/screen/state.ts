@@ -193,7 +193,10 @@ export abstract class ScreenState {
   running_setup?: Promise<void>;
   /** The latest search. A list's `do_search` resolves before it ends. */
   running_search?: Promise<unknown>;
-  /** The latest link that the user has followed, until the question, conversation or document that it names is open. */
+  /**
+   * The latest link that the user has followed, until the question, conversation or document that it names is open, or
+   * the user steps to another record.
+   */
   unopened_link?: SearchState;
   /** Records with unsaved edits, kept while the screen is set up again. */
   carried_edits: Record[] = [];

@@ -234,11 +234,14 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   });
   const was_typed_in = typed_since_now(screen);
   const step = direction === 'next' ? session.next() : session.prev();
-  // The user may step on before the record is loaded. Then show only the last one.
+  // The user may step on or follow a link before the record is loaded. Then show only the last one.
   const { index } = session;
-  const is_last = () => session.index === index;
+  const { first_search } = screen;
+  const is_last = () => session.index === index && screen.first_search === first_search;
   const id = await step;
   if (id === null || !is_last()) return;
+  // If a former link still waits for its record, its question must not open over this one.
+  screen.unopened_link = undefined;
   const is_too_late = () => !is_last() || was_typed_in();
   const { active_record: former } = screen;
   const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
