@@ -7,7 +7,7 @@ const longest_delay = 60_000;
 /** Repeats an attempt in the background, soon at first and then less and less often. */
 export class Retry {
   private timer?: ReturnType<typeof setTimeout>;
-  private delay = first_delay;
+  private failures = 0;
   private stop_watching?: () => void;
 
   constructor(
@@ -16,14 +16,15 @@ export class Retry {
     private readonly connection?: Connection,
   ) {}
 
-  later(attempt: () => unknown) {
+  /** Each failure doubles the pause. With `failures`, only these count. */
+  later(attempt: () => unknown, failures = this.failures + 1) {
     this.clear();
+    this.failures = failures;
     const again = () => {
       this.clear();
       attempt();
     };
-    this.timer = setTimeout(again, this.delay);
-    this.delay = Math.min(this.longest, this.delay * 2);
+    this.timer = setTimeout(again, Math.min(this.longest, first_delay * 2 ** (failures - 1)));
     const { connection } = this;
     if (!connection) return;
     this.stop_watching = reaction(() => `${connection.offline_mode} ${!!connection.user_context}`, again);
@@ -37,6 +38,6 @@ export class Retry {
   /** To be called after a success, or when the result is no longer needed. */
   stop() {
     this.clear();
-    this.delay = first_delay;
+    this.failures = 0;
   }
 }

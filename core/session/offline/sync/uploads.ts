@@ -29,6 +29,8 @@ class Lane {
   constructor(
     private readonly send_next: () => Promise<boolean>,
     private readonly retry: Retry,
+    /** How often the request has failed that was sent last. Without it, all failures in a row count. */
+    private readonly failures: () => number | undefined = () => undefined,
   ) {}
 
   async go_on(): Promise<void> {
@@ -41,7 +43,7 @@ class Lane {
         while (!this.is_over && (await this.send_next())) this.retry.stop();
       }
     } catch {
-      if (!this.is_over) this.retry.later(() => in_background(this.go_on()));
+      if (!this.is_over) this.retry.later(() => in_background(this.go_on()), this.failures());
     } finally {
       this.is_running = false;
     }
@@ -65,8 +67,10 @@ export class Uploads {
   readonly cut_off = new Set<string>();
   /** The saves with nothing but photos that have left. The server may keep no more of them than their ids. */
   readonly photos = new Set<string>();
-  /** How often the request of such a save was cut off although the server was in reach, by revision. */
+  /** How often the request of such a save was cut off, by revision. */
   readonly breaks = new Map<string | undefined, number>();
+  /** The revision of the large save that was sent last. */
+  private last_large?: string;
   /** Aborts the requests of an exchange. */
   requests = new AbortController();
   /** For small saves and for large ones. Empty without a network. */
@@ -89,21 +93,24 @@ export class Uploads {
     if (!this.lanes.length)
       this.lanes = [
         new Lane(() => this.send_next(false), new Retry(longest_pause.small)),
-        new Lane(() => this.send_next(true), new Retry(longest_pause.large)),
+        // Each photo may break once soon after another one. Only those that break again and again are worth a long pause.
+        new Lane(
+          () => this.send_next(true),
+          new Retry(longest_pause.large),
+          () => this.breaks.get(this.last_large),
+        ),
       ];
     await Promise.all(this.lanes.map(lane => lane.go_on()));
   }
   /** Finds out which saves the server doesn't have. False if the next exchange has begun meanwhile. */
-  private async look_for(sent: readonly LightTransaction[], breaks = 0): Promise<boolean> {
+  private async look_for(sent: readonly LightTransaction[]): Promise<boolean> {
     const { store, exchange } = this;
     const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
     const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
     if (exchange !== this.exchange) return false;
-    for (const { _id, _rev, args } of sent) {
+    for (const { _id, args } of sent) {
       this.left.delete(_id);
-      if (!(_id in missing)) continue;
-      (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
-      this.breaks.set(_rev, (this.breaks.get(_rev) ?? 0) + breaks);
+      if (_id in missing) (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
     }
     await store.exclusively(() => follow_plan(store));
     return true;
@@ -137,8 +144,11 @@ export class Uploads {
       store.note_refusal(error);
       const [first, ...others] = documents;
       if (!is_object(error) || error.status !== 413) {
-        if (exchange === this.exchange && length_of(first!.args) > small_save)
-          await this.look_for(documents, 1);
+        if (exchange === this.exchange && length_of(first!.args) > small_save) {
+          this.breaks.set(first!._rev, (this.breaks.get(first!._rev) ?? 0) + 1);
+          this.last_large = first!._rev;
+          await this.look_for(documents);
+        }
         throw error;
       }
       // Together they can be too large for a gateway that takes each of them.
