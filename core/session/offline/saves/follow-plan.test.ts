@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { models } from '../../../../devserver/data/models';
 import { users } from '../../../../devserver/data/users';
 import { type DevServer, start_server } from '../../../../devserver/server';
 import '../../..';
@@ -329,6 +330,27 @@ test('a missing value can be added although another record already refers to the
   await all_sent();
   const { id } = server.world.db.all('product').find(({ code }) => code === 'HAT')!;
   expect(server.world.db.get('movement', 2)!.product).toBe(id);
+});
+
+test('a refused product gets the unit that it lacks, and is ticked only after the movement that names it', async () => {
+  const model = models.get('product')!;
+  const { check } = model;
+  model.check = ({ unit }) => (unit === 'pallet' ? {} : { unit: 'Only pallets' });
+  onTestFinished(() => {
+    model.check = check;
+  });
+  await go_out();
+  const { id: product } = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: 3 });
+  await save('movement', { id: 2, product, remark: 'Came' });
+  await save('product', { id: product, active: true });
+  phone.network(true);
+  await is_asked();
+  // The device has tried whether the tick is what the product lacks.
+  expect(tried).toEqual(['!Hat,HAT,3', '!Hat,HAT,3,true', '!Hat,HAT,3']);
+  await save('product', { id: product, unit: 'pallet' });
+  await all_sent();
+  const { id } = server.world.db.all('product').find(({ code }) => code === 'HAT')!;
+  expect(tried.slice(3)).toEqual(['Hat,HAT,3,pallet', `${id},Came`, 'true']);
 });
 
 test('a record whose save got no answer holds up no others if the server can not search for it', async () => {

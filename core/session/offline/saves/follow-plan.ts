@@ -5,8 +5,8 @@ import type { Document, PendingTransaction } from '../documents';
 import { noted, record_of, rows_in } from './lines';
 import { written_by } from './matching';
 import { deletion_of, type LightTransaction, new_transaction } from './outbox';
-import { type Note, reduced } from './pending';
-import { make_plan, type Plan, type Save } from './plan';
+import { type Note, reduced, type Tried } from './pending';
+import { make_plan, type Plan, type Save, type State } from './plan';
 import {
   ids_in,
   is_photo,
@@ -18,6 +18,7 @@ import {
   parts_of,
   record_in,
   small_save,
+  within,
   without,
 } from './values';
 
@@ -56,17 +57,16 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
     // A new row can lie in the list of another one that an earlier save creates.
     const owners = ids_in(record).flatMap(id => made.get(id) ?? []);
     const choices = new Map<string, string>();
-    const ticks = new Set<string>();
     for (const [copy, { names }] of written)
       for (const name of names) {
         const value = rows.get(copy)?.values[name];
-        if (value === true) ticks.add(`${copy} ${name}`);
         if (value === true || (value && note.choices?.includes(name))) choices.set(`${copy} ${name}`, copy);
       }
     return {
       id: _id,
       state,
       at: time_of(store, transaction),
+      saved_at: transaction.created_at,
       record: key,
       copies: [...new Set([...written.map(([copy]) => copy), ...owners])],
       values: new Map(values),
@@ -74,9 +74,10 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       names: [...named_in(record)].flatMap(id => (id === record.id ? [] : (made.get(id) ?? []))),
       links: note.links ?? [],
       choices,
-      ticks,
       is_photo: store.uploads.photos.has(_id) || is_photo(record),
       owners: note.owners ?? [],
+      has_tried: !!note.tried && has_failed(note.tried, state, transaction),
+      was_tried: note.was_tried,
       is_kept: store.refusals.kept.has(transaction._rev),
       has_parts:
         !(note.refused_first && note.order) &&
@@ -87,13 +88,17 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
   return [...saves, ...elsewhere(store, left)];
 }
 
+/** Whether a refused save was tried in vain with a later one. If the server refuses something else now, that has helped. */
+const has_failed = ({ former, error }: Tried, state: State, now: LightTransaction) =>
+  state === 'broken' || (state === 'refused' && (now.error === error || !!former));
+
 /** Saves for other companies in which the user works. They go on, but only in their company they can be joined. */
 function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
   const { outbox, pending } = store;
   const others = all.filter(({ _id }) => !pending.has(_id));
   // Only that company knows which ids the server has given to lines.
   const is_stuck = (each: LightTransaction) =>
-    each.awaits?.length || !['held', 'sent', 'done', 'broken', 'slow'].includes(outbox.state_of(each));
+    each.awaits?.length || !['held', 'sent', 'done', 'broken'].includes(outbox.state_of(each));
   const stuck = others.filter(is_stuck).map(each => record_of(store, each));
   return others.flatMap(each => {
     const record = record_of(store, each);
@@ -102,7 +107,7 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
     const [at, state, copies] = [Date.parse(created_at), outbox.state_of(each), [`elsewhere ${record}`]];
     const is_ticked = Object.values(record_in(each) ?? {}).includes(true);
     const choices = new Map(is_ticked ? [[record, copies[0]!]] : []);
-    const none = { values: new Map(), ticks: new Set<string>(), owners: [], makes: [], names: [], links: [] };
+    const none = { saved_at: at, values: new Map(), owners: [], makes: [], names: [], links: [] };
     return { id, at, state, record: copies[0]!, copies, choices, ...none };
   });
 }
@@ -112,7 +117,7 @@ function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
  * called within `exclusively`, after each save and each answer of the server.
  */
 export async function follow_plan(store: Database): Promise<void> {
-  const { outbox, refusals, uploads } = store;
+  const { outbox, pending, refusals, uploads } = store;
   let all: LightTransaction[];
   let plan: Plan;
   do {
@@ -120,9 +125,15 @@ export async function follow_plan(store: Database): Promise<void> {
     plan = make_plan(described(store, all));
     if (plan.apart) await take_apart(store, plan.apart, parts_of);
     if (plan.split) await split_off(store, plan.split);
-    if (plan.join) await join(store, plan.join);
+    if (plan.join) {
+      await join(store, plan.join);
+      for (const [id, note] of pending.tried_choices())
+        await pending.write(id, { ...note, was_tried: false });
+    }
+    if (plan.tried) await try_with(store, plan.tried);
+    if (plan.out) await take_out(store, plan.out);
     if (plan.replaced) await leave_out(store, plan.replaced);
-  } while (plan.apart || plan.split || plan.join || plan.replaced);
+  } while (plan.apart || plan.split || plan.join || plan.replaced || plan.tried || plan.out);
   const here = all.filter(each => !store.pending.is_withdrawn(each._id) && outbox.state_of(each) !== 'done');
   runInAction(() => {
     store.plan = plan;
@@ -140,7 +151,8 @@ async function leave_out(store: Database, { save, values }: NonNullable<Plan['re
     return names.map(name => [place, { [name]: true }] as const);
   });
   const left = outline.length ? without(record, nested(outline)) : record;
-  const { refused_first } = store.pending.note_of(save)!;
+  const { refused_first: first } = store.pending.note_of(save)!;
+  const refused_first = first && outline.length ? without(first, nested(outline)) : first;
   await keep_only(store, whole, left, { refused_first });
 }
 
@@ -158,11 +170,12 @@ export async function send_refused(store: Database, stored: readonly Stored[]): 
   for (const save of await outbox.all()) {
     const note = pending.note_of(save._id);
     if (!note || outbox.state_of(save) !== 'refused') continue;
-    const concerning = stored.filter(({ copy }) => note.copies.includes(copy));
-    const later = concerning.filter(({ at }) => at > time_of(store, save));
+    const own = stored.filter(({ copy }) => note.copies.includes(copy));
+    const later = own.filter(({ at }) => at > time_of(store, save));
     const values = later.flatMap(({ copy, names }) => names.map(name => `${copy} ${name}`));
+    const is_concerned = own.length > 0 || stored.some(({ copy }) => note.links?.includes(copy));
     // Nothing that came since could help a save about which the user is asked.
-    if (values.length || (concerning.length && !store.plan.ask.includes(save._id)))
+    if (values.length || (is_concerned && !store.plan.ask.includes(save._id)))
       await leave_out(store, { save: save._id, values });
   }
 }
@@ -195,7 +208,12 @@ async function split_off(store: Database, { save, values }: NonNullable<Plan['sp
 }
 
 /** Sends a save in parts. The first one keeps its id, because other saves may wait for the record that it creates. */
-async function take_apart(store: Database, id: string, parts: typeof parts_of): Promise<void> {
+async function take_apart(
+  store: Database,
+  id: string,
+  parts: typeof parts_of,
+  more: readonly Partial<Note>[] = [],
+): Promise<void> {
   const { outbox, pending } = store;
   const save = (await outbox.read(id))!;
   const { _rev, ...whole } = save;
@@ -210,15 +228,26 @@ async function take_apart(store: Database, id: string, parts: typeof parts_of): 
     const _id = notes.size ? new_transaction() : id;
     const own = ids_in(record).filter(each => made.delete(each));
     const rows = rows_in(store, whole, record);
-    notes.set(_id, { ...reduced(note, record, rows, own), order: order + (notes.size + 1) * step });
+    const own_note = { ...reduced(note, record, rows, own), order: order + (notes.size + 1) * step };
+    const { created_at = whole.created_at } = more[notes.size] ?? {};
+    notes.set(_id, { ...own_note, ...more[notes.size] });
     const args = { ...whole.args, values: { [record.id]: record } };
     const { dependencies, awaits } = await noted(store, [], args.values, own);
-    documents.push({ ...whole, _id, args, dependencies, awaits, again_at: undefined });
+    documents.push({
+      ...whole,
+      _id,
+      created_at,
+      args,
+      dependencies,
+      awaits,
+      status: 'new',
+      again_at: undefined,
+    });
   }
   // The line didn't take these photos, or the server didn't take a single one.
   const large = documents.filter(({ args }) => length_of(args.values) > small_save);
   const state = outbox.state_of(save);
-  if (state === 'broken' || state === 'slow' || (state === 'too large' && large.length === 1))
+  if (state === 'broken' || (state === 'too large' && large.length === 1))
     for (const each of large) each.again_at = whole.again_at ?? 0;
   const [first, ...others] = documents as [PendingTransaction, ...PendingTransaction[]];
   // If the app ends before the parts are stored, their rows must not be searched for on the server.
@@ -227,7 +256,7 @@ async function take_apart(store: Database, id: string, parts: typeof parts_of): 
   for (const [part, note] of notes) await pending.write(part, note);
 }
 
-async function join(store: Database, saves: readonly string[]): Promise<void> {
+async function join(store: Database, saves: readonly string[], more: Partial<Note> = {}): Promise<void> {
   const { outbox, pending } = store;
   const whole: PendingTransaction[] = [];
   for (const id of saves) whole.push((await outbox.read(id))!);
@@ -236,9 +265,13 @@ async function join(store: Database, saves: readonly string[]): Promise<void> {
   const refused = whole.find(each => outbox.state_of(each) === 'refused');
   const outline = refused && outline_of(record_in(refused)!);
   const { refused_first = outline } = pending.note_of((refused ?? first)._id)!;
+  const corrections = joined(whole.map(each => (each === refused ? { id: record.id } : record_in(each)!)));
+  // If all of it is corrected, the server must have refused something else.
+  const is_corrected = refused_first && !without(refused_first, outline_of(corrections));
   const { order, created_at } = pending.note_of(first._id)!;
   const later = others.map(({ _id }) => _id);
-  await pending.join(first._id, later, { refused_first, order, created_at });
+  const note = { refused_first: is_corrected ? undefined : refused_first, order, created_at, ...more };
+  await pending.join(first._id, later, note);
   const { dependencies, awaits } = await noted(store, [], record, pending.note_of(first._id)!.made);
   await hold(
     store,
@@ -246,6 +279,27 @@ async function join(store: Database, saves: readonly string[]): Promise<void> {
     others.map(deletion_of),
   );
   await pending.clear(later);
+}
+
+/** Sends a refused save together with a later one of its record, to see whether it lacks that. */
+async function try_with(store: Database, saves: readonly string[]): Promise<void> {
+  const [refused, later] = await Promise.all(saves.map(id => store.outbox.read(id)));
+  const added = outline_of(record_in(later!)!);
+  const former = within(record_in(refused!)!, added);
+  const { created_at, order } = store.pending.note_of(later!._id)!;
+  await join(store, saves, { tried: { added, former, created_at, order, error: refused!.error } });
+}
+
+/** Sends both apart again, each at its own time. */
+async function take_out(store: Database, id: string): Promise<void> {
+  const { tried, refused_first } = store.pending.note_of(id)!;
+  const { added, former, created_at, order } = tried!;
+  const parts = (record: StoredRow) => {
+    const left = joined([without(record, added) ?? { id: record.id }, former ?? { id: record.id }]);
+    // If the app has ended before the two were stored as one, the later save is still there.
+    return [left, within(record, added) ?? []].flat();
+  };
+  await take_apart(store, id, parts, [{ refused_first }, { created_at, order, was_tried: true }]);
 }
 
 /** Stores a save that the server doesn't have, to be sent as it is now. `others` are written together with it. */

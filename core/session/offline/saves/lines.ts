@@ -174,12 +174,17 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
   };
 }
 
-/** The fields of a save in which the user chooses something, such as a state. */
-async function choices_in({ fields_handler, pool }: Database, part: Part): Promise<string[]> {
+/** The fields that a save ticks, or in which it chooses something, such as a state. */
+export async function choices_in({ fields_handler, pool }: Database, part: Part): Promise<string[]> {
   const { master_view = '' } = pool.models[part.model] ?? {};
-  const names = written_names(part).filter(name => typeof part.values[name] === 'string');
-  const fields = await Promise.all(names.map(name => fields_handler.getFieldByName(name, master_view)));
-  return names.filter((_, at) => fields[at]!.type === 'selection');
+  const choices: string[] = [];
+  for (const name of written_names(part)) {
+    const value = part.values[name];
+    const is_chosen = async () =>
+      (await fields_handler.getFieldByName(name, master_view)).type === 'selection';
+    if (value === true || (value && typeof value === 'string' && (await is_chosen()))) choices.push(name);
+  }
+  return choices;
 }
 
 /** Whether a record has a list that finds its rows by this link. */

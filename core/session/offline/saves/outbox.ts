@@ -98,15 +98,14 @@ export class Outbox {
     return [...this.known.values()];
   }
 
-  state_of({ _id, _rev, awaits, again_at, doubt, error }: LightTransaction): State {
+  state_of({ _id, awaits, again_at, doubt, error }: LightTransaction): State {
     const { asked, uploads } = this.store;
     if (this.done.has(_id)) return 'done';
     if (doubt) return asked.has(_id) ? 'in doubt' : 'sent';
     if (awaits && again_at === undefined) return 'held';
     if (awaits) return again_at! > Date.now() ? 'too large' : 'broken';
     if (typeof error === 'string' && error) return 'refused';
-    if (!uploads.cut_off.has(_id)) return 'sent';
-    return uploads.breaks.get(_rev)! < 3 ? 'broken' : 'slow';
+    return uploads.cut_off.has(_id) ? 'broken' : 'sent';
   }
 
   needs_user(transaction: LightTransaction): boolean {
@@ -114,7 +113,7 @@ export class Outbox {
   }
   /** Whether only this device has the save, so that it can still be changed. */
   is_here(transaction: LightTransaction): boolean {
-    return ['held', 'broken', 'slow', 'refused', 'too large'].includes(this.state_of(transaction));
+    return ['held', 'broken', 'refused', 'too large'].includes(this.state_of(transaction));
   }
 
   /** The records of a model that were deleted here after the server had created them, until it has deleted them, too. */

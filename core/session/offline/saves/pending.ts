@@ -20,6 +20,18 @@ interface Line {
   list?: string;
 }
 
+/** A save that was added to a refused one of its record. */
+export interface Tried {
+  /** The fields that it writes. */
+  added: StoredRow;
+  /** The refused values that it replaces. */
+  former?: StoredRow;
+  created_at?: string;
+  order?: number;
+  /** Why the server had refused the other one. */
+  error: unknown;
+}
+
 /** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */
 export interface Note {
   copies: string[];
@@ -38,6 +50,10 @@ export interface Note {
   owners?: string[];
   /** The names of the fields in which the user has chosen something, such as a state. */
   choices?: string[];
+  /** A later save that is sent with it because it was refused, to see whether it lacks that. */
+  tried?: Tried;
+  /** True for such a later save that was taken out again. */
+  was_tried?: boolean;
   /** The highest id that the server had given before, for each model of which the transaction creates records. */
   highest?: { [model: string]: number };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
@@ -89,6 +105,7 @@ export function reduced(
     lines: Object.fromEntries(lines),
     ...(made.length && { highest }),
     refused_first: undefined,
+    tried: undefined,
   };
 }
 
@@ -150,6 +167,9 @@ export class PendingWork {
   }
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);
+  }
+  tried_choices(): [string, Note][] {
+    return [...this.notes].filter(([, note]) => note.was_tried);
   }
   /** The transactions of this device for the user's current company. Other devices look after theirs. */
   get own(): string[] {

@@ -103,7 +103,13 @@ test.each([
   await save({ id: 1, ...last, stock: 77 }, 'product');
   line = 550_000;
   phone.network(true);
-  await vi.waitFor(() => expect([stored.stock, phone.store.uploads.breaks.size]).toEqual([77, 1]), patience);
+  // However often the photo breaks, what is chosen waits for it, and other values don't.
+  const { uploads } = phone.store;
+  const has_broken = () => {
+    uploads.go_on();
+    expect([stored.stock, Math.max(...uploads.breaks.values()) > 4]).toEqual([77, true]);
+  };
+  await vi.waitFor(has_broken, patience);
   line = Number.POSITIVE_INFINITY;
   await all_sent();
   expect([stored, refused]).toMatchObject([last, []]);
@@ -145,7 +151,12 @@ test('a photo that the line never takes holds up only what the server refuses wi
 });
 
 test('asks once about a photo that the server refuses as too large, and gives up nothing else', async () => {
-  await save({ id: 1, priority: 'urgent', lines: [line_with('a', 600_000)] });
+  await save({
+    id: 1,
+    delivery: '2030-01-01 10:00:00',
+    priority: 'urgent',
+    lines: [line_with('a', 600_000)],
+  });
   largest = 550_000;
   const returns = async () => {
     phone.network(false);
@@ -154,13 +165,16 @@ test('asks once about a photo that the server refuses as too large, and gives up
     await phone.store.getDoneTransactions();
   };
   await returns();
-  await vi.waitFor(() => expect(server.world.db.get('sale', 1)!.priority).toBe('urgent'), patience);
+  const has = (values: object) =>
+    vi.waitFor(() => expect(server.world.db.get('sale', 1)).toMatchObject(values), patience);
+  await has({ delivery: '2030-01-01 10:00:00' });
   await vi.waitFor(() => expect(questions()).toEqual([expect.stringContaining(denied)]), patience);
   const uploads = () => sent.filter(length => length > largest).length;
   const before = uploads();
   await press('Keep');
   await returns();
   expect([uploads(), questions()]).toEqual([before, []]);
+  await has({ priority: 'urgent' });
   await phone.connection.reSync();
   await vi.waitFor(() => expect(questions()).toHaveLength(1), patience);
   expect(uploads()).toBe(before + 1);

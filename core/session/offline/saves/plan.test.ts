@@ -9,6 +9,7 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
     id: `${at}`,
     state,
     at,
+    saved_at: at,
     record,
     copies: [record],
     values,
@@ -17,7 +18,6 @@ const save = (at: number, state: State, record: string, lengths: object, more?: 
     links: [],
     owners: [],
     choices: new Map('closed' in lengths ? [[`${record}.closed`, record]] : []),
-    ticks: new Set('closed' in lengths ? [`${record}.closed`] : []),
     is_photo: 'photo' in lengths,
     ...more,
   };
@@ -37,9 +37,13 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['2'], ask: ['1'] },
   ],
   [
-    'a smaller photo replaces one that is too large',
-    [save(1, 'too large', 'stop', { photo: 2 * photo }), save(2, 'held', 'stop', { photo })],
-    { replaced: { save: '1', values: ['stop.photo'] } },
+    'a smaller photo takes the place of one that is too large, before the end of its record',
+    [
+      save(1, 'too large', 'stop', { photo: 2 * photo }),
+      save(2, 'held', 'stop', { closed: 1 }),
+      save(3, 'held', 'stop', { photo }),
+    ],
+    { join: ['1', '3'] },
   ],
   [
     'a new line that is corrected before it leaves arrives as corrected',
@@ -102,13 +106,9 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['2'], moving: new Set(['1', '2', '3', '4']) },
   ],
   [
-    'the end of a record passes a photo that the line does not take, and the end of its trip waits',
-    [
-      save(1, 'slow', 'stop', { photo }, of_trip),
-      save(2, 'held', 'stop', { closed: 1 }, of_trip),
-      save(3, 'held', 'trip', { closed: 1 }),
-    ],
-    { send: ['2'], moving: new Set(['1', '2', '3']) },
+    'the end of a record passes a photo that is too large after "Keep"',
+    [save(1, 'too large', 'stop', { photo }, { is_kept: true }), save(2, 'held', 'stop', { closed: 1 })],
+    { send: ['2'], ask: ['1'] },
   ],
   [
     'text leaves without the end of its record that was saved with it, if that has to wait for a photo',
@@ -121,9 +121,27 @@ test.each<[string, Save[], Partial<Plan>]>([
     { replaced: { save: '1', values: ['stop.photo'] } },
   ],
   [
-    'nobody is asked about the end of a record that the server may refuse for lack of a photo on its way',
-    [save(1, 'slow', 'stop', { photo }), save(2, 'refused', 'stop', { closed: 1 })],
-    { send: ['1'], undecided: new Set(['2']), moving: new Set(['1']) },
+    'nobody is asked about the end of a record that the server refused before a photo was added',
+    [save(1, 'refused', 'stop', { closed: 1 }), save(2, 'broken', 'stop', { photo })],
+    { send: ['2'], undecided: new Set(['1']) },
+  ],
+  [
+    'nobody is asked about a text that went ahead of its own choice, while that waits for a photo',
+    [
+      save(1, 'broken', 'stop', { photo }),
+      save(2, 'refused', 'stop', { note: 9 }, { saved_at: 2 }),
+      save(3, 'held', 'stop', { state: 9 }, { ...chosen('stop.state'), saved_at: 2 }),
+    ],
+    { send: ['1'], moving: new Set(['1', '2', '3']) },
+  ],
+  [
+    'nobody is asked about a text that went ahead of the start of its trip, while that waits for a photo',
+    [
+      save(1, 'broken', 'trip', { photo }),
+      save(2, 'held', 'trip', { state: 9 }, chosen('trip.state')),
+      save(3, 'refused', 'stop', { note: 9 }, of_trip),
+    ],
+    { send: ['1'], moving: new Set(['1', '2']), undecided: new Set(['3']) },
   ],
   [
     'a photo that was added to a new line does not make its save large',
@@ -215,22 +233,47 @@ test.each<[string, Save[], Partial<Plan>]>([
     { split: { save: '3', values: ['product.closed'] } },
   ],
   [
-    'a choice that was refused is corrected at once',
-    [
-      save(1, 'refused', 'product', { closed: 9 }, { makes: ['product'] }),
-      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
-      save(3, 'held', 'product', { closed: 9 }),
-    ],
-    { join: ['1', '3'] },
-  ],
-  [
-    'a choice that a new product lacked is added at once',
+    'a later choice is tried with a refused record that others need, because that may lack it',
     [
       save(1, 'refused', 'product', { price: 9 }, { makes: ['product'] }),
       save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
       save(3, 'held', 'product', { unit: 9 }, chosen('product.unit')),
     ],
-    { join: ['1', '3'] },
+    { tried: ['1', '3'] },
+  ],
+  [
+    'a choice that was tried with a refused record and did not help is taken out again',
+    [
+      save(1, 'refused', 'product', { price: 9, unit: 9 }, { makes: ['product'], has_tried: true }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
+    ],
+    { out: '1' },
+  ],
+  [
+    'the user is asked once each later choice was tried',
+    [
+      save(1, 'refused', 'product', { price: 9 }, { makes: ['product'] }),
+      save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
+      save(3, 'held', 'product', { unit: 9 }, { ...chosen('product.unit'), was_tried: true }),
+    ],
+    { ask: ['1'], undecided: new Set(['1', '2', '3']) },
+  ],
+  [
+    'a photo is tried with a refused new record after the later choices',
+    [
+      save(1, 'refused', 'stop', { note: 9 }, { makes: ['stop'] }),
+      save(2, 'held', 'stop', { photo }),
+      save(3, 'held', 'stop', { closed: 1 }, { was_tried: true }),
+    ],
+    { tried: ['1', '2'] },
+  ],
+  [
+    'states that follow a refused one reach the server one after the other',
+    [
+      save(1, 'refused', 'stop', { note: 9, state: 9 }, chosen('stop.state')),
+      save(2, 'held', 'stop', { note: 9, state: 9 }, chosen('stop.state')),
+    ],
+    { split: { save: '2', values: ['stop.state'] } },
   ],
   [
     'a refused save is not joined with a state that waits for an earlier photo',
@@ -351,8 +394,11 @@ interface Waiting {
   /** The user knows of the refusal, and lets other records go on. */
   is_kept?: boolean;
   is_part?: boolean;
-  /** How often its request was cut off. */
-  breaks?: number;
+  /** The first part of a save has the same. */
+  saved_at?: number;
+  /** A later save that is sent with it, because it was refused, and its values before that. */
+  tried?: { later: Waiting; values: Values };
+  was_tried?: boolean;
 }
 
 class World {
@@ -477,34 +523,34 @@ class World {
       const links = [...values.values()].flatMap(({ link }) => link ?? []);
       const names = links.filter(copy => !this.known.has(copy));
       links.push(...[this.owners.get(each.record) ?? []].flat());
-      const ticks = [...values.keys()].filter(key => key.endsWith('.closed'));
       const chosen = [...values.keys()].filter(key => /\.(closed|state)$/.test(key));
       const has_parts =
         !(each.is_part && each.refused) && length_of(values) > small_save && this.parts_of(values).length > 1;
       const more = {
         choices: new Map(chosen.map(key => [key, copy_of(key)])),
-        ticks: new Set(ticks),
-        is_photo: length_of(values) > small_save,
+        is_photo: [...values.values()].every(({ length }) => length > 99),
         owners: this.owners_of(each.record),
+        saved_at: each.saved_at ?? each.at,
+        has_tried: !!each.tried && ['refused', 'broken'].includes(each.state),
       };
       return { ...each, copies, values: lengths, makes, names, links, has_parts, ...more };
     });
   }
 
-  /** Each photo by itself. The other values come first if they create something. */
+  /** First what is new, then each photo by itself, and then what may close the record. */
   private parts_of(values: Values): Values[] {
-    const [photos, others] = [true, false].map(is_photo =>
-      [...values].filter(([, { length }]) => length > 99 === is_photo),
-    ) as [[string, Value][], [string, Value][]];
-    const parts = photos.map(each => new Map([each]));
-    if (others.some(([key]) => key.endsWith('.id'))) return [new Map(others), ...parts];
-    return others.length ? [...parts, new Map(others)] : parts;
+    const is_new = (key: string) => values.has(`${copy_of(key)}.id`);
+    const all = [...values];
+    const photos = all.filter(([, { length }]) => length > 99);
+    const others = all.filter(each => !photos.includes(each));
+    const [made, known] = [true, false].map(wanted => others.filter(([key]) => is_new(key) === wanted));
+    return [made!, ...photos.map(each => [each]), known!].flatMap(part => (part.length ? new Map(part) : []));
   }
 
   /** Follows the plan, step by step. Returns the saves about which it asks the user. */
   private follow_plan(): Waiting[] {
     const described = this.described();
-    const { send, apart, split, join, replaced, ask } = make_plan(described);
+    const { send, apart, split, join, tried, out, replaced, ask } = make_plan(described);
     const found = (ids: readonly string[]) => ids.map(id => this.saves.find(each => each.id === id)!);
     if (apart || split) {
       const [whole] = found([apart ?? split!.save]) as [Waiting];
@@ -519,6 +565,7 @@ class World {
           state: 'held',
           refused: undefined,
           at: whole.at + at / (whole.is_part ? 1e5 : 1000),
+          saved_at: whole.saved_at ?? whole.at,
           values,
           is_part: true,
         };
@@ -527,6 +574,23 @@ class World {
       if (large && !others.length) large.state = whole.state;
       this.log.push(`takes ${whole.id} apart: ${parts.map(({ id, values }) => `${id} ${text_of(values)}`)}`);
       this.saves.splice(this.saves.indexOf(whole), 1, ...parts);
+      return this.follow_plan();
+    }
+    if (tried) {
+      this.log.push(`tries ${tried}`);
+      const [refused, later] = found(tried) as [Waiting, Waiting];
+      refused.tried = { later, values: new Map(refused.values) };
+      for (const [key, value] of later.values) refused.values.set(key, value);
+      Object.assign(refused, { state: 'held', is_kept: false });
+      this.saves = this.saves.filter(each => each !== later);
+      return this.follow_plan();
+    }
+    if (out) {
+      this.log.push(`takes it out of ${out}`);
+      const [refused] = found([out]) as [Waiting];
+      const { later, values } = refused.tried!;
+      Object.assign(refused, { state: 'held', tried: undefined, values });
+      this.saves.push({ ...later, was_tried: true });
       return this.follow_plan();
     }
     if (replaced) {
@@ -548,6 +612,7 @@ class World {
         is_kept: false,
       });
       this.saves = this.saves.filter(each => !others.includes(each));
+      for (const each of this.saves) each.was_tried = false;
       return this.follow_plan();
     }
     for (const { id, record } of found(ask))
@@ -569,9 +634,7 @@ class World {
       const is_part = [...other.values.keys()].some(
         key => copy_of(key) === sent.record || this.owners.get(copy_of(key)) === sent.record,
       );
-      // A photo that doesn't get through holds up no other values of its record.
-      const is_passed = ['slow', 'too large'].includes(other.state) && other.record === sent.record;
-      const is_late = is_part && other.at < sent.at && other.state !== 'done' && !is_passed;
+      const is_late = is_part && other.at < sent.at && other.state !== 'done';
       const may_pass = this.needs_user(other.record, sent.at) && !this.is_undecided(other);
       if (values.has(`${sent.record}.closed`) && is_late && !may_pass)
         throw new Error(`${sent.record} was closed before ${other.id}`);
@@ -588,8 +651,7 @@ class World {
 
   /** Whether the user has yet to decide about a save, or about one that creates what it names or changes. */
   private is_undecided({ state, is_kept, values }: Waiting): boolean {
-    if (!['held', 'broken', 'slow'].includes(state))
-      return ['refused', 'too large'].includes(state) && !is_kept;
+    if (!['held', 'broken'].includes(state)) return ['refused', 'too large'].includes(state) && !is_kept;
     const copies = [...values].flatMap(([key, { link }]) => [copy_of(key), link ?? []].flat());
     const is_needed = (copy: string) => !this.known.has(copy) && !values.has(`${copy}.id`);
     return copies
@@ -679,7 +741,6 @@ class World {
     } else if (!this.requests.some(each => each.id === id)) {
       // The server doesn't know a request that got lost.
       about.state = this.answers.get(id) ?? 'held';
-      if (about.state === 'broken' && (about.breaks = (about.breaks ?? 0) + 1) > 2) about.state = 'slow';
       this.answers.delete(id);
       if (about.state === 'refused') about.refused ??= new Set(values.keys());
       this.log.push(`${id} is ${about.state}`);

@@ -4,14 +4,16 @@ import { small_save } from './values';
  * Decides what becomes of the saves that wait on this device, by their states alone. It reads and writes nothing: the
  * outbox tells it what there is, and does what it says.
  *
- * The server carries out related saves one after the other, in the order in which the user made them. Some saves are
- * late: the server has refused them, or they have a photo that didn't get over the line, or they wait for such saves.
+ * Related saves reach the server one after the other, in the order in which the user made them. Some are late: their photo
+ * doesn't get over the line, or the server has refused them. Then these rules hold:
  *
- * - Later saves pass the late ones, so corrections always leave, and text never waits for a photo.
- * - What a save ticks or chooses, such as "Complete", may close its record. The server takes no other changes after it, so
- *   choices never pass what they may close. If a save could leave but for its choices, these are split off.
- * - A refused save is joined with the later ones of its record, and sent once more. It also goes once more when the server
- *   has other changes of the record or its rows. Only then the user is asked.
+ * - Text goes ahead of late saves.
+ * - What the user ticks or chooses, such as "Finished", may close a record, which takes no other changes after that. So it
+ *   never goes ahead of anything that it may close, however long that takes. Other values of the same save leave without it.
+ * - If the server refuses a text that went ahead of its own choice, it is sent again together with that.
+ * - A refused save is joined with the later ones of its record, and sent once more. If something later would help, such as
+ *   a row of the same record, it waits for that. Then the choices and photos that it may lack are tried with it, one by
+ *   one. Only then the user is asked.
  *
  * Otherwise, a save leaves as a whole. If the line or the server doesn't take so much, it is taken apart. The smallest part
  * is one photo.
@@ -22,28 +24,27 @@ import { small_save } from './values';
  * - sent: the server has it, or may have it
  * - done: the server has carried it out, and the device is reading the result
  * - broken: its request was cut off, which only happens to photos
- * - slow: its request was cut off again and again, so that the end of its record doesn't wait for it any longer
  * - refused: the server has refused it
  * - too large: the server doesn't take it, perhaps because of a photo
  * - in doubt: the server may have the record already, and the user has been asked whether it is the same
  */
-export type State = 'held' | 'sent' | 'done' | 'broken' | 'slow' | 'refused' | 'too large' | 'in doubt';
+export type State = 'held' | 'sent' | 'done' | 'broken' | 'refused' | 'too large' | 'in doubt';
 
 export interface Save {
   id: string;
   state: State;
   /** When the user made it. No two saves have the same time. */
   at: number;
+  /** The same for all parts of a save that was taken apart. */
+  saved_at: unknown;
   /** The record, as the id of its copy. */
   record: string;
   /** The copies that it changes: its record, and lines of that. */
   copies: readonly string[];
   /** The lengths of the values that it writes, by copy and field. */
   values: ReadonlyMap<string, number>;
-  /** Those of its values that are ticked or chosen, such as "Complete", which may close a record. With their copies. */
+  /** Those of its values that are ticked or chosen, such as "Finished", which may close a record. With their copies. */
   choices: ReadonlyMap<string, string>;
-  /** Those that are ticked. */
-  ticks: ReadonlySet<string>;
   /** True for a save that has nothing but photos. */
   is_photo?: boolean;
   /** The copies of the records and lines that it creates, as long as the device doesn't know their ids on the server. */
@@ -58,18 +59,26 @@ export interface Save {
   is_kept?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
   has_parts?: boolean;
+  /** True for a refused save that was sent with a later one, which didn't help. */
+  has_tried?: boolean;
+  /** True for that later one, after it was taken out again. */
+  was_tried?: boolean;
 }
 
 export interface Plan {
   /** The saves that the server gets next. */
   send: string[];
-  /** A save to be sent in parts. Make a new plan after that. */
+  /** A save to be sent in parts. Make a new plan after this and each of the following. */
   apart?: string;
-  /** A save from which some values are split off, as a later one. Make a new plan after that. */
+  /** A save from which some values are split off, as a later one. */
   split?: { save: string; values: string[] };
-  /** Saves of one record to be sent as a single one, at the time of the first. Make a new plan after that. */
+  /** Saves of one record to be sent as a single one, at the time of the first. */
   join?: string[];
-  /** Values of a late save that a later one has replaced. Make a new plan without them. */
+  /** A refused save to be sent with a later one, to see whether it lacks that. */
+  tried?: string[];
+  /** A refused save from which the later one is taken out again. */
+  out?: string;
+  /** Values of a late save that a later one has replaced. */
   replaced?: { save: string; values: string[] };
   /** Refused saves about which only the user can decide. */
   ask: string[];
@@ -96,16 +105,17 @@ const is_one_of =
   (...states: readonly State[]) =>
   ({ state }: Save) =>
     states.includes(state);
-const is_broken = is_one_of('broken', 'slow');
-const is_waiting = is_one_of('held', 'broken', 'slow');
+const is_waiting = is_one_of('held', 'broken');
+const is_underway = is_one_of('sent', 'done');
 /** The server may have these. */
 const is_out = is_one_of('sent', 'in doubt');
-const is_underway = is_one_of('sent', 'done');
-const is_sent = is_one_of('sent', 'done', 'in doubt');
-const needs_user = is_one_of('refused', 'too large', 'in doubt');
 
 /** Whether a save changes a record or row, or its record refers to that. */
 const concerns = ({ copies, links }: Save, copy: string) => copies.includes(copy) || links.includes(copy);
+
+/** The choices of a save that may close one of the others. */
+const closing = (save: Save, others: readonly Save[]) =>
+  [...save.choices].flatMap(([value, copy]) => (others.some(each => concerns(each, copy)) ? value : []));
 
 /** What the steps of a plan have to know. */
 interface Known {
@@ -117,14 +127,14 @@ interface Known {
   before(save: Save): readonly Save[];
   /** The earlier saves that have to be done first, because the server may not take them after this one. */
   may_close(save: Save): readonly Save[];
-  /** Adds all saves on the device that need one of these, or one that does. */
-  with_needing(saves: readonly Save[]): ReadonlySet<Save>;
-  /** The saves that wait for the user, and all that has to wait with them. */
+  /** The saves that get on without the user. */
+  moving: ReadonlySet<Save>;
+  /** The saves about which the user has yet to decide, and those that wait for them. */
   undecided: ReadonlySet<Save>;
-  /** The refused saves that the user keeps as they are, and all that needs them. Nothing else waits for these. */
-  kept: ReadonlySet<Save>;
-  /** All saves that others pass. */
+  /** The saves ahead of which text goes. */
   late: ReadonlySet<Save>;
+  /** A refused save, and those that wait for no other decision of the user. */
+  held_up_by(refused: Save): ReadonlySet<Save>;
 }
 
 function look_at(saves: readonly Save[]): Known {
@@ -145,6 +155,7 @@ function look_at(saves: readonly Save[]): Known {
   const needs = (save: Save) => needed.get(save)!;
   const before = (save: Save) => former.get(save)!;
 
+  /** Adds the saves on the device that wait for one of these, or for one that does. */
   function with_waiting(given: readonly Save[], waits_for: (save: Save) => readonly Save[]) {
     const found = new Set(given);
     for (let size = -1; size < found.size; ) {
@@ -154,32 +165,52 @@ function look_at(saves: readonly Save[]): Known {
     }
     return found;
   }
-  const with_needing = (given: readonly Save[]) => with_waiting(given, needs);
+  const kept = with_waiting(
+    all.filter(({ is_kept }) => is_kept),
+    needs,
+  );
 
-  /** The user keeps a refused save only until the next one of its record. */
-  const is_kept = ({ is_kept, record, at }: Save) =>
-    !!is_kept && !all.some(each => each.record === record && each.at > at && is_waiting(each));
-  const kept = with_needing(all.filter(is_kept));
-
-  const closing = new Map<Save, Save[]>();
+  const closed = new Map<Save, Save[]>();
   for (const save of all) {
-    const chosen = [...save.choices];
-    const may_close = (former: Save) =>
-      // A choice that was refused can be corrected like all else.
-      chosen.some(
-        ([value, copy]) =>
-          concerns(former, copy) && !(former.state === 'refused' && former.values.has(value)),
-      ) &&
-      former.state !== 'done' &&
-      !((former.state === 'slow' || former.state === 'too large') && former.record === save.record);
-    closing.set(save, chosen.length ? before(save).filter(each => may_close(each) && !kept.has(each)) : []);
+    const open = before(save).filter(each => each.state !== 'done' && !kept.has(each));
+    closed.set(
+      save,
+      open.filter(each => closing(save, [each]).length),
+    );
   }
-  const may_close = (save: Save) => closing.get(save)!;
+  const may_close = (save: Save) => closed.get(save)!;
   const waits_for = (save: Save) => [...needs(save), ...may_close(save)];
-  const asking = all.filter(save => needs_user(save) && !is_kept(save));
-  const undecided = with_waiting(asking, waits_for);
-  const late = with_waiting([...undecided, ...kept, ...all.filter(is_broken)], waits_for);
-  return { all, needs, before, may_close, with_needing, undecided, kept, late };
+
+  const moving = new Set<Save>();
+  /** A refused text waits for a choice that was saved with it, if that waits for something else. */
+  const waits_for_choice = (refused: Save) => {
+    const is_its = (save: Save) =>
+      save.record === refused.record && save.saved_at === refused.saved_at && save.choices.size > 0;
+    const choice = all.find(save => save !== refused && is_its(save));
+    const others = choice ? may_close(choice).filter(each => each !== refused) : [];
+    return refused.state === 'refused' && others.length > 0 && others.every(each => moving.has(each));
+  };
+  const gets_on = (save: Save) =>
+    is_underway(save) ||
+    (is_waiting(save) && waits_for(save).every(each => moving.has(each))) ||
+    waits_for_choice(save);
+  for (let size = -1; size < moving.size; ) {
+    size = moving.size;
+    for (const save of all) if (!kept.has(save) && gets_on(save)) moving.add(save);
+  }
+
+  const undecided = new Set(all.filter(save => !moving.has(save) && !kept.has(save)));
+  const is_late = is_one_of('broken', 'refused');
+  const late = with_waiting(
+    all.filter(save => !moving.has(save) || is_late(save)),
+    waits_for,
+  );
+  const held_up_by = (refused: Save) => {
+    const others = [...undecided].filter(save => !is_waiting(save) && save !== refused);
+    const waiting = with_waiting(others, waits_for);
+    return new Set([...undecided].filter(each => !waiting.has(each)));
+  };
+  return { all, needs, before, may_close, moving, undecided, late, held_up_by };
 }
 
 type Step = (known: Known) => Partial<Plan> | undefined;
@@ -187,7 +218,7 @@ type Step = (known: Known) => Partial<Plan> | undefined;
 /** Takes a save apart that is too much for the line or the server. */
 const take_apart: Step = ({ all }) => {
   const is_too_much = (save: Save) =>
-    is_broken(save) ||
+    save.state === 'broken' ||
     save.state === 'too large' ||
     (save.state === 'held' && length_of(save) >= largest_save);
   const apart = all.find(save => save.has_parts && is_too_much(save));
@@ -224,39 +255,75 @@ function replace(
   return values.length ? { replaced: { save: former.id, values } } : undefined;
 }
 const replace_late: Step = known => {
-  for (const save of known.all) {
-    if (!is_waiting(save) && save.state !== 'too large') continue;
+  for (const save of known.all.filter(is_waiting)) {
     const is_late = known.late.has(save);
-    const passes = (later: Save, value: string) =>
-      is_underway(later) || (is_late && !later.choices.has(value));
-    const replaced = replace(save, known, passes);
+    const replaced = replace(
+      save,
+      known,
+      (later, value) => is_underway(later) || (is_late && !later.choices.has(value)),
+    );
+    if (replaced) return replaced;
+  }
+  return undefined;
+};
+/** Two saves can wait for each other if the user has corrected one of them in the form of the other. */
+const replace_refused: Step = known => {
+  for (const save of known.all.filter(is_one_of('refused'))) {
+    const is_correction = (later: Save, value: string) =>
+      later.record !== save.record && known.undecided.has(later) && !later.choices.has(value);
+    const replaced = replace(save, known, is_correction);
     if (replaced) return replaced;
   }
   return undefined;
 };
 
-/** Whether something is on its way after which the server may take a refused save. */
-function may_get_help(refused: Save, { all, needs, late, with_needing }: Known): boolean {
-  const related = new Set([...with_needing([refused]), ...needs(refused)]);
-  return all.some(save => {
-    if (related.has(save)) return false;
-    const is_same = save.record === refused.record;
-    const is_coming = is_waiting(save) || is_underway(save);
-    if (is_same && save.at > refused.at && is_sent(save)) return true;
-    // A choice may need a photo of its record. Otherwise, the user needn't wait for photos.
-    if (save.is_photo) return is_same && is_coming && !has_more(refused, [...refused.choices.keys()]);
-    if (is_same) return false;
-    const corrects = [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
-    return corrects && is_coming && !late.has(save);
-  });
+/** Joins saves at the time of the first one. Those that the others pass lose their older values before that. */
+function join_all(join: readonly Save[], known: Known): Partial<Plan> {
+  for (const save of known.all) {
+    const is_passed = save.at > join[0]!.at && !join.includes(save) && save.state !== 'done';
+    const replaced = is_passed && replace(save, known, later => join.includes(later));
+    if (replaced) return replaced;
+  }
+  return { join: join.map(({ id }) => id) };
 }
 
-/** Joins a refused save with the later ones of its record. What these tick stays behind if it may close something else. */
+/** The next photo takes the place of one that the server doesn't take. */
+const replace_large: Step = known => {
+  for (const large of known.all.filter(({ state }) => state === 'too large')) {
+    const has_its = ({ values }: Save) => [...large.values.keys()].every(value => values.has(value));
+    const next = known.all.find(save => save.state === 'held' && save.at > large.at && has_its(save));
+    if (!next) continue;
+    const others = [...next.values.keys()].filter(value => !large.values.has(value));
+    return others.length ? { split: { save: next.id, values: others } } : join_all([large, next], known);
+  }
+  return undefined;
+};
+
+/** Whether something gets on without the user after which the server may take a refused save. */
+const may_get_help = (refused: Save, { all, moving }: Known): boolean =>
+  all.some(save => {
+    if (!moving.has(save)) return false;
+    // A choice may need a photo of its record. Otherwise, the user needn't wait for photos.
+    if (save.is_photo)
+      return save.record === refused.record && !has_more(refused, [...refused.choices.keys()]);
+    const is_step =
+      save.at < refused.at && [...save.choices.values()].some(copy => refused.links.includes(copy));
+    return is_step || [...save.copies, ...save.owners].some(copy => refused.copies.includes(copy));
+  });
+
+/** Takes a save out again that was tried with a refused one and didn't help. */
+const take_out: Step = ({ all }) => {
+  const refused = all.find(save => save.has_tried);
+  return refused && { out: refused.id };
+};
+
+/** Joins a refused save with the later ones of its record. If there are none, it is tried with a choice or photo. */
 const join_refused: Step = known => {
-  const { all, needs, may_close, late } = known;
+  const { all, needs, may_close, moving, late } = known;
   for (const first of all) {
-    if (first.state !== 'refused' || may_get_help(first, known)) continue;
+    if (first.state !== 'refused' || moving.has(first)) continue;
     const join = [first];
+    const rest: Save[] = [];
     const can_join = (save: Save) =>
       save.record === first.record &&
       save.at > first.at &&
@@ -264,7 +331,10 @@ const join_refused: Step = known => {
       needs(save).every(each => join.includes(each) || !late.has(each)) &&
       // What has left since must not count as newer than this one.
       !all.some(
-        each => is_sent(each) && each.at > first.at && each.copies.some(copy => save.copies.includes(copy)),
+        each =>
+          (is_out(each) || is_underway(each)) &&
+          each.at > first.at &&
+          each.copies.some(copy => save.copies.includes(copy)),
       ) &&
       // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
       !save.names.some(copy => join.some(({ makes }) => makes.includes(copy)));
@@ -274,22 +344,25 @@ const join_refused: Step = known => {
         if (save.has_parts) return { apart: save.id };
         continue;
       }
-      const others = may_close(save).filter(each => !join.includes(each));
-      // What is chosen may pass later saves, because the refused one may need it. It never passes earlier ones.
-      const left = [...save.choices].flatMap(([value, copy]) => {
-        const stays = (each: Save) => (save.ticks.has(value) || each.at < first.at) && concerns(each, copy);
-        return !first.values.has(value) && others.some(stays) ? value : [];
-      });
-      if (!left.length) join.push(save);
-      else if (has_more(save, left)) return { split: { save: save.id, values: left } };
+      const choices = [...save.choices.keys()];
+      const stay =
+        may_close(save).some(each => !join.includes(each)) ||
+        // A later state may be the next step.
+        choices.some(value => join.some(each => each.choices.has(value)));
+      if (save.is_photo || (stay && !has_more(save, choices))) rest.push(save);
+      else if (stay) return { split: { save: save.id, values: choices } };
+      else join.push(save);
     }
-    if (join.length === 1) continue;
-    for (const save of all) {
-      const is_passed = save.at > first.at && !join.includes(save) && save.state !== 'done';
-      const replaced = is_passed && replace(save, known, later => join.includes(later));
-      if (replaced) return replaced;
-    }
-    return { join: join.map(({ id }) => id) };
+    if (join.length > 1) return join_all(join, known);
+    if (may_get_help(first, known)) continue;
+    const held_up = known.held_up_by(first);
+    const may_help = (save: Save) => {
+      const waits_for = [...needs(save), ...may_close(save)];
+      return !save.was_tried && waits_for.length > 0 && waits_for.every(each => held_up.has(each));
+    };
+    // A photo takes long, so it comes last.
+    const [next] = rest.filter(may_help).sort((one, other) => Number(one.is_photo) - Number(other.is_photo));
+    if (next) return { tried: [first.id, next.id] };
   }
   return undefined;
 };
@@ -298,9 +371,9 @@ const join_refused: Step = known => {
 const split_choices: Step = ({ all, needs, may_close, late }) => {
   for (const save of all) {
     if (!is_waiting(save) || needs(save).some(each => late.has(each))) continue;
-    const closed = may_close(save).filter(each => late.has(each) && !is_out(each));
-    const values = [...save.choices].flatMap(([value, copy]) =>
-      closed.some(each => concerns(each, copy)) ? value : [],
+    const values = closing(
+      save,
+      may_close(save).filter(each => late.has(each)),
     );
     if (values.length && has_more(save, values)) return { split: { save: save.id, values } };
   }
@@ -310,44 +383,47 @@ const split_choices: Step = ({ all, needs, may_close, late }) => {
 /** The saves that leave now. */
 function next_of({ all, needs, before, may_close, late }: Known): readonly Save[] {
   const has_to_wait = (save: Save) =>
-    before(save).some(
-      each => each.state !== 'done' && (is_out(each) || !late.has(each) || may_close(save).includes(each)),
-    );
+    may_close(save).length > 0 ||
+    before(save).some(each => each.state !== 'done' && (is_out(each) || !late.has(each)));
   const free = all.filter(save => is_waiting(save) && !needs(save).length);
   // A later save can be at the server when this one returns, such as one without its photo.
   const passed = new Set(all.filter(({ state }) => state === 'sent').flatMap(before));
   const ready = free.filter(save => !has_to_wait(save) && !passed.has(save));
-  const next = ready.filter(save => !is_broken(save));
+  const next = ready.filter(({ state }) => state === 'held');
+  const broken = ready.filter(({ state }) => state === 'broken');
   // The server may need a photo for what has passed it, so they don't leave together.
-  for (const save of ready.filter(is_broken).sort((one, other) => length_of(one) - length_of(other)))
+  for (const save of broken.sort((one, other) => length_of(one) - length_of(other)))
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
   // A stop can also wait for its trip to be created. Then the two would wait for each other.
   const creating = free.filter(save => save.makes.length && !late.has(save));
-  return next.length || all.some(is_sent) ? next : creating.slice(0, 1);
+  return next.length || all.some(save => is_out(save) || is_underway(save)) ? next : creating.slice(0, 1);
 }
+
+const steps = [
+  take_out,
+  take_apart,
+  correct_new_row,
+  replace_large,
+  replace_late,
+  join_refused,
+  split_choices,
+  replace_refused,
+];
 
 export function make_plan(saves: readonly Save[]): Plan {
   const known = look_at(saves);
-  for (const step of [take_apart, correct_new_row, replace_late, join_refused, split_choices]) {
+  for (const step of steps) {
     const change = step(known);
     if (change) return { ...nothing, ...change };
   }
-  const { all, undecided, kept, late } = known;
+  const { all, moving, undecided } = known;
   const ids_of = (some: Iterable<Save>) => [...some].map(({ id }) => id);
-  /** A later save of the record leaves by itself. The refused one is sent again after that. */
-  const is_corrected = (refused: Save) =>
-    all.some(
-      save => save.record === refused.record && save.at > refused.at && is_waiting(save) && !late.has(save),
-    );
-  const ask = all.filter(
-    save =>
-      save.state === 'too large' ||
-      (save.state === 'refused' && !may_get_help(save, known) && !is_corrected(save)),
-  );
-  const moving = all.filter(save => !undecided.has(save) && !kept.has(save));
+  const is_asked = (save: Save) =>
+    save.state === 'too large' ||
+    (save.state === 'refused' && !moving.has(save) && !may_get_help(save, known));
   return {
     send: ids_of(next_of(known)),
-    ask: ids_of(ask),
+    ask: ids_of(all.filter(is_asked)),
     moving: new Set(ids_of(moving)),
     undecided: new Set(ids_of(undecided)),
   };

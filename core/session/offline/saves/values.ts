@@ -91,24 +91,29 @@ export function nested(all: readonly (readonly [Place, RecordValues])[]): Stored
 
 /**
  * Takes the rows of a save apart, into small records, or with one longer text such as a photo. Each row travels with one of
- * its photos, unless that is all there is to take apart. The record's own values come last, because they may close it, but
- * first if the save has `made` it.
+ * its photos, unless that is all there is to take apart. What is new comes first, then the photos, and then what the server
+ * has, because that may close its record.
  */
 export function parts_of(record: StoredRow, made: readonly number[]): StoredRow[] {
   const packed = (photos: number) => {
-    const [own = [], ...others] = places_in(record).map(([place, values]) => {
+    type Unit = readonly [Place, RecordValues];
+    const [created, long_texts, known]: [Unit[], Unit[], Unit[]] = [[], [], []];
+    for (const [place, values] of places_in(record)) {
       const written = Object.entries(values);
       const long = written.filter(([, value]) => length_of(value) > longest_text);
       const short = written.filter(each => !long.includes(each));
-      const first = [...short, ...long.splice(0, short.length ? photos : 1)];
-      const units = first.length || made.includes(place.id) ? [first, ...long.map(each => [each])] : [];
-      return units.map(each => [place, Object.fromEntries(each)] as const);
-    });
-    const parts: (readonly [Place, RecordValues])[][] = [];
+      const is_made = made.includes(place.id);
+      if (short.length || is_made) {
+        const own = Object.fromEntries([...short, ...long.splice(0, photos)]);
+        if (is_made) created.push([place, own]);
+        // Rows come before their record.
+        else known.unshift([place, own]);
+      }
+      for (const each of long) long_texts.push([place, Object.fromEntries([each])]);
+    }
+    const parts: Unit[][] = [];
     let left = 0;
-    for (const unit of made.includes(record.id)
-      ? [own, ...others].flat()
-      : [...others.flat(), ...own.reverse()]) {
+    for (const unit of [...created, ...long_texts, ...known]) {
       const size = length_of(unit[1]);
       if (size > left) {
         parts.push([]);
@@ -144,6 +149,12 @@ export function without(record: StoredRow, outline: StoredRow): StoredRow | unde
     return kept.length || !same ? [[place, Object.fromEntries(kept)] as const] : [];
   });
   return left.length ? nested(left) : undefined;
+}
+
+/** What a record has of the fields of an outline. */
+export function within(record: StoredRow, outline: StoredRow): StoredRow | undefined {
+  const others = without(record, outline);
+  return others ? without(record, outline_of(others)) : record;
 }
 
 /**

@@ -15,7 +15,7 @@ import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy } from '../documents';
 import { is_lasting } from './lasting-ids';
 import type { LightTransaction } from './outbox';
-import { outline_of, record_in, rows_of, without } from './values';
+import { record_in, rows_of, within } from './values';
 
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
@@ -68,8 +68,7 @@ export async function describe(store: Database, transaction: PendingTransaction,
   const saved = record_in(transaction);
   if (!saved || !(model in store.pool.models)) return reason;
   const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
-  const later = first && without(saved, first);
-  const sent = (later && without(saved, outline_of(later))) || saved;
+  const sent = (first && within(saved, first)) || saved;
   const is_own = store.pending.has(transaction._id);
   const [name, ...values] = await typed_in(store, model, sent, is_own);
   return [is_lasting(sent.id) && !is_own ? reason : `${name}: ${reason}`, ...values].join('\n');

@@ -11,7 +11,8 @@ const [trip, stop, line] = [-8e15, -7e15, -6e15];
 function device_with(created: StoredRow): Database {
   const made = places_in(created).map(([{ id }]) => id);
   const save = { _id: 'creation', created_at: '', args: { model: 'trip', values: { [trip]: created } } };
-  const lines = { [`stops:${stop}`]: { names: ['note'], links: [], list: 'stops' } };
+  const line_of = (id: number) => [`stops:${id}`, { names: ['note'], links: [], list: 'stops' }];
+  const lines = Object.fromEntries([stop, 7].map(line_of));
   return {
     outbox: { all: async () => [save], state_of: () => 'held' },
     pending: {
@@ -21,8 +22,20 @@ function device_with(created: StoredRow): Database {
     },
     refusals: { words_about: () => undefined },
     get_record_id: (model: string, id: number) => `${model}:${id}`,
+    pool: { models: {} },
+    fields_handler: { getFieldByName: async () => ({ type: 'char' }) },
   } as unknown as Database;
 }
+
+test.each([
+  ['what is ticked in it travels in its trip, because it waits for the trip', { done: true }, trip],
+  ['a text travels by itself', { note: 'Typed' }, 7],
+])('a stop is changed in its own form while its trip waits: %s', async (_case, values, record) => {
+  const device = device_with({ id: trip, stops: [{ id: 7, note: 'Wrong' }] });
+  const sent = { id: 7, ...values };
+  const entries = await by_transaction(device, [{ model: 'stops', place: { id: 7 }, values: sent, sent }]);
+  expect(entries.map(({ parts: [part] }) => part!.place.owner?.id ?? part!.place.id)).toEqual([record]);
+});
 
 test.each<[string, StoredRow, StoredRow]>([
   [

@@ -1,6 +1,6 @@
 import type { Database } from '../database';
 import { is_lasting } from './lasting-ids';
-import { record_of, rows_in, type SentPart, written_names } from './lines';
+import { choices_in, record_of, rows_in, type SentPart, written_names } from './lines';
 import { type LightTransaction, new_transaction } from './outbox';
 import type { Place } from './values';
 
@@ -28,23 +28,32 @@ export interface Entry {
 /**
  * Sorts the changed parts of a save by the transactions that send them. The server can't find a row that it has not created
  * yet. Until then, the changes of a row travel the way in which it was created, whatever form they are typed in: inside the
- * same record, or by themselves.
+ * same record, or by themselves. So does what is chosen in a row while earlier changes of it wait. It may close the row, and
+ * if these changes are refused, they may lack it. Then the two can be joined.
  */
 export async function by_transaction(store: Database, parts: readonly SentPart[]): Promise<Entry[]> {
   const { outbox, pending, refusals } = store;
-  const created = new Map<string, Way>();
+  /** The ways of the rows and records that wait, by their copies. */
+  const waiting_ways = new Map<string, Way>();
   const waiting = (await outbox.all()).filter(({ _id }) => pending.has(_id));
   waiting.sort((one, other) => Date.parse(one.created_at) - Date.parse(other.created_at));
   for (const former of waiting) {
     const rows = [...rows_in(store, former)];
-    for (const [copy, { place }] of rows)
-      if (is_lasting(place.id)) {
-        // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
-        const joins = place.owner && outbox.state_of(former) === 'held';
-        // Later saves have only the places around the row, which they don't change.
-        const [row = created.get(copy)?.row] = rows.find(([, each]) => each.place === place.owner) ?? [];
-        created.set(copy, { copy, key: joins ? former._id : record_of(store, former), place, row, former });
-      }
+    for (const [copy, { place, values }] of rows) {
+      // A save also has the places around the rows that it changes.
+      if (!is_lasting(place.id) && !Object.keys(values).length) continue;
+      // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
+      const joins = is_lasting(place.id) && place.owner && outbox.state_of(former) === 'held';
+      // Later saves have only the places around the row, which they don't change.
+      const [row = waiting_ways.get(copy)?.row] = rows.find(([, each]) => each.place === place.owner) ?? [];
+      waiting_ways.set(copy, {
+        copy,
+        key: joins ? former._id : record_of(store, former),
+        place,
+        row,
+        former,
+      });
+    }
   }
 
   const own = parts.flatMap(({ model, place }) => (place.owner ? [] : store.get_record_id(model, place.id)));
@@ -54,18 +63,21 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const { model, place: typed } = part;
     const copy = store.get_record_id(model, typed.id);
     const owner = typed.owner && ways.get(typed.owner);
-    const made = created.get(copy);
-    const links = part.links ?? (made && pending.note_of(made.former!._id)!.lines?.[copy]?.links);
+    const known = waiting_ways.get(copy);
+    const links = part.links ?? (known && pending.note_of(known.former!._id)!.lines?.[copy]?.links);
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);
-    const known = is_moved ? undefined : made;
-    const way = known ?? {
-      key: copy,
-      ...owner,
-      copy,
-      row: owner?.copy,
-      place: { ...typed, owner: owner?.place },
-    };
+    const must_follow = is_lasting(typed.id) || (await choices_in(store, part)).length > 0;
+    const follows = !!known && !is_moved && must_follow;
+    const way: Way = follows
+      ? known
+      : {
+          key: copy,
+          ...owner,
+          copy,
+          row: owner?.copy,
+          place: { ...typed, owner: owner?.place },
+        };
     ways.set(typed, way);
     const { key, place, former } = way;
     const is_refused = !!refusals.words_about(model, typed.id);
@@ -79,7 +91,7 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     };
     entries.set(key, entry);
     const row = place.owner?.owner && way.row;
-    Object.assign(part, { place, row, links: is_moved ? undefined : links, transaction: entry.id });
+    Object.assign(part, { place, row, links: follows ? links : part.links, transaction: entry.id });
     entry.parts.push(part);
   }
   // The record of the form comes last, because its save may close it.
