@@ -5,6 +5,7 @@ import type { Record } from '../records/record/record';
 import { new_sale } from '../records/record/testing';
 import { add_screen } from '../session/open-screens/add-screen';
 import { snack_texts } from '../session/testing';
+import { quiet } from '../testing';
 import type { FormScreen } from './form';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
@@ -402,6 +403,24 @@ test.each([
   await screen.running_setup?.catch(() => {});
   await settled(screen);
   expect([row()?.get_value('phone'), screen.is_dirty]).toEqual(['555', true]);
+});
+
+test('the form of a line stays open when its view is set up again and the record fails to load', async () => {
+  const form = await open_view(connection, 21, { current_search: [['id', '=', 2]] });
+  const { fields } = form;
+  const read = server.world.faults.hold({ path: '/data/get', drop: 'before' }, 'request');
+  await form.reinitialize();
+  await until(() => form.fields !== fields, 'the new fields');
+  await read.ready;
+  const lines = form.get_field_by_name('lines') as One2ManyField;
+  lines.initialize(form.active_record as Record);
+  await until(() => lines.getRecords().length, 'the lines');
+  const line = lines.openMemberForm(lines.getRecords()[0]) as Screen;
+  await until(() => line.active_record, 'the form of the line');
+  read.release();
+  await until(() => form.data.load_failure, 'the failure');
+  await quiet(server);
+  expect(line.is_open).toBe(true);
 });
 
 test('saves all edited rows of a list before it is refreshed', async () => {

@@ -214,9 +214,6 @@ export async function initialize(
       screen.editor.toogle_design_mode(true);
     }
     if (screen.initialize_callback) screen.initialize_callback(screen);
-    if (!again) return;
-    await return_edits(screen);
-    screen.reinitialize_field_childs();
   };
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {
@@ -224,12 +221,16 @@ export async function initialize(
       await return_edits(screen);
       throw error;
     });
-    return after_search(screen, searching, finish);
+    await after_search(screen, searching, finish);
+  } else {
+    screen.data.setInitialLoading(false);
+    screen.data.setLoading(false);
+    if (screen.filters) screen.filters.setInitialFilters();
+    await finish();
   }
-  screen.data.setInitialLoading(false);
-  screen.data.setLoading(false);
-  if (screen.filters) screen.filters.setInitialFilters();
-  await finish();
+  if (!again) return;
+  await return_edits(screen);
+  screen.reinitialize_field_childs();
 }
 
 /**
