@@ -278,6 +278,24 @@ test('a refused value is discarded without the notes that were saved after it', 
   });
 });
 
+test('a discarded choice does not arrive with a later save of the same field', async () => {
+  const model = models.get('sale')!;
+  const { check } = model;
+  model.check = ({ comment }) => (comment === 'bad' ? { comment: 'Not so' } : {});
+  onTestFinished(() => {
+    model.check = check;
+  });
+  await go_out();
+  await save('sale', { id: 1, comment: 'bad', priority: 'low' });
+  await save('sale', { id: 1, priority: 'urgent' });
+  phone.network(true);
+  await is_asked();
+  expect(questions()[0]).toContain('Urgent');
+  await press('Discard');
+  await all_sent();
+  expect(sale()).toMatchObject({ priority: 'normal' });
+});
+
 test('what names a refused record waits for it, and other values go on', async () => {
   await go_out();
   const { id: product } = await save('product', { id: -1, name: 'Hat', code: 'HAT', price: -1 });

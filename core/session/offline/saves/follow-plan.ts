@@ -5,8 +5,8 @@ import type { Document, PendingTransaction } from '../documents';
 import { noted, record_of, rows_in } from './lines';
 import { written_by } from './matching';
 import { deletion_of, type LightTransaction, new_transaction } from './outbox';
-import { type Note, reduced, type Tried } from './pending';
-import { make_plan, type Plan, type Save, type State } from './plan';
+import { type Note, reduced } from './pending';
+import { make_plan, type Plan, type Save } from './plan';
 import {
   ids_in,
   is_photo,
@@ -17,6 +17,7 @@ import {
   outline_of,
   parts_of,
   record_in,
+  type SavedRows,
   small_save,
   within,
   without,
@@ -26,7 +27,12 @@ type Made = Pick<LightTransaction, '_id' | 'created_at'>;
 
 /** When the user made a save. Its parts come one after the other. */
 const time_of = ({ pending }: Database, { _id, created_at }: Made): number =>
-  Date.parse(created_at) + (pending.note_of(_id)?.order ?? 0);
+  time_at({ created_at, order: pending.note_of(_id)?.order });
+const time_at = ({ created_at = '', order = 0 }: Pick<Note, 'created_at' | 'order'>) =>
+  Date.parse(created_at) + order;
+
+const names_in = (rows: SavedRows) =>
+  [...rows].flatMap(([copy, { values }]) => Object.keys(values).map(name => `${copy} ${name}`));
 
 /** What the plan has to know of the saves that are not over. */
 function described(store: Database, all: readonly LightTransaction[]): Save[] {
@@ -62,6 +68,10 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
         const value = rows.get(copy)?.values[name];
         if (value === true || (value && note.choices?.includes(name))) choices.set(`${copy} ${name}`, copy);
       }
+    const tried = note.tried && {
+      at: time_at(note.tried),
+      values: new Set(names_in(rows_in(store, transaction, note.tried.added))),
+    };
     return {
       id: _id,
       state,
@@ -76,7 +86,7 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
       choices,
       is_photo: store.uploads.photos.has(_id) || is_photo(record),
       owners: note.owners ?? [],
-      has_tried: !!note.tried && has_failed(note.tried, state, transaction),
+      tried,
       was_tried: note.was_tried,
       is_kept: store.refusals.kept.has(transaction._rev),
       has_parts:
@@ -87,10 +97,6 @@ function described(store: Database, all: readonly LightTransaction[]): Save[] {
   });
   return [...saves, ...elsewhere(store, left)];
 }
-
-/** Whether a refused save was tried in vain with a later one. If the server refuses something else now, that has helped. */
-const has_failed = ({ former, error }: Tried, state: State, now: LightTransaction) =>
-  state === 'broken' || (state === 'refused' && (now.error === error || !!former));
 
 /** Saves for other companies in which the user works. They go on, but only in their company they can be joined. */
 function elsewhere(store: Database, all: readonly LightTransaction[]): Save[] {
@@ -287,7 +293,7 @@ async function try_with(store: Database, saves: readonly string[]): Promise<void
   const added = outline_of(record_in(later!)!);
   const former = within(record_in(refused!)!, added);
   const { created_at, order } = store.pending.note_of(later!._id)!;
-  await join(store, saves, { tried: { added, former, created_at, order, error: refused!.error } });
+  await join(store, saves, { tried: { added, former, created_at, order } });
 }
 
 /** Sends both apart again, each at its own time. */

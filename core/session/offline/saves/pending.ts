@@ -28,8 +28,6 @@ export interface Tried {
   former?: StoredRow;
   created_at?: string;
   order?: number;
-  /** Why the server had refused the other one. */
-  error: unknown;
 }
 
 /** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */

@@ -244,7 +244,13 @@ test.each<[string, Save[], Partial<Plan>]>([
   [
     'a choice that was tried with a refused record and did not help is taken out again',
     [
-      save(1, 'refused', 'product', { price: 9, unit: 9 }, { makes: ['product'], has_tried: true }),
+      save(
+        1,
+        'refused',
+        'product',
+        { price: 9, unit: 9 },
+        { makes: ['product'], tried: { at: 3, values: new Set(['product.unit']) } },
+      ),
       save(2, 'held', 'stop', { product: 9 }, { names: ['product'], links: ['product'] }),
     ],
     { out: '1' },
@@ -531,7 +537,7 @@ class World {
         is_photo: [...values.values()].every(({ length }) => length > 99),
         owners: this.owners_of(each.record),
         saved_at: each.saved_at ?? each.at,
-        has_tried: !!each.tried && ['refused', 'broken'].includes(each.state),
+        tried: each.tried && { at: each.tried.later.at, values: new Set(each.tried.later.values.keys()) },
       };
       return { ...each, copies, values: lengths, makes, names, links, has_parts, ...more };
     });

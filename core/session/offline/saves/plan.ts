@@ -59,9 +59,9 @@ export interface Save {
   is_kept?: boolean;
   /** Whether it can be taken apart. What the server has refused in parts stays whole. */
   has_parts?: boolean;
-  /** True for a refused save that was sent with a later one, which didn't help. */
-  has_tried?: boolean;
-  /** True for that later one, after it was taken out again. */
+  /** If it was refused and is sent with a later one, to see whether it lacks that: the time and values of that one. */
+  tried?: { at: number; values: ReadonlySet<string> };
+  /** True for such a later one, after it was taken out again. */
   was_tried?: boolean;
 }
 
@@ -107,6 +107,7 @@ const is_one_of =
     states.includes(state);
 const is_waiting = is_one_of('held', 'broken');
 const is_underway = is_one_of('sent', 'done');
+const is_late = is_one_of('broken', 'refused');
 /** The server may have these. */
 const is_out = is_one_of('sent', 'in doubt');
 
@@ -200,7 +201,6 @@ function look_at(saves: readonly Save[]): Known {
   }
 
   const undecided = new Set(all.filter(save => !moving.has(save) && !kept.has(save)));
-  const is_late = is_one_of('broken', 'refused');
   const late = with_waiting(
     all.filter(save => !moving.has(save) || is_late(save)),
     waits_for,
@@ -248,19 +248,22 @@ function replace(
   { all, needs }: Known,
   replaces: (save: Save, value: string) => boolean,
 ): Partial<Plan> | undefined {
-  const later = all.filter(save => save.at > former.at && !needs(save).includes(former));
+  // A save that was tried with a refused one replaces older values once the server has taken it.
+  const is_later = ({ at, state, tried }: Save, value: string) =>
+    at > former.at || (state === 'done' && !!tried && tried.at > former.at && tried.values.has(value));
+  const others = all.filter(save => !needs(save).includes(former));
   const values = [...former.values.keys()].filter(value =>
-    later.some(save => save.values.has(value) && replaces(save, value)),
+    others.some(save => save.values.has(value) && is_later(save, value) && replaces(save, value)),
   );
   return values.length ? { replaced: { save: former.id, values } } : undefined;
 }
 const replace_late: Step = known => {
-  for (const save of known.all.filter(is_waiting)) {
-    const is_late = known.late.has(save);
+  for (const save of known.all.filter(is_one_of('held', 'broken', 'too large'))) {
+    const is_passed = known.late.has(save);
     const replaced = replace(
       save,
       known,
-      (later, value) => is_underway(later) || (is_late && !later.choices.has(value)),
+      (later, value) => is_underway(later) || (is_passed && !later.choices.has(value)),
     );
     if (replaced) return replaced;
   }
@@ -268,7 +271,8 @@ const replace_late: Step = known => {
 };
 /** Two saves can wait for each other if the user has corrected one of them in the form of the other. */
 const replace_refused: Step = known => {
-  for (const save of known.all.filter(is_one_of('refused'))) {
+  // A choice must not close the record before the correction arrives.
+  for (const save of known.all.filter(({ state, choices }) => state === 'refused' && !choices.size)) {
     const is_correction = (later: Save, value: string) =>
       later.record !== save.record && known.undecided.has(later) && !later.choices.has(value);
     const replaced = replace(save, known, is_correction);
@@ -290,7 +294,8 @@ function join_all(join: readonly Save[], known: Known): Partial<Plan> {
 /** The next photo takes the place of one that the server doesn't take. */
 const replace_large: Step = known => {
   for (const large of known.all.filter(({ state }) => state === 'too large')) {
-    const has_its = ({ values }: Save) => [...large.values.keys()].every(value => values.has(value));
+    const has_its = ({ record, values }: Save) =>
+      record === large.record && [...large.values.keys()].every(value => values.has(value));
     const next = known.all.find(save => save.state === 'held' && save.at > large.at && has_its(save));
     if (!next) continue;
     const others = [...next.values.keys()].filter(value => !large.values.has(value));
@@ -313,7 +318,7 @@ const may_get_help = (refused: Save, { all, moving }: Known): boolean =>
 
 /** Takes a save out again that was tried with a refused one and didn't help. */
 const take_out: Step = ({ all }) => {
-  const refused = all.find(save => save.has_tried);
+  const refused = all.find(save => save.tried && is_late(save));
   return refused && { out: refused.id };
 };
 
@@ -349,7 +354,8 @@ const join_refused: Step = known => {
         may_close(save).some(each => !join.includes(each)) ||
         // A later state may be the next step.
         choices.some(value => join.some(each => each.choices.has(value)));
-      if (save.is_photo || (stay && !has_more(save, choices))) rest.push(save);
+      const is_new_photo = save.is_photo && ![...save.values.keys()].some(value => first.values.has(value));
+      if (is_new_photo || (stay && !has_more(save, choices))) rest.push(save);
       else if (stay) return { split: { save: save.id, values: choices } };
       else join.push(save);
     }
@@ -358,7 +364,11 @@ const join_refused: Step = known => {
     const held_up = known.held_up_by(first);
     const may_help = (save: Save) => {
       const waits_for = [...needs(save), ...may_close(save)];
-      return !save.was_tried && waits_for.length > 0 && waits_for.every(each => held_up.has(each));
+      return (
+        !save.was_tried &&
+        waits_for.length > 0 &&
+        waits_for.every(each => each.at >= first.at && held_up.has(each))
+      );
     };
     // A photo takes long, so it comes last.
     const [next] = rest.filter(may_help).sort((one, other) => Number(one.is_photo) - Number(other.is_photo));

@@ -40,8 +40,9 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
   for (const former of waiting) {
     const rows = [...rows_in(store, former)];
     for (const [copy, { place, values }] of rows) {
-      // A save also has the places around the rows that it changes.
-      if (!is_lasting(place.id) && !Object.keys(values).length) continue;
+      // A save also has the places around the rows that it changes. Other work passes refused saves that the user keeps.
+      const is_passed = !Object.keys(values).length || refusals.kept.has(former._rev);
+      if (is_passed && !is_lasting(place.id)) continue;
       // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
       const joins = is_lasting(place.id) && place.owner && outbox.state_of(former) === 'held';
       // Later saves have only the places around the row, which they don't change.

@@ -121,6 +121,8 @@ export class Uploads {
     for (const lane of this.lanes) lane.stop();
     this.lanes = [];
     this.left.clear();
+    // The next network may be better.
+    this.breaks.clear();
   }
   go_on() {
     for (const lane of this.lanes) in_background(lane.go_on());
