@@ -40,8 +40,13 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
   for (const former of waiting) {
     const rows = [...rows_in(store, former)];
     for (const [copy, { place, values }] of rows) {
-      // A save also has the places around the rows that it changes. Other work passes refused saves that the user keeps.
-      const is_passed = !Object.keys(values).length || refusals.kept.has(former._rev);
+      // Other work passes the refused saves that the user keeps, but their corrections don't.
+      const corrects = (part: SentPart) =>
+        store.get_record_id(part.model, part.place.id) === copy &&
+        written_names(part).some(name => name in values);
+      const is_kept = refusals.kept.has(former._rev) && !parts.some(corrects);
+      // A save also has the places around the rows that it changes.
+      const is_passed = is_kept || !Object.keys(values).length;
       if (is_passed && !is_lasting(place.id)) continue;
       // The transaction that creates a row takes in its changes, but not those of the record around it: they may be a step.
       const joins = is_lasting(place.id) && place.owner && outbox.state_of(former) === 'held';
