@@ -37,11 +37,11 @@ export async function loss_of(store: Database, id: string, is_whole = false): Pr
   if (!record || !discarded) return { saves: [], left_of: (_, given) => given };
   const gone = new Set(note?.made.filter(made => ids_in(discarded).includes(made)));
   // The question shows the last value of each field, also if a later save of the record still has it.
-  const same = all.filter(
-    each => pending.has(each._id) && outbox.is_here(each) && record_of(store, each) === record_of(store, own),
-  );
+  const is_later = (each: LightTransaction) =>
+    pending.has(each._id) && outbox.is_here(each) && record_of(store, each) === record_of(store, own);
+  const same = all.filter(each => each === own || is_later(each)).map(({ _id }) => _id);
   const left_of: Loss['left_of'] = (save, given) => {
-    const rest = same.some(({ _id }) => _id === save) ? without(given, discarded) : given;
+    const rest = same.includes(save) ? without(given, discarded) : given;
     return rest && without_records(rest, gone, id => pending.is_unmade(id));
   };
   const saves = new Set([own]);
