@@ -73,8 +73,8 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
     const links = part.links ?? (known && pending.note_of(known.former!._id)!.lines?.[copy]?.links);
     // The server puts a row into the record with which it is sent, so a row can't be given to another record on that way.
     const is_moved = !typed.owner && links?.some(name => name in part.sent);
-    const must_follow = is_lasting(typed.id) || (await choices_in(store, part)).length > 0;
-    const follows = !!known && !is_moved && must_follow;
+    const follows =
+      !!known && !is_moved && (is_lasting(typed.id) || (await choices_in(store, part)).length > 0);
     const way: Way = follows
       ? known
       : {
