@@ -100,9 +100,7 @@ const forms = {
 } satisfies { [name: string]: PublicForm };
 
 function token({ args, world, origin }: Call) {
-  const typed = String(args.email ?? '')
-    .trim()
-    .toLowerCase();
+  const typed = String(args.email ?? '').toLowerCase();
   const user = users.find(each => each.email === typed && each.password === args.password);
   if (!user) throw new Refusal(400, 'Wrong e-mail or password');
   return {

@@ -65,7 +65,17 @@ export function set_form_record(screen: Screen, values: RecordValues | false = f
   return record;
 }
 
-/** The typed values as a new object, because sending may write into it. */
-export function form_values(records: readonly Record[]): RecordValues {
-  return { ...records[0]?._values };
+/** The typed values as a new object, because sending may write into it. Hidden values, such as passwords, stay exact. */
+export function form_values([record]: readonly Record[]): RecordValues {
+  if (!record) return {};
+  const exact = new Set([
+    'password',
+    ...record.screen.fields.filter(field => field.hide_value).map(({ name }) => name),
+  ]);
+  // Phone keyboards add a blank after a suggested word, and the server would not know such an e-mail address.
+  const sent = ([name, value]: [string, unknown]) => [
+    name,
+    typeof value === 'string' && !exact.has(name) ? value.trim() : value,
+  ];
+  return Object.fromEntries(Object.entries(record._values).map(sent));
 }

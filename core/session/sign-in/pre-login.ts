@@ -51,6 +51,8 @@ export class PreLogin {
 
   /** Gives the host if there is only one. False when the user must choose, or when something failed. */
   async submit(): Promise<HostEntry | false | undefined> {
+    // Phone keyboards add a blank after a suggested address.
+    this.setEmail(this.email.trim());
     if (!this.email) {
       this.show_error('Debe ingresar un correo electrónico');
       return undefined;

@@ -58,6 +58,15 @@ test('keeps the form after a wrong password, and does not store the right one', 
   ]);
 });
 
+test('signs in though the phone keyboard has added a blank to the e-mail address, but keeps those of passwords', async () => {
+  const { connection, login, record } = await open_login();
+  record.set_values({ email: 'ana@example.com ', password: 'demo ' });
+  expect(await login.getToken([record])).toBe(false);
+  record.set_value('password', 'demo');
+  expect(await login.getToken([record])).toBe(true);
+  expect([connection.status, login_info()]).toEqual([true, { email: 'ana@example.com' }]);
+});
+
 test('never stores a hidden value of the sign-in form', async () => {
   const field = (name: string, more = {}) => ({ id: name, name, type: 'char', description: name, ...more });
   server.world.faults.add({
@@ -167,7 +176,7 @@ test('finds the server for an e-mail address, and tells the user when that fails
   expect(snack_texts(connection)).toEqual(['Debe ingresar un correo electrónico', 'Usuario no registrado']);
 
   const ask = vi.spyOn(connection, 'getAvailableHosts').mockRejectedValueOnce(new Error('network'));
-  pre_login.setEmail('ana@example.com');
+  pre_login.setEmail('ana@example.com ');
   expect(await pre_login.submit()).toBe(false);
   expect(snack_texts(connection)).toHaveLength(3);
   expect(await pre_login.submit()).toMatchObject({ address: server.url });
