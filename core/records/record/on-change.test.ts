@@ -122,6 +122,16 @@ test('choosing the same customer again asks the server again if its answer was l
   await until(() => active(form).get_value('address') === address, 'the address');
 });
 
+test('a save includes what follows from a choice, though the server failed when it was asked first', async () => {
+  const form = await open_sale(a_draft().id);
+  const address = all('address').find(each => each.delivery && each.party !== a_draft().party)!;
+  server.world.faults.add({ path: '/data/on_change', status: 500, times: 1 });
+  type(form, 'party', linked({ id: address.party }));
+  expect(await active(form).answered()).toBe(false);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(active(form).id as number)).toMatchObject({ party: address.party, address: address.id });
+});
+
 test.each([{ status: 204 }, { body: null }])('an on-change method may return nothing: %o', async answer => {
   const form = await open_sale(a_draft().id);
   server.world.faults.add({ path: '/data/on_change', ...answer });

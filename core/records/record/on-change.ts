@@ -1,6 +1,6 @@
 import { emptied, outdated_by } from '../../expr/dependencies';
 import { missing_in } from '../../session/connection/recovery';
-import { Failure, is_lost, tell_failure } from '../../session/requests/failures';
+import { Failure, is_lost, may_succeed_later, tell_failure } from '../../session/requests/failures';
 import { object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
@@ -118,7 +118,7 @@ function fail(record: Record, { asked, silent }: PendingRequest, failure: Failur
   work.on_change = undefined;
   // After the next sign-in, the server is asked again.
   const has_ended = failure.kind === 'ended';
-  if (has_ended || is_lost(failure)) leave_unanswered(record, asked);
+  if (has_ended || may_succeed_later(failure)) leave_unanswered(record, asked);
   // Nobody expects an answer while offline, and the device can save without it.
   if (silent || has_ended || screen.connection.offline_mode) return true;
   if (is_lost(failure)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');

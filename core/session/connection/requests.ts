@@ -413,7 +413,7 @@ async function read_written(
   const refuse = (words: string, refusal: { [name: string]: unknown } = {}, detail = words) => {
     if (opts.silent) console.warn(`${method} ${answer.url} failed:`, detail);
     else show_error(connection, words);
-    if (fits) return new Failure('refused', words, refusal);
+    if (fits) return new Failure('refused', words, refusal, status);
     return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
   };
   if (is_unanswered(status)) return lost_answer(opts);

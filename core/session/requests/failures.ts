@@ -31,7 +31,7 @@ export class Failure implements Refusal {
     readonly kind: 'refused' | 'unreachable' | 'unreadable' | 'ended',
     readonly error = kind === 'refused' || kind === 'ended' ? kind : 'retry',
     refusal: { [name: string]: unknown } = {},
-    /** For a refused read: tells a missing record (404) from a server that failed (500). */
+    /** For a refusal: tells a missing record (404) from a server that failed (500). */
     readonly status?: number,
   ) {
     if (is_object(refusal.invalid_fields))
@@ -50,6 +50,10 @@ export class Unsent extends Failure {
 /** True when a write may have been done although no usable answer came. Look before you send it again. */
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
+
+/** True when the same request may succeed later: no answer came, or the server has failed. A refusal stays one. */
+export const may_succeed_later = ({ kind, status = 0 }: Failure): boolean =>
+  kind !== 'ended' && (kind !== 'refused' || status >= 500);
 
 /** Turns a failed write into the answer that `dispatch` gives, for functions that hosts and scripts call. */
 export function plain_answer(answer: unknown): unknown {

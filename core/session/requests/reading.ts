@@ -6,7 +6,7 @@ import { is_session_over, this_session } from '../session-owner';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { sent_ahead } from './ahead';
 import { is_object, refusal_of, Unreachable } from './answers';
-import { Failure, is_lost, tell_failure, tell_refusal } from './failures';
+import { Failure, is_lost, may_succeed_later, tell_failure, tell_refusal } from './failures';
 import { without_nulls } from './nulls';
 
 /**
@@ -174,7 +174,7 @@ export async function ask<T>(
   if (!(answer instanceof Failure) && fits(answer)) return as_read(answer, fits);
   if (is_session_over(session)) return new Failure('ended');
   const failure = answer instanceof Failure ? answer : new Failure(kind_of(answer));
-  if (again && may_be_read_later(failure))
+  if (again && may_succeed_later(failure))
     connection.recovery.read_later({
       ...again,
       wanted: () => !is_session_over(session) && again.wanted(),
@@ -184,10 +184,6 @@ export async function ask<T>(
     tell_failure(session, status === 404 ? 'gone' : kind === 'unreachable' ? kind : 'unreadable');
   return failure;
 }
-
-/** Something that the server has refused isn't requested again. */
-const may_be_read_later = ({ kind, status = 0 }: Failure) =>
-  kind !== 'ended' && (kind !== 'refused' || status >= 500);
 
 function kind_of(answer: unknown): Failure['kind'] {
   if (answer === false) return 'refused';
@@ -208,7 +204,7 @@ export async function ask_or_reject<T>(
 ): Promise<T | false> {
   const answer = await ask(connection, path, args, fits, options);
   if (!(answer instanceof Failure)) return answer;
-  if (is_lost(answer) || (insist && may_be_read_later(answer)))
+  if (is_lost(answer) || (insist && may_succeed_later(answer)))
     throw new Unreachable(`${path} was not answered`);
   tell_refusal(connection, answer);
   return false;
