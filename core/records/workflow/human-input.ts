@@ -5,7 +5,7 @@ import type { ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { translated } from '../../session/language/translated';
 import { add_screen } from '../../session/open-screens/add-screen';
-import { embedded_in, screens_of } from '../../session/open-screens/in-sight';
+import { embedded_in, is_within, screens_of } from '../../session/open-screens/in-sight';
 import { remove_screen } from '../../session/open-screens/screen-group';
 import { is_object } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
@@ -79,10 +79,6 @@ const all_forms = new WeakMap<Screen, HumanInputForm[]>();
 /** Leaves out forms whose screen was closed. When the user returns to the record, the step asks again. */
 const forms_in = (place: Screen): HumanInputForm[] =>
   (all_forms.get(place) ?? []).filter(form => is_within(form.screen, place));
-
-const is_within = (screen: Screen, place: Screen): boolean =>
-  screen === place ||
-  (!!screen.parent && [...screen.group.screens.values()].includes(screen) && is_within(screen.parent, place));
 
 function dialogs_over(screen: Screen): Screen[] {
   const dialogs = screens_of(screen.modal_childs).filter(({ modal }) => modal === true);

@@ -426,6 +426,20 @@ test.each([
   expect(opened).toEqual([['Cancel sale', false]]);
 });
 
+test('an action on a line can ask the user after another screen was open', async () => {
+  const [sale] = sales() as [Json];
+  const screen = await open_sale(sale.id);
+  const field = screen.get_field_by_name('lines') as Json;
+  field.initialize(shown(screen));
+  const lines = field.list_screen as SpreadsheetScreen;
+  await settled(lines);
+  await open_view(connection, 20);
+  screen.group.set_active_screen(screen);
+  const next_action = server.world.workflows.ask_why(sale);
+  await lines.open_human_input(next_action as Json, lines.data.records.slice(0, 1));
+  expect(lines.current_modals.map(({ title }) => title)).toEqual(['Cancel sale']);
+});
+
 test('the list under a dialog shows what a question in the dialog has changed', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20, { order: [['id', 'ASC']] });
   const id = list.data.records.find(row => row.get_value('state') === 'draft')!.id;

@@ -28,11 +28,18 @@ export const screens_within = (screen: Screen): Screen[] => [
 ];
 
 /** False once a screen is closed. A dialog leaves its group then. Screens of routes stay in theirs. */
-export function is_kept(screen: Screen): boolean {
-  const { group, parent, field_instance: field } = screen;
-  const has_place =
-    !group.screens || screens_of(group).includes(screen) || (field && screen_in_field(field) === screen);
-  return has_place && (!parent || is_kept(parent));
+export const is_kept = (screen: Screen): boolean =>
+  has_place(screen) && (!screen.parent || is_kept(screen.parent));
+
+/** True if `screen` is `outer`, or is shown in it or over it. */
+export const is_within = (screen: Screen, outer: Screen): boolean =>
+  screen === outer || (!!screen.parent && has_place(screen) && is_within(screen.parent, outer));
+
+function has_place(screen: Screen): boolean {
+  const { group, field_instance: field } = screen;
+  return (
+    !group.screens || screens_of(group).includes(screen) || (!!field && screen_in_field(field) === screen)
+  );
 }
 
 /** True for a screen that the user sees. A group shows one route at a time, with everything opened from it. */
