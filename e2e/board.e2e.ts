@@ -29,6 +29,39 @@ journey('a task that is done leaves the list and the count on the start page', a
   expect(db.all('task').find(({ title }) => title === name)!.state).toBe('done');
 });
 
+journey(
+  'the greeting on the start page stays in sight while its next page loads',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    const greeting = page.frameLocator('iframe[title="Greeting"]');
+    await greeting.getByText('8Tasks today').waitFor();
+    await page.evaluate(() => {
+      const changes: string[] = [];
+      const frames = (nodes: Iterable<Node>) =>
+        [...nodes].some(
+          node => node instanceof Element && (node.matches('iframe') || node.querySelector('iframe')),
+        );
+      new MutationObserver(records => {
+        const added = records.some(({ addedNodes }) => frames(addedNodes));
+        const removed = records.some(({ removedNodes }) => frames(removedNodes));
+        if (added || removed) changes.push([added && 'new', removed && 'former'].filter(Boolean).join('+'));
+      }).observe(document.body, { childList: true, subtree: true });
+      Object.assign(window, { changes });
+    });
+    await page
+      .getByRole('checkbox', { name: /^Select / })
+      .first()
+      .click();
+    await button(page, 'Done').click();
+    await greeting.getByText('7Tasks today').waitFor();
+    // The former frame is removed in a later step than the new one is added.
+    expect(await page.evaluate(() => (window as unknown as { changes: string[] }).changes)).toEqual([
+      'new',
+      'former',
+    ]);
+  },
+);
+
 journey('a filter applies to all tiles of a dashboard', async ({ page, server }) => {
   const { db } = server.world;
   await sign_in(page, server.url);

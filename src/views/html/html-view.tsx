@@ -22,8 +22,7 @@ export const HtmlView = observer(({ screen, height }: HtmlViewProps) => {
   if (content)
     return (
       <View style={place}>
-        {/* The key gives each page a new frame: a frame that gets a second page while it loads may stay blank. */}
-        <HtmlFrame key={content} html={content} label={screen.title} height={height ?? '100%'} css={css} />
+        <HtmlFrame html={content} label={screen.title} height={height ?? '100%'} css={css} />
       </View>
     );
   return (
