@@ -28,6 +28,22 @@ journey('an error notice can be seen and dismissed above an open question', asyn
   expect(server.world.db.all('sale').some(({ number }) => number === 'S-0001')).toBe(true);
 });
 
+journey('"Saved" covers neither the record nor what the user presses next', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  await field(page, 'Comment').fill('Now');
+  await button(page, 'Save').click();
+  const notice = page.getByText('Saved', { exact: true });
+  await notice.waitFor();
+  const { x, y, height } = (await notice.boundingBox())!;
+  expect(y + height).toBeLessThan((await button(page, 'Save').boundingBox())!.y);
+  const takes_taps = await notice.evaluate(
+    (words, [left, top]) => words.contains(document.elementFromPoint(left!, top!)),
+    [x + 1, y + height / 2],
+  );
+  expect(takes_taps).toBe(false);
+});
+
 journey('the same error shows again after its notice was dismissed', async ({ page, server }) => {
   await connect(page, server.url);
   const refusal = page.getByRole('alert');

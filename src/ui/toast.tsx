@@ -136,8 +136,11 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
   const { bg, fg, border } = colors.state[toast.type];
   const { icon, words } = split_sign(toast.text);
   const translateY = appear.interpolate({ inputRange: [0, 1], outputRange: [-12, 0] });
+  const is_success = toast.type === 'success';
   return (
-    <Animated.View style={[styles.place, { opacity: appear, transform: [{ translateY }] }]}>
+    <Animated.View
+      style={[styles.place, is_success && styles.brief, { opacity: appear, transform: [{ translateY }] }]}
+    >
       <Pressable
         role={toast.type === 'error' ? 'alert' : ('status' as 'alert')}
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
@@ -147,7 +150,9 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >
         {icon ? <Icon name={icon} size={22} color={fg} /> : null}
-        <Text style={[typography.body, styles.words, { color: fg }]}>{words}</Text>
+        <Text style={[typography.body, is_success ? styles.brief_words : styles.words, { color: fg }]}>
+          {words}
+        </Text>
       </Pressable>
     </Animated.View>
   );
@@ -183,6 +188,8 @@ export function useNoToastsOver(active: boolean) {
 /**
  * Draws the toasts above its siblings. They appear below the header and the bar with "Save", which users press next.
  * The lower edge is no better place: there are the keyboard and the text being typed.
+ * A success follows nearly every press on "Save", so it must not cover the record: it appears over the header's title,
+ * and lets all taps through.
  * The app's root and every overlay contain one layer. An overlay passes the `room` above its content: if there is some,
  * toasts cover the top of its card rather than its first field.
  */
@@ -200,11 +207,14 @@ export const ToastLayer = observer(({ room, of_screen = false }: { room?: number
   if (layers.at(-1) !== me || !toasts.length) return null;
   const below = room === undefined ? [...without_toasts.values()] : [];
   const top = room ? insets.top : Math.max(insets.top + below_bars, ...below);
+  const cards = (are_successes: boolean) =>
+    toasts
+      .filter(({ type }) => (type === 'success') === are_successes)
+      .map(toast => <ToastCard key={toast.id} toast={toast} />);
   return (
-    <View style={[styles.layer, { top: top + spacing.xs }]}>
-      {toasts.map(toast => (
-        <ToastCard key={toast.id} toast={toast} />
-      ))}
+    <View style={[styles.layer, { top: insets.top + spacing.xs }]}>
+      <View style={[styles.successes, { minHeight: top - insets.top }]}>{cards(true)}</View>
+      {cards(false)}
     </View>
   );
 });
@@ -220,8 +230,11 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.lg,
     pointerEvents: 'box-none',
   },
+  successes: { maxWidth: '100%', pointerEvents: 'none' },
   place: { width: '100%', maxWidth: 480, marginBottom: spacing.sm },
+  brief: { width: 'auto' },
   words: fills_row,
+  brief_words: { flexShrink: 1 },
   card: {
     flexDirection: 'row',
     alignItems: 'center',
