@@ -52,13 +52,11 @@ journey('a date picker stays closed over the next record', async ({ page, server
   await field(page, 'End').tap();
   await page.getByRole('dialog', { name: 'End' }).getByText('OK').tap();
   const picker = page.getByRole('dialog', { name: 'Due' });
-  // March 2026 begins on a Sunday, so its first week begins with a Monday of February.
-  const first = picker.getByRole('gridcell').first();
-  expect([await first.textContent(), await first.getAttribute('aria-disabled')]).toEqual(['23', 'true']);
-  await picker.getByRole('gridcell', { name: /March 12/ }).tap();
+  // The last week of March ends in April, and its days can be picked, too.
+  await picker.getByRole('gridcell', { name: /April 2,/ }).tap();
   await picker.waitFor({ state: 'detached' });
   await button(page, 'Save').tap();
-  await expect.poll(() => task!.due).toBe('2026-03-12');
+  await expect.poll(() => task!.due).toBe('2026-04-02');
   await button(page, 'Back to the list').tap();
   await open_task(page, other!.title);
   await page.waitForTimeout(300);

@@ -191,9 +191,7 @@ export function Calendar(props: CalendarProps) {
                     chosen={same_day(day, value)}
                     is_cursor={is_cursor}
                     is_today={same_day(day, today)}
-                    // In a picker, days of other months can't be picked, since a finger may miss by a row. In a
-                    // calendar with marks they lead to their month.
-                    open={can_pick(day, min) && (!outside || !!marks)}
+                    open={can_pick(day, min)}
                     outside={outside}
                     dots={marks?.(day).join('|')}
                     pick={pick}
@@ -230,9 +228,11 @@ const Day = memo(
     const { colors } = useTokens();
     const color = chosen
       ? colors.text.inverse
-      : open && !outside
-        ? colors.text.primary
-        : colors.text.placeholder;
+      : !open
+        ? colors.text.placeholder
+        : outside
+          ? colors.text.muted
+          : colors.text.primary;
     return (
       <Pressable
         ref={ref}
