@@ -100,6 +100,19 @@ test.each([new Error('network'), new Failure('refused', undefined, {}, 500)])(
   },
 );
 
+test("loads the company's logo after its first request was lost", async () => {
+  const answers: Answers = {
+    '/theme/host_theme': { id: 4, primary: '#123456' },
+    '/theme_logo': new Error('lost'),
+  };
+  const { theme } = theme_of(answers);
+  await theme.getTheme();
+  expect([theme.values.primary, theme.logo]).toEqual(['#123456', default_logo]);
+  answers['/theme_logo'] = { data: new Blob(['logo'], { type: 'image/png' }) };
+  await vi.advanceTimersByTimeAsync(3000);
+  await vi.waitFor(() => expect(theme.logo).toMatch(/^data:image/));
+});
+
 test('a missing favicon does not prevent the theme', async () => {
   declare_environment('web');
   const style = { setProperty: vi.fn() };

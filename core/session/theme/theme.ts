@@ -3,17 +3,10 @@ import { frozen } from '../../expr/common/data';
 import { readFile } from '../../expr/common/files';
 import { environment } from '../../expr/environment';
 import type { Connection } from '../connection/connection';
-import { is_object, same_id } from '../requests/answers';
+import { is_object, same_id, Unreachable } from '../requests/answers';
+import { is_lost } from '../requests/failures';
 import { latest_only } from '../requests/latest';
-import {
-  ask,
-  ask_or_reject,
-  is_anything,
-  is_download,
-  is_id,
-  list_of,
-  object_with,
-} from '../requests/reading';
+import { ask, ask_or_reject, is_anything, is_id, list_of, object_with } from '../requests/reading';
 import { Retry } from '../requests/retry';
 import type { DownloadedFile } from '../types';
 import { getRGBValues, hexAToRGB, hexAToRGBA, lighten, readable } from './colours';
@@ -40,6 +33,8 @@ interface TooltipTemplate {
 
 const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
 /** An empty object says that the server has no theme. */
+/** Undefined means that the device is offline and has no copy. */
+const is_some_answer = (answer: unknown): answer is unknown => answer !== undefined;
 const is_theme_or_none = object_with<Partial<ThemeValues>>({});
 const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
   is_theme_or_none(answer) && !!Object.keys(answer).length;
@@ -172,8 +167,11 @@ export class Theme {
     return values;
   }
 
-  private get_file(path: string, theme_id: number | string): Promise<unknown> {
-    return ask(this.connection, path, { theme_id }, is_download, { blob: true });
+  /** Rejects when no answer came, so that the theme is loaded again. Servers without such a file may answer anything. */
+  private async get_file(path: string, theme_id: number | string): Promise<unknown> {
+    const answer = await ask(this.connection, path, { theme_id }, is_some_answer, { blob: true });
+    if (is_lost(answer)) throw new Unreachable(`${path} was not answered`);
+    return answer;
   }
 
   @action setLogo(logo: string) {
