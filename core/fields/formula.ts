@@ -66,9 +66,11 @@ export abstract class FormulaField extends ComputedField {
     const shown = value || record.get_value(this.name);
     if (!shown && shown !== 0) return '';
     if (this.hide_value) return masked;
-    // Let the inner field format numbers and times as everywhere else, then remove the prefix that it has added.
-    const text = this.field_widget!.get_string_value(record, value || undefined);
-    return String(text ?? '').slice(String(this.prefix || '').length);
+    // Let the inner field format numbers and times as everywhere else, then remove the prefix if it has added one.
+    // Dates, links and choices add none.
+    const text = String(this.field_widget!.get_string_value(record, value || undefined) ?? '');
+    const prefix = String(this.prefix || '');
+    return text.startsWith(prefix) ? text.slice(prefix.length) : text;
   }
   /** Whether the server is still computing the value. Undefined if the record holds no computed value. */
   is_loading(record: Record): boolean | undefined {

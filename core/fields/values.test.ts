@@ -225,6 +225,15 @@ test.each([
   expect(field('it').get_string_value(record)).toBe(text);
 });
 
+test.each([
+  ['float', 12.5, '12,50'],
+  ['date', '2026-03-01', '01/03/2026'],
+])('a formula of type %s with a prefix shows its whole value', (underlying_field_type, value, text) => {
+  const definition = { name: 'it', type: 'formula', underlying_field_type, prefix: '~ ' };
+  const { record, field } = sketch([definition], { it: value });
+  expect(field('it').get_string_value(record)).toBe(text);
+});
+
 test('a look-up shows the value read with the linked record, or the one that the server sent', () => {
   const { record, field } = sketch(
     [
