@@ -5,6 +5,7 @@ import { type GestureResponderEvent, StyleSheet } from 'react-native';
 import { GestureHandlerRootView } from 'react-native-gesture-handler';
 import { SafeAreaProvider } from 'react-native-safe-area-context';
 import { AppRoot } from '../../core';
+import { default_theme } from '../../core/session/theme/theme';
 import { KeyboardWatch } from '../host/above-keyboard';
 import { AlertLayer } from '../host/alerts';
 import { on_typing } from '../host/keys';
@@ -26,7 +27,7 @@ import { MobileConnectingScreen } from './server/connecting';
 import { MobileServerContext } from './server/context';
 import { MobileServerUrlSetup } from './server/url-setup';
 import { loadAdapter } from './sync/load-adapter';
-import { built_in_theme, ThemeTokens } from './theme-tokens';
+import { ThemeTokens } from './theme-tokens';
 
 /**
  * Everything that lives as long as the connection to one server. Its properties must stay the same for that time: a
@@ -91,7 +92,7 @@ export function App() {
     <GestureHandlerRootView style={styles.fill} onTouchStart={begin_touch} {...on_typing(note_key)}>
       <SafeAreaProvider>
         <ErrorBoundary>
-          <ThemeValuesContext.Provider value={built_in_theme}>
+          <ThemeValuesContext.Provider value={default_theme}>
             <KeyboardWatch>
               <Stage choice={choice} />
               <AlertLayer />

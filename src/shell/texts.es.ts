@@ -87,7 +87,6 @@ export const spanish: { [name: string]: string } = {
   'Not supported view': 'Vista no disponible',
   'No unread notifications': 'No hay notificaciones sin leer',
   'Only image files are allowed. Invalid files: ': 'Solo se permiten imágenes. Archivos no válidos: ',
-  Open: 'Abrir',
   'Open menu': 'Abrir menú',
   'Close menu': 'Cerrar menú',
   Photo: 'Foto',
@@ -108,7 +107,6 @@ export const spanish: { [name: string]: string } = {
   'Select all': 'Seleccionar todo',
   selected: 'seleccionados',
   'Sign out': 'Cerrar sesión',
-  Status: 'Estado',
   'Save your changes before asking the agent: the record could not be saved.':
     'Guarde sus cambios antes de preguntar al agente: no se pudo guardar el registro.',
   'Action executed successfully': 'Acción ejecutada',

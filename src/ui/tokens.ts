@@ -40,6 +40,21 @@ export const veils = {
   photo: 'rgba(140, 140, 140, 0.3)',
 } as const;
 
+/** The menu's colours where the server gives none. */
+export const menu_colors = { category: 'rgb(250, 250, 255)', heading: 'rgb(100, 100, 110)' } as const;
+
+/** Behind the initials of people. Their places matter: each person has the same colour on all devices. */
+export const avatar_colors = [
+  palette.blue500,
+  palette.green500,
+  '#8b5cf6',
+  palette.amber500,
+  '#f43f5e',
+  '#06b6d4',
+  '#6366f1',
+  '#14b8a6',
+] as const;
+
 /** Colours of the server's theme. A missing one is replaced by a colour of the palette. */
 export interface ThemeValues {
   primary?: string;

@@ -39,8 +39,10 @@ const is_theme_or_none = object_with<Partial<ThemeValues>>({});
 const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
   is_theme_or_none(answer) && !!Object.keys(answer).length;
 
-const default_values: ThemeValues = Object.freeze({
+/** The colours and the logo until the server has sent its own, and where it has none. */
+export const default_theme: ThemeValues = Object.freeze({
   primary: '#195fc7',
+  light_selected: 'rgba(127,197,255,.3)',
   secondary: '#dc004e',
   logo: default_logo,
 });
@@ -52,12 +54,12 @@ export function isImageResponse(answer: unknown): answer is DownloadedFile {
 
 export function withDefaultThemeValues(answer?: { [key: string]: unknown } | null | false): ThemeValues {
   const given = Object.entries(answer || {}).filter(([, value]) => value != null && value !== '');
-  return { ...default_values, ...Object.fromEntries(given) };
+  return { ...default_theme, ...Object.fromEntries(given) };
 }
 
 /** The colours and the logo that the server gives the host, over built-in ones. `start` loads them. */
 export class Theme {
-  @observableRef accessor values: ThemeValues = default_values;
+  @observableRef accessor values: ThemeValues = default_theme;
   @observable accessor logo = '';
   @observable accessor ready = false;
   /** True until a load has succeeded. */
@@ -75,7 +77,7 @@ export class Theme {
   start() {
     this.disposed = false;
     if (this.connection.api_path) void this.getTheme();
-    else this.setTheme(default_values);
+    else this.setTheme(default_theme);
   }
 
   dispose() {
@@ -125,7 +127,7 @@ export class Theme {
     } catch {
       if (!is_latest()) return this;
       // Values that the server has given before stay.
-      if (this.default && !is_found) this.setTheme(default_values);
+      if (this.default && !is_found) this.setTheme(default_theme);
       if (!this.disposed) this.retry.later(() => this.getTheme());
     }
     return this;
@@ -142,13 +144,13 @@ export class Theme {
     const fits = this.default ? is_theme_or_none : is_theme;
     const options = { cached: true, insist: true };
     const theme = await ask_or_reject(this.connection, path, { host }, fits, options);
-    if (!theme || !is_id(theme.id)) return default_values;
+    if (!theme || !is_id(theme.id)) return default_theme;
     const theme_id = theme.id;
     const values = withDefaultThemeValues(theme);
     on_values(values);
 
     const logo = await this.get_file('/theme_logo', theme_id);
-    if (!is_latest()) return default_values;
+    if (!is_latest()) return default_theme;
     if (!isImageResponse(logo)) this.setLogo(default_logo);
     else if (in_page) {
       this.setLogo(URL.createObjectURL(logo.data));

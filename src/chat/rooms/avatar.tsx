@@ -1,4 +1,5 @@
 import { StyleSheet, Text, View } from 'react-native';
+import { palette } from '../../ui';
 import { avatar_colour, initials } from './initials';
 
 interface AvatarProps {
@@ -23,5 +24,5 @@ export const Avatar = ({ user, size = 24 }: AvatarProps) => (
 
 const styles = StyleSheet.create({
   circle: { borderRadius: 999, alignItems: 'center', justifyContent: 'center' },
-  initials: { color: '#fff', fontWeight: '600' },
+  initials: { color: palette.white, fontWeight: '600' },
 });

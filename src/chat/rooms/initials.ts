@@ -1,11 +1,11 @@
-const colours = ['#3b82f6', '#10b981', '#8b5cf6', '#f59e0b', '#f43f5e', '#06b6d4', '#6366f1', '#14b8a6'];
+import { avatar_colors } from '../../ui/tokens';
 
 /** Picks a colour by the person's id or name, so that it is the same on every device. */
 export function avatar_colour({ id, name }: { id?: number | string | null; name?: string | null }): string {
   const key = String(id || name || '');
   let hash = 0;
   for (let i = 0; i < key.length; i++) hash = (Math.imul(hash, 31) + key.charCodeAt(i)) >>> 0;
-  return colours[hash % colours.length];
+  return avatar_colors[hash % avatar_colors.length]!;
 }
 
 export function initials(name?: string | null): string {

@@ -5,7 +5,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../../core';
 import { screen_name } from '../../../core/session/navigation/screen-names';
 import { useTranslate } from '../../hooks/translate';
-import { Icon, radii, spacing, typography, useTokens } from '../../ui';
+import { Icon, menu_colors, palette, radii, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { type MenuCategory, type MenuNode, view_of } from './menu-nodes';
 
@@ -24,7 +24,7 @@ export function CategoryMenuItem({
   onClick(id: MenuCategory['id']): void;
 }) {
   const { colors } = useTokens();
-  const color = item.text_color || 'black';
+  const color = item.text_color || palette.black;
   return (
     <Pressable
       role="button"
@@ -34,7 +34,7 @@ export function CategoryMenuItem({
       style={[
         styles.category,
         {
-          backgroundColor: item.bg_color || 'rgb(250,250,255)',
+          backgroundColor: item.bg_color || menu_colors.category,
           borderColor: colors.border.subtle,
           marginLeft: indent(level) <= deepest_indent ? indent(level) : 0,
         },
@@ -53,7 +53,7 @@ export function HeadingMenuItem({ item, level }: { item: MenuCategory; level: nu
       style={[
         styles.heading,
         {
-          color: item.text_color || 'rgb(100,100,110)',
+          color: item.text_color || menu_colors.heading,
           backgroundColor: item.bg_color,
           paddingLeft: Math.min(indent(level), deepest_indent) + spacing.sm,
         },

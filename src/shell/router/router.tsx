@@ -6,6 +6,7 @@ import { useContext, useEffect, useMemo } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { SafeAreaInsetsContext, useSafeAreaInsets } from 'react-native-safe-area-context';
 import { NavigationContext, NotificationContext, SessionContext, ThemeContext } from '../../../core';
+import { default_theme } from '../../../core/session/theme/theme';
 import { sign_out } from '../../../core/session/unsaved-work';
 import { nativeChatFileHandler } from '../../chat/file-handler';
 import { useReconnect } from '../../hooks/reconnect';
@@ -23,7 +24,6 @@ import { ConfirmationDialogNative } from '../notices/dialog';
 import { SnackBarNative } from '../notices/snack';
 import { EmailAuth } from '../sign-in/email-auth';
 import { LoginView } from '../sign-in/login-view';
-import { built_in_theme } from '../theme-tokens';
 import { useBackKey } from './back-key';
 import { DrawerRoutes } from './drawer-routes';
 import { link_opener } from './link-opener';
@@ -72,7 +72,7 @@ function useHostCallbacks() {
 
 const Loading = () => (
   <View style={styles.fill}>
-    <LoadingIndicator spinner spinner_color={built_in_theme.primary} style={styles.clear} />
+    <LoadingIndicator spinner spinner_color={default_theme.primary} style={styles.clear} />
   </View>
 );
 

@@ -2,11 +2,11 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useState } from 'react';
 import { StyleSheet, TextInput, View } from 'react-native';
 import { PreLogin, SessionContext, ThemeContext } from '../../../core';
+import { default_theme } from '../../../core/session/theme/theme';
 import { useTranslate } from '../../hooks/translate';
 import { Button, fills_row, LoadingIndicator, no_outline, palette, spacing } from '../../ui';
 import { FieldWrapper } from '../../views/widgets/field-wrapper';
 import { SelectionList } from '../../views/widgets/selection-list';
-import { built_in_theme } from '../theme-tokens';
 import { ImageHeader } from './image-header';
 import { SignInPage } from './page';
 
@@ -66,7 +66,7 @@ export const EmailAuth = observer(({ navigation }: { navigation: { navigate(name
           })
         }
       />
-      {busy ? <LoadingIndicator spinner spinner_color={built_in_theme.primary} /> : null}
+      {busy ? <LoadingIndicator spinner spinner_color={default_theme.primary} /> : null}
     </SignInPage>
   );
 });

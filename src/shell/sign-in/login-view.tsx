@@ -3,10 +3,10 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Login, SessionContext, ThemeContext } from '../../../core';
+import { default_theme } from '../../../core/session/theme/theme';
 import { useReconnect } from '../../hooks/reconnect';
 import { useTranslate } from '../../hooks/translate';
 import { ErrorState, LoadingIndicator } from '../../ui';
-import { built_in_theme } from '../theme-tokens';
 import { View_ } from '../view-host/view';
 import { ImageHeader } from './image-header';
 import { SignInPage } from './page';
@@ -25,7 +25,7 @@ const Form = observer(({ login }: { login: Login }) => {
       />
     );
   if (!login.screen || !theme.ready)
-    return <LoadingIndicator spinner spinner_color={built_in_theme.primary} style={styles.clear} />;
+    return <LoadingIndicator spinner spinner_color={default_theme.primary} style={styles.clear} />;
   return (
     <View_
       screen={login.screen}

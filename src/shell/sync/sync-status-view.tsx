@@ -7,6 +7,7 @@ import { SessionContext, SyncStatus } from '../../../core';
 import { shut_out } from '../../../core/session/offline/database';
 import { unsent_files } from '../../../core/session/offline/unsent-files';
 import { in_background } from '../../../core/session/requests/background';
+import { default_theme } from '../../../core/session/theme/theme';
 import { useTranslate } from '../../hooks/translate';
 import { LoadingIndicator, palette, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -82,7 +83,7 @@ export const SyncStatusView = observer(() => {
   if (!connection.db_handler || !status.initialized)
     return (
       <View style={styles.fill}>
-        <LoadingIndicator spinner spinner_color="#195fc7" />
+        <LoadingIndicator spinner spinner_color={default_theme.primary} />
       </View>
     );
 

@@ -7,8 +7,9 @@ import type { Record } from '../../../core/records/record/record';
 import type { CalendarScreen } from '../../../core/views/calendar/calendar';
 import { useTranslate } from '../../hooks/translate';
 import { usePressedRow } from '../../host/press-timing';
-import { Icon, IconButton, radii, spacing, typography, useLines, useTokens } from '../../ui';
+import { IconButton, radii, spacing, typography, useLines, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
+import { SelectBox } from '../list/select-box';
 
 interface AgendaItemProps {
   screen: CalendarScreen;
@@ -65,19 +66,7 @@ export const AgendaItem = observer(({ screen, record, color, onMove }: AgendaIte
         style={() => [StyleSheet.absoluteFill, is_pressed && { backgroundColor: colors.lightSelected }]}
       />
       <View style={[styles.stripe, { backgroundColor: color }]} />
-      <Pressable
-        role="checkbox"
-        aria-checked={selected}
-        aria-label={`${translate('Select')} ${title}`}
-        onPress={select}
-        style={styles.box}
-      >
-        <Icon
-          name={selected ? 'check-box' : 'check-box-outline-blank'}
-          size={22}
-          color={selected ? colors.primary : colors.text.muted}
-        />
-      </Pressable>
+      <SelectBox name={title} selected={selected} onPress={select} style={styles.box} />
       <View aria-hidden pointerEvents="none" style={styles.words}>
         <Text numberOfLines={lines} style={[typography.titleSmall, { color: colors.text.primary }]}>
           {title}
@@ -109,7 +98,6 @@ const styles = StyleSheet.create({
     overflow: 'hidden',
   },
   stripe: { width: 4, alignSelf: 'stretch' },
-  // Large enough for a finger, since a tap beside it opens the event.
-  box: { width: 46, alignSelf: 'stretch', alignItems: 'center', justifyContent: 'center' },
+  box: { alignSelf: 'stretch' },
   words: { flex: 1, marginRight: spacing.md, paddingVertical: spacing.sm },
 });

@@ -18,6 +18,7 @@ import { SelectionList } from '../widgets/selection-list';
 import { has_errors } from '../widgets/types';
 import { CardFields } from './card-fields';
 import { value_of } from './field-value';
+import { SelectBox } from './select-box';
 import { useCardLayout } from './use-card-layout';
 
 export interface ItemProps {
@@ -93,19 +94,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
       ]}
     >
       <View style={styles.top}>
-        <Pressable
-          role="checkbox"
-          aria-checked={selected}
-          aria-label={`${translate('Select')} ${name}`}
-          onPress={select}
-          style={styles.box}
-        >
-          <Icon
-            name={selected ? 'check-box' : 'check-box-outline-blank'}
-            size={22}
-            color={selected ? colors.primary : colors.text.muted}
-          />
-        </Pressable>
+        <SelectBox name={name} selected={selected} onPress={select} />
         {/* The whole card shows a press, so these two parts of it have no pressed look of their own. */}
         <Pressable role="button" aria-label={name} style={() => styles.title} {...gestures}>
           <Text numberOfLines={lines} style={[typography.titleSmall, { color: colors.text.primary }]}>
@@ -168,7 +157,6 @@ const styles = StyleSheet.create({
     marginHorizontal: to_edge(22),
     minHeight: 44,
   },
-  box: { width: 44, height: 44, alignItems: 'center', justifyContent: 'center' },
   // In a zoomed browser, the buttons beside a name of less than this width move below it.
   title: { flexGrow: 1, flexShrink: 1, flexBasis: 100, minHeight: 44, justifyContent: 'center' },
 });
