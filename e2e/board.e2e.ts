@@ -169,6 +169,18 @@ journey("work in a dashboard's calendar keeps the text in the form beside it", a
   await expect.poll(() => db.all('task').at(-1)!.title).toBe('From the form');
 });
 
+journey("a dashboard's own filter can be removed and applied again", async ({ page, server }) => {
+  const { db } = server.world;
+  db.insert('task', { company: 1, title: 'Done today', state: 'done', start: `${db.today} 00:00:00` });
+  await sign_in(page, server.url);
+  await open_route(page, 'Work overview', 'Work');
+  const done = page.getByRole('button', { name: /Done today/ }).first();
+  await button(page, 'Remove filter Not done').click();
+  await done.waitFor();
+  await button(page, 'Not done').click();
+  await done.waitFor({ state: 'detached' });
+});
+
 journey('a form on a dashboard saves each of several tasks once', async ({ page, server }) => {
   const { db, faults } = server.world;
   await sign_in(page, server.url);

@@ -194,6 +194,32 @@ journey('actions apply to the selected sales, and a refresh shows new data', asy
   await card('S-9999').waitFor();
 });
 
+journey(
+  'a filter and selected rows stay when the user opens a row, returns, and looks something up elsewhere',
+  async ({ page, server }) => {
+    await open_sales(page, server);
+    const { party } = sales(server).find(({ number }) => number === 'S-0001')!;
+    const of_customer = sales(server).filter(sale => sale.party === party);
+    await button(page, 'Filters').click();
+    await pick(page, 'Customer', server.world.db.get('party', party)!.name);
+    await button(page, 'Search').click();
+    await results(page, of_customer.length).waitFor();
+    const card = (name: RegExp) => page.getByRole('checkbox', { name });
+    await card(/^Select S-0001/).click();
+    await page.getByRole('button', { name: /^Open S-0001/ }).click();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0001');
+    await button(page, 'Back to the list').click();
+    await page.getByText('1 selected').waitFor();
+    await open_route(page, 'Today');
+    await page.getByText('Sales to confirm').waitFor();
+    const reading = page.waitForResponse(/data\/get.*view_id=20/);
+    await open_route(page, 'Sales');
+    await reading;
+    await page.getByText('1 selected').waitFor();
+    expect(await cards(page).count()).toBe(of_customer.length);
+  },
+);
+
 journey('a list that fails to load keeps its rows and can be loaded again', async ({ open, server }) => {
   const page = await open({ viewport: tablet });
   server.world.faults.add({ path: '/data/get', drop: true });

@@ -82,23 +82,32 @@ const narrowing = [
   'search_text',
 ] as const;
 
+/** Where the user has left this list by a link. Undefined if they have been back since. */
+function place_left({ connection, id, is_childed, modal, view_group_info: info }: Screen) {
+  if (!info || !info.linked_navigation || modal || is_childed) return undefined;
+  const session = connection.getNavigationSession(info.id);
+  return session && session.should_restore(id) ? session : undefined;
+}
+
 /**
- * When the user returns to a list, it is restored as it was. If the link has a search of its own, that search is used,
- * and the saved state is dropped.
+ * True if a link returns to a list, which is then restored as it was. If the link has a search of its own, that search
+ * is used.
  */
-function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions) {
-  const info = screen.view_group_info;
-  if (!info || !info.linked_navigation || screen.modal || screen.is_childed) return undefined;
-  const session = screen.connection.getNavigationSession(info.id);
-  if (!session || !session.should_restore(screen.id)) return undefined;
+export function is_way_back(screen: Screen, given: MaybeSearch): boolean {
+  const place = place_left(screen);
   const state = given_search(given) ?? {};
   // A menu entry names no action. If a link had narrowed the list, the entry must show all records again.
-  const is_narrowed = !!session.list_snapshot?.search_state.action_params?.length;
+  const is_narrowed = !!place?.list_snapshot?.search_state.action_params?.length;
   const is_menu = !!given && !('action_id' in state);
-  const is_way_back =
-    options._keep_page || (!narrowing.some(name => state[name]?.length) && !(is_menu && is_narrowed));
-  if (is_way_back && !options._skip_restore) return session;
-  session.pending_restore = false;
+  return !!place && !narrowing.some(name => state[name]?.length) && !(is_menu && is_narrowed);
+}
+
+/** The saved state of a list to which the user returns. A search of its own drops that state. */
+function list_as_left(screen: Screen, given: MaybeSearch, options: SearchOptions) {
+  const place = place_left(screen);
+  if (!place) return undefined;
+  if ((options._keep_page || is_way_back(screen, given)) && !options._skip_restore) return place;
+  place.pending_restore = false;
   return undefined;
 }
 

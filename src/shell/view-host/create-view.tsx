@@ -5,6 +5,8 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
+import { is_way_back } from '../../../core/screens/screen/search';
+import { view_at } from '../../../core/session/navigation/screen-names';
 import type { Ahead } from '../../../core/session/requests/ahead';
 import { same_id, Unreachable } from '../../../core/session/requests/answers';
 import { in_background } from '../../../core/session/requests/background';
@@ -120,7 +122,11 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       if (name === '/checkout') group.connection.notifications.addDialog(closing_words(given ?? {}));
       // Slow work, such as a save or a deletion, may lead on when it is done. If the user has gone to another screen by
       // then, stay there. Without search parameters the view keeps its state.
-      else if (navigation.isFocused()) navigation.navigate(name, given, { merge: !given });
+      else if (navigation.isFocused()) {
+        const target = group.getScreen(view_at(group.connection.routes, name) ?? '');
+        const state = target && is_way_back(target, given) ? undefined : given;
+        navigation.navigate(name, state, { merge: !state });
+      }
     };
     const open = () => {
       searched.current = true;

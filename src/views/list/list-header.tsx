@@ -12,44 +12,44 @@ import { TabDomains } from '../filter-modal/tab-domains';
 
 interface ChipProps {
   label: string;
-  /** Names the filter that the button removes. */
-  name: string;
+  /** Names the filter that the button removes. Undefined if the button applies the filter. */
+  name?: string;
   onPress(): void;
 }
 
 function Chip({ label, name, onPress }: ChipProps) {
   const { colors } = useTokens();
   const translate = useTranslate();
-  const color = colors.primary;
+  const look = name
+    ? { borderColor: colors.primary, backgroundColor: colors.lightSelected }
+    : { borderColor: colors.border.subtle, backgroundColor: colors.surface.muted };
+  const color = name ? colors.primary : colors.text.secondary;
   return (
     <Pressable
       role="button"
-      aria-label={`${translate('Remove filter')} ${name}`}
-      repeats="remove filter"
+      aria-label={name ? `${translate('Remove filter')} ${name}` : label}
+      repeats={name && 'remove filter'}
       onPress={onPress}
       style={chip_room}
     >
-      <View
-        style={[
-          styles.chip,
-          {
-            borderColor: color,
-            backgroundColor: colors.lightSelected,
-          },
-        ]}
-      >
+      <View style={[styles.chip, look]}>
         <Text numberOfLines={1} style={[styles.text, { color }]}>
           {label}
         </Text>
-        <Text style={[styles.cross, { color }]}>×</Text>
+        {name ? <Text style={[styles.cross, { color }]}>×</Text> : null}
       </View>
     </Pressable>
   );
 }
 
 /** Whether a link has opened the list for a record of another view, such as "Sales of Almeida Bakery". */
-export const is_linked = (screen: Screen) =>
-  screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
+const is_linked = (screen: Screen) => screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
+
+/** The filter with which the view opens, once the user has removed it. Tabs are shown in any case. */
+function removed_filter({ active_smart_filter, field_instance, smart_filters }: Screen) {
+  const own = !field_instance && smart_filters.find(filter => filter.default);
+  return own && !own.tab_domain && own !== active_smart_filter ? own : undefined;
+}
 
 /** The text between the name and the value of a filter, by operator. */
 const comparisons = new Map([
@@ -59,10 +59,14 @@ const comparisons = new Map([
   ['not in', ' ≠ '],
 ]);
 
-/** The active filters of a list. A tap on one removes it and searches again. */
+/**
+ * The active filters of a list. A tap on one removes it and searches again. The view's own filter stays, so that another
+ * tap applies it again.
+ */
 export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const { filters, active_smart_filter: linked } = screen;
+  const removed = removed_filter(screen);
   const show_all = () =>
     in_background(search_here(screen, { ...screen.search_state, action_params: [], action_id: false }));
   const label_of = ({ label, clause: [, operator] }: SentFilter, value: string) => {
@@ -76,6 +80,7 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
       {linked ? (
         <Chip label={linked.name} name={linked.name} onPress={() => screen.apply_smart_filter()} />
       ) : null}
+      {removed ? <Chip label={removed.name} onPress={() => screen.apply_smart_filter(removed)} /> : null}
       {filters
         ? filters.sent.map(part => (
             <Chip
@@ -93,7 +98,8 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
 /** Whether `ActiveFilterChips` has anything to show. */
 export function is_filtered(screen: Screen): boolean {
   const { filters, active_smart_filter } = screen;
-  return (!!filters && filters.sent.length > 0) || !!active_smart_filter || is_linked(screen);
+  const has_filter = (!!filters && filters.sent.length > 0) || !!active_smart_filter;
+  return has_filter || !!removed_filter(screen) || is_linked(screen);
 }
 
 /** The active filters and the tabs, above the scrolling rows. */

@@ -9,7 +9,7 @@ import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
 import { spacing, VirtualList } from '../../ui';
 import { GroupHeaderItem } from './group-header-item';
 import { card_height, Item } from './item';
-import { is_linked, ListHeader } from './list-header';
+import { ListHeader } from './list-header';
 import { ListPages } from './list-pages';
 import { EmptyState, FailedState, NoResultsState, refresh, SkeletonList, StaleNotice } from './placeholders';
 import { SelectionActionBar } from './selection-action-bar';
@@ -17,7 +17,6 @@ import { useCardLayout } from './use-card-layout';
 
 interface SpreadSheetProps {
   screen: SpreadsheetScreen;
-  /** By default, the header is shown when it has any content. */
   show_header?: boolean;
   /** False when the list doesn't scroll by itself, as inside a form or tile. */
   scrollEnabled?: boolean;
@@ -77,17 +76,10 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
       ),
     [screen, visible_fields, menu_actions],
   );
-  const header =
-    show_header ??
-    (data.show_records_count ||
-      !!screen.filterable ||
-      !!screen.active_smart_filter ||
-      is_linked(screen) ||
-      screen.tab_domains.length > 0);
   return (
     <View style={scrollEnabled && styles.fill}>
       <SelectionActionBar screen={screen} />
-      {header ? <ListHeader screen={screen} /> : null}
+      {show_header === false ? null : <ListHeader screen={screen} />}
       {data.load_failure && records.length ? <StaleNotice screen={screen} /> : null}
       <VirtualList
         ref={list}
