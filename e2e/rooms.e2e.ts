@@ -38,7 +38,14 @@ journey('two people exchange messages, a mention and a file', async ({ page, ope
   const download = ben.waitForEvent('download');
   await button(ben, 'load.pdf').click();
   expect((await download).suggestedFilename()).toBe('load.pdf');
-  expect(server.world.notifications.at(-1)).toMatchObject({ user: 4, title: 'Ana Weller mentioned you' });
+  const mentions = () =>
+    server.world.notifications.filter(
+      ({ user, title }) => user === 4 && title === 'Ana Weller mentioned you',
+    );
+  expect(mentions()).toHaveLength(1);
+  // A keyboard can complete the name, so that nobody is chosen from the suggestions.
+  await say(page, '@Ben Tanaka got it?');
+  await expect.poll(() => mentions().length).toBe(2);
 
   // Messages that were written offline are sent by themselves, once and in order.
   await page.context().setOffline(true);

@@ -7,6 +7,7 @@ import { Retry } from '../session/requests/retry';
 import { signed_in, snack_texts } from '../session/testing';
 import { quiet } from '../testing';
 import { ChatRoomManager } from './rooms/manager';
+import { buildMentions } from './rooms/mentions';
 import { fast_clock, texts } from './testing';
 import type { ChatAnchor } from './types';
 
@@ -446,6 +447,19 @@ test('a mentioned agent proposes a plan, which is approved once', async () => {
   expect(await phone.on_entry_click(open)).toEqual({ refused: true });
   server.world.faults.clear();
   expect(server.world.requests.filter(({ path }) => path.endsWith('/plan_action'))).toHaveLength(before);
+});
+
+test('names that were typed reach people and agents, though the first search for them is lost', async () => {
+  const { notifications, faults, requests } = server.world;
+  faults.add({ path: '/chat/mention/users', drop: 'before' });
+  const text = '@Ben Tanaka and @operations: is it loaded?';
+  const sent = ana.submit(text, { mentions: buildMentions(text, []) });
+  await until(() => requests.some(({ path }) => path.endsWith('/mention/users')));
+  faults.clear();
+  await sent;
+  await until(() => ana.entries.some(({ content_type }) => content_type === 'md'), 'the answer of the agent');
+  expect(notifications.at(-1)).toMatchObject({ user: 4, title: 'Ana Weller mentioned you' });
+  expect(posts()).toHaveLength(1);
 });
 
 test("a press on an agent's question in a room tells the user to write the answer", async () => {

@@ -372,7 +372,11 @@ export interface ChatAttachment {
 }
 
 export interface ComposerSubmitOptions {
-  mentions?: { users: number[]; agents: number[] } | null;
+  /**
+   * The people and agents that the text mentions. `typed` has the texts after each "@" where the user has chosen
+   * nobody: the room looks for the names with which they begin.
+   */
+  mentions?: { users: number[]; agents: number[]; typed?: string[] } | null;
   attachment_ids?: number[];
   attachments?: ChatAttachment[];
 }

@@ -67,6 +67,9 @@ interface SendOptions {
   attachment_ids?: number[] | null;
 }
 
+const may_mention_agents = (mentions: SendOptions['mentions']) =>
+  !!(mentions?.agents.length || mentions?.typed?.length);
+
 /**
  * Conversations between people: the rooms of a record or a view, or a user's inbox. One room is active at a time. Its
  * owner calls `load_sessions()` or `load_inbox()` when the view opens and `dispose()` when it closes.
@@ -460,7 +463,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     if (!content) return undefined;
     const id = client_id('cmsg');
     const timestamp = new Date().toISOString();
-    const context = mentions?.agents.length ? this._live_context() : null;
+    const context = may_mention_agents(mentions) ? this._live_context() : null;
     const body = {
       content,
       client_msg_id: id,
@@ -496,7 +499,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       this.unsent_store.in_conversation(room_key(room)).add(message);
       const answer = await this.unsent_store.outbox.send(room, message, this.clock);
       const { mentions, attachment_ids } = message.body as SendOptions;
-      if ((mentions?.agents.length || attachment_ids?.length) && this.active_session_uuid === room)
+      if ((may_mention_agents(mentions) || attachment_ids?.length) && this.active_session_uuid === room)
         await this.event_bus?.flush();
       return answer;
     } finally {

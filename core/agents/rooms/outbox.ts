@@ -1,4 +1,5 @@
 import { runInAction, when } from 'mobx';
+import type { Connection } from '../../session/connection/connection';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/requests/failures';
 import { ask } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
@@ -6,17 +7,27 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { type Clock, pause, real_clock } from '../clock';
 import { is_message, is_messages, read_entries, read_entry } from '../reading';
-import type { ConversationEntry } from '../types';
+import type { ComposerSubmitOptions, ConversationEntry } from '../types';
 import { room_key } from '../unsent/keys';
 import type { UnsentStore } from '../unsent/store';
 import type { OwnMessage, Written } from '../unsent/written';
 import { path_of } from './event-bus';
+import { with_typed } from './mentions';
 
 /** Milliseconds until a message without an answer counts as lost. Short, because the next messages wait for it. */
 const timeout = 20_000;
 
 /** A message for a room, with the body of its request. */
 export type RoomMessage = OwnMessage<RequestArgs>;
+
+/** Finds the people and agents that the message mentions by a typed name. Only agents need the context. */
+async function complete(connection: Connection, body: RequestArgs): Promise<RequestArgs | Failure> {
+  const { mentions: given, context, ...message } = body as RequestArgs & ComposerSubmitOptions;
+  if (!given?.typed) return body;
+  const mentions = await with_typed(connection, given);
+  if (mentions instanceof Failure) return mentions;
+  return { ...message, mentions, ...(mentions.agents.length && context ? { context } : {}) };
+}
 
 /**
  * Sends a person's messages to their rooms. Within a room they go out one after another, to arrive in the order in
@@ -126,7 +137,9 @@ export class Outbox {
         !(read instanceof Failure) && read_entries(read.messages).find(({ id }) => id === message.id);
       if (found) return found;
     }
-    const answer = await write(store, 'POST', `${path_of(room)}/messages`, message.body, is_message, {
+    const body = await complete(store.connection, message.body);
+    if (body instanceof Failure) return body;
+    const answer = await write(store, 'POST', `${path_of(room)}/messages`, body, is_message, {
       timeout,
       if_lost: 'caller',
     });

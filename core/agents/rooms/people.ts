@@ -8,15 +8,18 @@ import type { ChatUser, ConversationEntry, MentionSuggestion } from '../types';
 
 const are_people = or_empty<ChatUser>(Array.isArray);
 
-/** Reads a list of people or agents. If one has no name, the mail address stands for it. */
+/**
+ * Reads a list of people or agents. If one has no name, the mail address stands for it. Gives a failure only if the
+ * server can't be reached.
+ */
 async function ask_named(
   connection: Connection,
   path: string,
   args: { query?: string } = {},
   again?: Missing,
-) {
+): Promise<ChatUser[] | Failure> {
   const answer = await ask(connection, path, args, are_people, { again });
-  if (answer instanceof Failure) return [];
+  if (answer instanceof Failure) return answer.kind === 'unreachable' ? answer : [];
   return sound_rows<ChatUser>(answer, ['name', 'email'])
     .map(user => ({ ...user, name: user.name || user.email || '' }))
     .filter(({ name }) => name);
@@ -70,18 +73,34 @@ export function as_colleague(entry: ConversationEntry): ConversationEntry {
   return known;
 }
 
-/** Empty if the server can't be reached; `again` then runs once it can. */
-export const search_users = (connection: Connection, query: string, again?: Missing): Promise<ChatUser[]> =>
+const or_none = <T>(found: T[] | Failure): T[] => (found instanceof Failure ? [] : found);
+const ask_users = (connection: Connection, query: string, again?: Missing) =>
   ask_named(connection, '/chat/mention/users', { query: query.trim() }, again);
 
-/** The suggestions after an "@": agents first. */
-export async function search_mentions(connection: Connection, query: string): Promise<MentionSuggestion[]> {
+/** Empty if the server can't be reached; `again` then runs once it can. */
+export const search_users = async (
+  connection: Connection,
+  query: string,
+  again?: Missing,
+): Promise<ChatUser[]> => or_none(await ask_users(connection, query, again));
+
+/** The suggestions after an "@". Empty if the server can't be reached. */
+export const search_mentions = async (connection: Connection, query: string): Promise<MentionSuggestion[]> =>
+  or_none(await find_mentions(connection, query));
+
+/** The agents and people whose names contain the query, agents first. */
+export async function find_mentions(
+  connection: Connection,
+  query: string,
+): Promise<MentionSuggestion[] | Failure> {
   const text = query.trim().toLowerCase();
   const { user_context } = connection;
   const [users, agents] = await Promise.all([
-    search_users(connection, query),
+    ask_users(connection, query),
     user_context && user_context.ai_enabled ? ask_named(connection, '/chat/mention/agents') : [],
   ]);
+  if (users instanceof Failure) return users;
+  if (agents instanceof Failure) return agents;
   return [
     ...agents
       .filter(({ name }) => name.toLowerCase().includes(text))

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ConversationEntry } from '../../../core';
 import { find_awaited } from './awaited';
-import { buildMentions, caret_after, mention_query } from './mentions';
+import { caret_after, mention_query } from './mentions';
 
 test.each([
   ['typing at the end', 'ab', 'abc', 3],
@@ -15,18 +15,10 @@ test.each([
 test.each([
   ['@', ''],
   ['ask @an', 'an'],
+  ['@Begoñ', 'Begoñ'],
   ['mail@an', undefined],
   ['@ana ', undefined],
 ])('finds the name that is being typed in "%s"', (text, query) => expect(mention_query(text)).toBe(query));
-
-test('mentions only those whose names are still in the text', () => {
-  const chosen = [
-    { type: 'user', id: 1, label: 'Ana' },
-    { type: 'agent', id: 1, label: 'Stock' },
-    { type: 'user', id: 2, label: 'Ben' },
-  ] as const;
-  expect(buildMentions('@Ana and @Stock', chosen)).toEqual({ users: [1], agents: [1] });
-});
 
 const said = { role: 'assistant', content: 'x', content_type: 'md' };
 const approval = { role: 'assistant', content: 'x', content_type: 'hitl_approval', status: 'pending' };

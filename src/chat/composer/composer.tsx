@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { type RefObject, useContext, useEffect, useRef } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { type ConversationEntry, type Draft, isSessionRunStale } from '../../../core';
+import { buildMentions } from '../../../core/agents/rooms/mentions';
 import { is_object } from '../../../core/session/requests/answers';
 import { useTranslate } from '../../hooks/translate';
 import { alert } from '../../host/alerts';
@@ -15,7 +16,7 @@ import type { SurfaceController } from '../types';
 import { add_file, ready_files, upload_file } from './attachments';
 import { find_awaited } from './awaited';
 import { AttachmentChips, MentionList } from './chips';
-import { buildMentions, useMentions } from './mentions';
+import { useMentions } from './mentions';
 import { useReply } from './replying';
 import { Control, SessionControls, target_required } from './session-controls';
 

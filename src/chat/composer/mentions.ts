@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { useRef, useState } from 'react';
-import type { ChatController, Mention, MentionSuggestion } from '../../../core';
+import type { ChatController, MentionSuggestion } from '../../../core';
 
 /** Finds the caret by comparing both texts: inputs report their selection too late, or not at all. */
 export function caret_after(before: string, now: string): number {
@@ -13,15 +13,7 @@ export function caret_after(before: string, now: string): number {
 }
 
 /** The beginning of a name that was typed after an "@" at the end of the text. */
-export const mention_query = (text: string) => /(?:^|\s)@([\w.-]*)$/.exec(text)?.[1];
-
-/** The ids of the chosen people and agents whose names are still in the text. */
-export function buildMentions(text: string, mentions: readonly Mention[]) {
-  const named = mentions.filter(({ label }) => text.includes(`@${label}`));
-  const ids = (agents: boolean) =>
-    named.filter(({ type }) => (type === 'agent') === agents).map(({ id }) => id);
-  return { users: ids(false), agents: ids(true) };
-}
+export const mention_query = (text: string) => /(?:^|\s)@([\p{L}\p{M}\p{N}_.-]*)$/u.exec(text)?.[1];
 
 const nobody: readonly MentionSuggestion[] = [];
 
