@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { ActivityIndicator, Platform, StyleSheet, Text, View } from 'react-native';
 import { useTranslate } from '../hooks/translate';
 import { Icon, IconButton, type IconProps, spacing, to_edge, typography, useTokens } from '../ui';
+import { TimeOf } from './time-marks';
 
 export const mono = Platform.select({ ios: 'Courier', default: 'monospace', web: 'Courier, monospace' });
 
@@ -33,14 +34,16 @@ export const CopyButton = ({ onPress }: { onPress: () => void }) => {
   );
 };
 
-/** The first line of an entry: its author, and a button that copies its text. */
+/** The first line of an entry: its author, its time, and a button that copies its text. */
 export const EntryHeader = ({
   icon,
   label,
+  timestamp,
   onCopy,
 }: {
   icon?: IconProps['name'];
   label?: string;
+  timestamp?: string;
   onCopy?: () => void;
 }) => {
   const { colors } = useTokens();
@@ -50,6 +53,7 @@ export const EntryHeader = ({
       <Text numberOfLines={1} style={[styles.label, { color: colors.text.muted }]}>
         {label}
       </Text>
+      <TimeOf timestamp={timestamp} />
       {onCopy ? <CopyButton onPress={onCopy} /> : null}
     </View>
   );

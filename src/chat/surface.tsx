@@ -33,7 +33,7 @@ import {
 import { useActivityLevel } from './activity/level';
 import { AttachmentsListPanel } from './attachments-panel';
 import { type FocusSlot, UnifiedComposer, type UnifiedComposerProps } from './composer/composer';
-import { beside } from './entries/beside';
+import { beside, new_day } from './entries/beside';
 import { WrittenContext } from './entries/card-draft';
 import { ChatEntry, item_key } from './entries/entry';
 import { FilesContext, keep_files } from './entries/picture';
@@ -46,6 +46,7 @@ import { BackgroundTaskSessionBanner } from './tasks/banner';
 import { BackgroundTasksBar } from './tasks/bar';
 import { BackgroundTaskPanel } from './tasks/panel';
 import { Bar, SmallButton } from './tasks/parts';
+import { DayLine } from './time-marks';
 import { near, ToNewest, useReadingBack, useSeen } from './to-newest';
 import { useChatCopy } from './use-chat-copy';
 
@@ -136,8 +137,10 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
         row_key={(row, place) => item_key(row, rows.length - 1 - place)}
         render_row={(entry, place) => {
           const neighbours = beside(rows, place, -1);
+          const day = new_day(rows, place, -1);
           return (
             <View style={[styles.entry, neighbours.continues && styles.continued]}>
+              {day === undefined ? null : <DayLine time={day} />}
               <ChatEntry
                 {...{ entry, defaultLevel, onLevelChange, planModeActive, currentViewId }}
                 {...common}

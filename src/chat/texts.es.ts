@@ -108,6 +108,7 @@ export const chat_spanish: { [name: string]: string } = {
   'Team and level apply to the next turn': 'El equipo y el nivel se aplican al próximo turno',
   'Teammate {name} failed': 'El compañero {name} ha fallado',
   'Teammate {name} responded': 'El compañero {name} ha respondido',
+  Today: 'Hoy',
   Tool: 'Herramienta',
   'Tool used': 'Herramienta usada',
   'Transcript no longer available.': 'La conversación ya no está disponible.',
@@ -125,6 +126,7 @@ export const chat_spanish: { [name: string]: string } = {
   Working: 'Trabajando',
   'Working with teammate {name}…': 'Trabajando con el compañero {name}…',
   'Write a message… use @ to mention': 'Escriba un mensaje… use @ para mencionar',
+  Yesterday: 'Ayer',
   You: 'Usted',
   "You can't message a background task. It reports to the agent; ask the agent if you want to change something.":
     'No puede escribir a una tarea en segundo plano. Informa al agente: pídale a él los cambios.',

@@ -34,6 +34,7 @@ export function ColleagueBubble({
           name={continues ? undefined : name}
           ink={colors.text.secondary}
           text={entry.content}
+          timestamp={entry.timestamp}
           onCopy={() => copyToClipboard?.(entry.content)}
         />
       </View>

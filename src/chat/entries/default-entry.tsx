@@ -7,6 +7,7 @@ import { Pressable } from '../../ui/pressable';
 import { PlainText } from '../long-text';
 import { MarkdownChatEntry } from '../markdown';
 import { EntryHeader, Pill, Spinner } from '../parts';
+import { TimeOf } from '../time-marks';
 import type { EntryProps } from '../types';
 import { AttachmentChatEntry } from './attachment';
 import { ColleagueBubble } from './colleague';
@@ -113,6 +114,7 @@ function UserBubble({ entry, continues, copyToClipboard, onResend, onDiscard }: 
         name={continues ? undefined : entry.author_name || translate('You')}
         ink={fg}
         text={entry.content}
+        timestamp={entry.timestamp}
         onCopy={() => copyToClipboard?.(entry.content)}
       />
       {entry.delivery === 'sending' ? (
@@ -159,6 +161,7 @@ function DrawnEntry(props: DefaultChatEntryProps) {
             <Text style={[styles.label, { color: colors.text.muted }]}>
               {author} {translate('attached')}
             </Text>
+            <TimeOf timestamp={entry.timestamp} />
           </View>
         )}
         <AttachmentChatEntry
@@ -179,6 +182,7 @@ function DrawnEntry(props: DefaultChatEntryProps) {
     <View style={styles.entry}>
       <EntryHeader
         label={translate('Assistant')}
+        timestamp={entry.timestamp}
         onCopy={can_copy ? () => copyToClipboard?.(content) : undefined}
       />
       {tool_used ? (

@@ -5,7 +5,7 @@ import {
   resolveHitlQuestionSteps,
 } from '../../../core/agents/question-steps';
 import { palette } from '../../ui/tokens';
-import { beside } from './beside';
+import { beside, new_day } from './beside';
 import { resolveCategory, resolveFileType } from './file-types';
 
 test.each([
@@ -36,6 +36,23 @@ test('groups messages by their author, not by their role', () => {
   ];
   const together = rows.map((_row, place) => !!beside(rows, place, 1).continues);
   expect(together).toEqual([false, true, false, false, true, false, false]);
+});
+
+test('repeats the name and the time after a pause, and begins each day with its date', () => {
+  const say = (hour: number, minute: number, day = 3) => {
+    const timestamp = new Date(2026, 2, day, hour, minute).toISOString();
+    return { role: 'user', kind: 'human', author_name: 'Ana', timestamp };
+  };
+  const rows = [say(9, 0), say(9, 4), say(9, 20), say(23, 59), say(0, 1, 4), { role: 'user' }];
+  const at = (place: number) => [!!beside(rows, place, 1).continues, new_day(rows, place, 1) !== undefined];
+  expect(rows.map((_row, place) => at(place))).toEqual([
+    [false, true],
+    [true, false],
+    [false, false],
+    [false, false],
+    [false, true],
+    [false, false],
+  ]);
 });
 
 const numbered = 'Before I start:\n1. How many?\r\n\n2) By when?\n  any day works\n5.';

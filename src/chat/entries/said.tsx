@@ -2,17 +2,20 @@ import { StyleSheet, Text, View } from 'react-native';
 import { spacing, typography, useTokens } from '../../ui';
 import { PlainText } from '../long-text';
 import { CopyButton } from '../parts';
+import { TimeOf } from '../time-marks';
 
-/** The text of a person's message, below the author's name if `name` is given. */
+/** The text of a person's message, below the author's name and the time if `name` is given. */
 export function Said({
   name,
   ink,
   text,
+  timestamp,
   onCopy,
 }: {
   name?: string;
   ink: string;
   text?: string | null;
+  timestamp?: string;
   onCopy: () => void;
 }) {
   const { colors } = useTokens();
@@ -30,6 +33,7 @@ export function Said({
         <Text numberOfLines={1} style={[styles.name, { color: ink }]}>
           {name}
         </Text>
+        <TimeOf timestamp={timestamp} />
         <CopyButton onPress={onCopy} />
       </View>
       {words}
