@@ -119,6 +119,8 @@ journey('the user opens a changed record, stops an agent and archives it', async
   await button(page, 'Send').waitFor();
 
   await button(page, 'Archive').click();
+  const question = page.getByRole('dialog', { name: "Archive this session? It can't be restored." });
+  await question.getByRole('button', { name: 'Archive' }).click();
   await page.getByText('No sessions.').waitFor();
   const archived = page.getByRole('tab', { name: 'Archived' });
   expect((await archived.boundingBox())!.height).toBeGreaterThanOrEqual(44); // room for a finger

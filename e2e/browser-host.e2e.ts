@@ -158,6 +158,7 @@ host_journey('the user starts, answers and archives an agent session', async ({ 
   await button(page, 'Approve').click();
   await column.getByText('Done: the truck is booked').waitFor();
 
+  page.once('dialog', question => void question.accept());
   await button(page, 'Archive').click();
   await page.getByText('Pick a session on the left').waitFor();
   await button(page, 'Archived').click();

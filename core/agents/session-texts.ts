@@ -29,6 +29,8 @@ export function boundLabel(
   return bound_record_id == null ? bound_model : `${bound_model} #${bound_record_id}`;
 }
 
+export const archive_question = "Archive this session? It can't be restored.";
+
 export function deleteConfirmMessage(
   { background_tasks }: { background_tasks: readonly BackgroundTaskRecord[] },
   translate = same,

@@ -8,6 +8,7 @@ export const chat_spanish: { [name: string]: string } = {
   Answered: 'Respondida',
   Approve: 'Aprobar',
   Approved: 'Aprobado',
+  "Archive this session? It can't be restored.": '¿Archivar esta sesión? No se puede restaurar.',
   Archived: 'Archivado',
   Arguments: 'Argumentos',
   Assistant: 'Asistente',

@@ -3,7 +3,7 @@ import { type ReactNode, useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, SessionContext } from '../../session/contexts';
 import { plain_button } from '../../web-kit/buttons';
 import { web_components } from '../../web-kit/web-components';
-import { boundLabel, deleteConfirmMessage } from '../session-texts';
+import { archive_question, boundLabel, deleteConfirmMessage } from '../session-texts';
 import { type SessionColumnOptions, useSessionManager } from '../use-session-manager';
 import { useSessionHeartbeat } from './heartbeat';
 import { PlanSidePanel } from './plan-side-panel';
@@ -109,7 +109,11 @@ export const DashboardSessionColumn = observer((props: DashboardSessionColumnPro
             {known?.agent_name || session.agent_name || agent?.name || 'Agent'} · {boundLabel(session)}
           </div>
         </div>
-        <Tool label="Archive" path={archive_path} onClick={() => onArchive?.(uuid)} />
+        <Tool
+          label="Archive"
+          path={archive_path}
+          onClick={() => window.confirm(archive_question) && onArchive?.(uuid)}
+        />
         <Tool
           label="Delete"
           path={delete_path}

@@ -5,7 +5,7 @@ import { in_background } from '../../../core/session/requests/background';
 import { useTranslate } from '../../hooks/translate';
 import { Button, chip_room, Icon, radii, ScrollView, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { ask_to_delete } from '../ask-to-delete';
+import { ask_first } from '../ask-first';
 
 interface PillProps {
   room: ChatRoomSession;
@@ -60,7 +60,7 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
             active={room.uuid === manager.active_session_uuid}
             onPress={() => manager.switch_session(room.uuid)}
             onLongPress={() =>
-              ask_to_delete(translate, translate('Delete this chat?'), room.name || '', () =>
+              ask_first(translate, translate('Delete this chat for everybody?'), room.name || '', () =>
                 in_background(manager.delete_session(room.uuid)),
               )
             }

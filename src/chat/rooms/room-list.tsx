@@ -17,7 +17,7 @@ import {
   VirtualList,
 } from '../../ui';
 import { Pressable } from '../../ui/pressable';
-import { ask_to_delete } from '../ask-to-delete';
+import { ask_first } from '../ask-first';
 import { NotUpToDate } from '../not-up-to-date';
 import { InputDialog } from './input-dialog';
 import { useRecordHref } from './record-href';
@@ -72,7 +72,7 @@ export const RoomList = observer(({ manager, archived, is_first_load, onArchived
     if (!is_room(answer)) set_new_name(typed);
   }
   const remove = (room: ChatRoomSession) =>
-    ask_to_delete(translate, translate('Delete this room?'), translate(title_of(room)), () =>
+    ask_first(translate, translate('Delete this room for everybody?'), translate(title_of(room)), () =>
       in_background(manager.delete_session(room.uuid)),
     );
 

@@ -2,8 +2,8 @@
 export const rooms_spanish: { [name: string]: string } = {
   'Chat is not enabled for your account.': 'El chat no está activado en su cuenta.',
   'Conversation name': 'Nombre de la conversación',
-  'Delete this chat?': '¿Eliminar este chat?',
-  'Delete this room?': '¿Eliminar esta sala?',
+  'Delete this chat for everybody?': '¿Eliminar este chat para todos?',
+  'Delete this room for everybody?': '¿Eliminar esta sala para todos?',
   'In this room': 'En esta sala',
   Inbox: 'Bandeja de entrada',
   'Manage participants': 'Gestionar participantes',

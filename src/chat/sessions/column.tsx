@@ -3,14 +3,14 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { type AgentDefinition, type AgentSessionRecord, SessionContext } from '../../../core';
-import { boundLabel, deleteConfirmMessage } from '../../../core/agents/session-texts';
+import { archive_question, boundLabel, deleteConfirmMessage } from '../../../core/agents/session-texts';
 import { type ShownSession, useSessionManager } from '../../../core/agents/use-session-manager';
 import { in_background } from '../../../core/session/requests/background';
 import { useReconnect } from '../../hooks/reconnect';
 import { useTranslate } from '../../hooks/translate';
 import { poll_in_foreground } from '../../host/app-state';
 import { IconButton, spacing, typography, useTokens } from '../../ui';
-import { ask_to_delete } from '../ask-to-delete';
+import { ask_first } from '../ask-first';
 import { PlanPanelView } from '../plan-panel';
 import { ChatSurface } from '../surface';
 import { useMobileSessionHeartbeat } from './heartbeat';
@@ -51,7 +51,9 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
 
   const name = session_metadata?.agent_name || session.agent_name || agent?.name || 'Agent';
   const remove = () =>
-    ask_to_delete(translate, deleteConfirmMessage(manager, translate), name, () => onDelete(uuid));
+    ask_first(translate, deleteConfirmMessage(manager, translate), name, () => onDelete(uuid));
+  const archive = () =>
+    ask_first(translate, translate(archive_question), name, () => onArchive(uuid), 'Archive');
 
   const header = (
     <View style={[styles.header, { borderColor: colors.border.subtle }]}>
@@ -74,7 +76,7 @@ export const SessionColumn = observer((props: SessionColumnProps) => {
           {name} · {translate(boundLabel(session))}
         </Text>
       </View>
-      <IconButton name="archive" color="muted" label={translate('Archive')} onPress={() => onArchive(uuid)} />
+      <IconButton name="archive" color="muted" label={translate('Archive')} onPress={archive} />
       <IconButton name="delete-outline" color="muted" label={translate('Delete')} onPress={remove} />
     </View>
   );
