@@ -221,19 +221,33 @@ journey('with the keyboard open, the messages keep half of the space', async ({ 
   expect(height).toBeGreaterThan((420 - 56) / 2);
 });
 
-journey('a double press on "New chat" creates one chat', async ({ page, server }) => {
-  await sign_in(page, server.url);
-  await open_sale(page, 'S-0003');
-  await button(page, 'Chat, unread').click();
-  const chat = page.getByRole('dialog', { name: 'Chat' });
-  await chat.getByText('Who signs for this one?').waitFor();
-  const creation = server.world.faults.hold({ path: '/chat/rooms', method: 'POST' });
-  await button(page, 'New chat').dblclick();
-  await chat.locator('[aria-busy=true]').waitFor();
-  creation.release();
-  await page.getByText('No messages yet').waitFor();
-  expect(await chat.getByRole('tab').count()).toBe(2);
-});
+journey(
+  'a new chat about a record appears to colleagues with its first message',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    const chats = () => rooms.inbox(ana, false).filter(each => each.record_link);
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0003');
+    await button(page, 'Chat, unread').click();
+    const chat = page.getByRole('dialog', { name: 'Chat' });
+    await chat.getByText('Who signs for this one?').waitFor();
+    await button(page, 'New chat').click();
+    await chat.getByText('No messages yet').waitFor();
+    expect(chats()).toHaveLength(1);
+
+    // A draft stays with the new chat, also if the user looks at the other one.
+    await field(page, 'Message').fill('About the');
+    await chat.getByRole('tab', { name: 'Chat', exact: true }).click();
+    await chat.getByText('Who signs for this one?').waitFor();
+    expect(await field(page, 'Message').inputValue()).toBe('');
+    await button(page, 'New chat').click();
+    expect(await field(page, 'Message').inputValue()).toBe('About the');
+    await say(page, 'About the invoice');
+    await expect.poll(() => chats().length).toBe(2);
+    await chat.getByText('About the invoice').waitFor();
+    expect(await chat.getByRole('tab').count()).toBe(2);
+  },
+);
 
 journey('unsent messages survive a restart, and signing out asks about them', async ({ page, server }) => {
   await sign_in(page, server.url);

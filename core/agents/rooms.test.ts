@@ -487,6 +487,26 @@ test('a message counts as sent once the room shows it, though its request is nev
   await both(['one', 'two']);
 });
 
+test('a new chat gets its room with the first message, also if the user opens another one meanwhile', async () => {
+  const anchor = { kind: 'record', view_id: 1, record_id: 5 };
+  const chats = manager_of(connection, anchor);
+  await chats.send('First chat');
+  const [first] = chats.sessions;
+  chats.begin_chat();
+  // The list is read at intervals. It must not open the existing chat.
+  await chats.load_sessions();
+  expect([chats.is_new_chat, chats.entries]).toEqual([true, []]);
+  const creation = server.world.faults.hold({ path: '/chat/rooms', method: 'POST' });
+  const sent = chats.send('Second chat');
+  await creation.ready;
+  chats.switch_session(first!.uuid);
+  creation.release();
+  await sent;
+  expect([chats.active_session_uuid, chats.sessions.length]).toEqual([first!.uuid, 2]);
+  chats.switch_session(chats.sessions[0]!.uuid);
+  await until(() => texts(chats).join() === 'Second chat');
+});
+
 test('a message that is being sent to a deleted room can be sent again', async () => {
   const anchor = { kind: 'record', view_id: 1, record_id: 5 };
   const [one, other] = [manager_of(connection, anchor), manager_of(ben.connection, anchor)];

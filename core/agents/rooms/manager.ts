@@ -86,6 +86,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   @observable accessor load_failed = false;
   /** A room is being created. */
   @observable accessor creating = false;
+  /** The user has begun a new conversation beside the existing rooms. Its first message creates the room. */
+  @observable accessor is_new_chat = false;
   /** The open room's messages are being read for the first time. */
   @observable accessor loading_session = false;
   @observable accessor focus_message_id: number | null = null;
@@ -115,6 +117,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   /** Stops polling. The rooms and the transcript stay; loading the rooms again continues from there. */
   dispose() {
     this.closed = true;
+    // The next time, show the existing conversation, unless the user has written something for the new one.
+    if (this.unsent.is_empty) this.is_new_chat = false;
     this.loads();
     this.set_loading_sessions(false);
     this.stop_following();
@@ -140,7 +144,8 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   protected get unsent_key() {
     const { active_session_uuid: room, anchor_kind, view_id, record_id } = this;
-    return room ? room_key(room) : new_key(`room ${anchor_kind} ${view_id} ${record_id}`);
+    const kind = this.is_new_chat ? 'chat' : 'room';
+    return room ? room_key(room) : new_key(`${kind} ${anchor_kind} ${view_id} ${record_id}`);
   }
   protected get known_plan() {
     return this.room_plan_ref;
@@ -178,8 +183,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
     // If the room is already open, its transcript stays while it is read again.
     if (uuid === this.active_session_uuid) return;
     const written = this.unsent;
-    const has_begun = !this.active_session_uuid && this.anchor_kind !== 'standalone';
+    const has_begun = !this.active_session_uuid && !this.is_new_chat && this.anchor_kind !== 'standalone';
     this.active_session_uuid = uuid;
+    this.is_new_chat = false;
     if (has_begun) this.unsent.take_over(written);
     this.loading_session = !!uuid;
     // `load_failed` was about the messages of the open room. Without one, it is about the list of rooms.
@@ -301,7 +307,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
       const written = this.unsent;
       this.sessions = rooms;
       this.sync_record_unread();
-      if (is_gone || (rooms.length && !(active && this.event_bus)))
+      if (is_gone || (rooms.length && !(active && this.event_bus) && !this.is_new_chat))
         this.activate((active ?? rooms[0])?.uuid ?? null);
       if (!is_gone) return;
       tell_removal(this.connection);
@@ -367,6 +373,13 @@ export class ChatRoomManager extends Conversation implements ChatController {
     });
     if (uuid && !this.closed) this.event_bus = new ChatEventBus(this, uuid);
   }
+  /** Begins a conversation beside the existing ones. Colleagues see it once it has a message. */
+  @action begin_chat() {
+    const draft = this.active_session_uuid ? undefined : this.unsent;
+    this.activate(null);
+    this.is_new_chat = true;
+    if (draft) this.unsent.take_over(draft);
+  }
   async mark_read(): Promise<void> {
     const uuid = this.active_session_uuid;
     if (uuid) await this.seen.tell(uuid);
@@ -388,6 +401,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   private async make_room(name: string | null, participant_ids?: number[]) {
     const body = this.create_body(name, participant_ids);
     const known = this.rooms_read && !this._inbox_archived ? this.sessions : undefined;
+    const opened = this.active_session_uuid;
     runInAction(() => (this.creating = true));
     const answer = await write(this, 'POST', '/chat/rooms', body, is_room, { if_lost: 'caller' });
     const room = is_lost(answer) ? ((await this.find_made(name, known)) ?? answer) : answer;
@@ -397,7 +411,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
     this.loads();
     this.set_loading_sessions(false);
     this.prepend_session(room);
+    // On a slow line, the user may have opened another room meanwhile.
+    if (this.active_session_uuid !== opened) return room;
+    const draft = this.is_new_chat ? this.unsent : undefined;
     this.activate(room.uuid);
+    if (draft) this.unsent.take_over(draft);
     return room;
   }
   /** After a lost answer, looks in the list for the new room: one with this name that wasn't there before. */
@@ -516,7 +534,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
   /** Reads the rooms once more before creating one: a colleague may have created a room for the same record or view. */
   private async find_or_make_room(): Promise<string | undefined> {
-    if (this.anchor_kind !== 'standalone' && !this.new_room) {
+    if (this.anchor_kind !== 'standalone' && !this.new_room && !this.is_new_chat) {
       const answer = await ask(this.connection, '/chat/rooms', this.list_params, is_rooms);
       if (answer instanceof Failure) {
         runInAction(() => (this.load_failed = true));

@@ -10,8 +10,8 @@ import { ask_first } from '../ask-first';
 interface PillProps {
   room: ChatRoomSession;
   active: boolean;
-  onPress: () => void;
-  onLongPress: () => void;
+  onPress?: () => void;
+  onLongPress?: () => void;
 }
 
 function RoomPill({ room, active, onPress, onLongPress }: PillProps) {
@@ -66,14 +66,17 @@ export const RoomSessionsRail = observer(({ manager }: { manager: ChatRoomManage
             }
           />
         ))}
-        <Button
-          size="sm"
-          variant="transparent"
-          icon={<Icon name="add" size={18} color={colors.primary} />}
-          title={translate('New chat')}
-          loading={manager.creating}
-          onPress={() => void manager.create_session().catch(() => undefined)}
-        />
+        {manager.is_new_chat ? (
+          <RoomPill room={{ uuid: '', name: translate('New chat') }} active />
+        ) : (
+          <Button
+            size="sm"
+            variant="transparent"
+            icon={<Icon name="add" size={18} color={colors.primary} />}
+            title={translate('New chat')}
+            onPress={() => manager.begin_chat()}
+          />
+        )}
       </ScrollView>
     </View>
   );
