@@ -1,5 +1,15 @@
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_route, sign_in, tablet, the_bell } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_route,
+  sign_in,
+  tablet,
+  the_bell,
+} from './harness.ts';
 
 const approval = (page: Page) => page.getByRole('dialog', { name: 'Approval' });
 
@@ -178,6 +188,26 @@ journey('the form of an approval waits while the user types in another record', 
   expect(await page.getByRole('dialog').count()).toBe(0);
   await open_first_sale(page);
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();
+});
+
+journey('an approval waits for its sale or a list, and for the main menu', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_first_sale(page, 'Sales and customers');
+  await button(page, 'Confirm').click();
+  await page.getByText(/Credit check is running/).waitFor();
+  await button(page, 'Back to the list').click();
+  await page.getByText('S-0004 -').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0004');
+  const asked = page.waitForResponse(/view\/definition/);
+  server.world.workflows.settle();
+  await asked;
+  await open_menu(page);
+  await page.waitForTimeout(1000);
+  expect(await approval(page).count()).toBe(0);
+  await page.getByRole('navigation').getByRole('button', { name: 'Sales', exact: true }).click();
+  await approval(page)
+    .getByText(/^S-0001/)
+    .waitFor();
 });
 
 journey('an error tells the second user that the state of the sale has changed', async ({ open, server }) => {

@@ -7,7 +7,7 @@ import { translated } from './language/translated';
 import { ask_person } from './notices/questions';
 import type { DialogNotification } from './notices/snacks';
 import { unsent_files } from './offline/unsent-files';
-import { embedded_in, screens_of, screens_within } from './open-screens/in-sight';
+import { embedded_in, screens_of, with_opened } from './open-screens/in-sight';
 import type { ScreenGroup } from './open-screens/screen-group';
 import { in_background } from './requests/background';
 import { session_services } from './services';
@@ -80,11 +80,6 @@ export function note_discarded(screen: Screen) {
     }
   }
 }
-
-export const with_opened = (screen: Screen): Screen[] => [
-  screen,
-  ...screens_within(screen).flatMap(with_opened),
-];
 
 const unsaved_of = (group: ScreenGroup | false | null | undefined) => screens_of(group).flatMap(unsaved_in);
 

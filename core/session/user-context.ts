@@ -8,7 +8,7 @@ import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { Connection } from './connection/connection';
 import type { Locale } from './language/locale';
-import { screens_of } from './open-screens/in-sight';
+import { screens_of, with_opened } from './open-screens/in-sight';
 import type { ScreenGroup } from './open-screens/screen-group';
 import {
   create_form,
@@ -25,7 +25,7 @@ import { Retry } from './requests/retry';
 import { write } from './requests/writing';
 import { begin_in_session, is_session_over } from './session-owner';
 import type { ContextValue, UserContextValues } from './types';
-import { forget_screens, resume_work, sign_out, with_opened } from './unsaved-work';
+import { forget_screens, resume_work, sign_out } from './unsaved-work';
 
 /** There is always a user, so an empty answer is none. */
 export const is_context: Shape<UserContextValues> = (answer): answer is UserContextValues =>

@@ -1,7 +1,7 @@
 import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/datetimepicker';
 import { useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, View } from 'react-native';
-import { Button, EdgeSheet, Overlay, ScrollView, spacing, typography, useTokens } from '../ui';
+import { Button, EdgeSheet, Overlay, ScrollView, spacing, typography, useOpenWindow, useTokens } from '../ui';
 import { opening_day } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
@@ -16,6 +16,7 @@ const at_time = (day: Date, clock: Date) => {
 
 /** Android has one dialog for the day and another for the time. The effect opens them once, on mount. */
 function AndroidDialogs(props: DatePickerProps) {
+  useOpenWindow(true);
   const latest = useRef(props);
   latest.current = props;
   useEffect(() => {

@@ -80,7 +80,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
           {about ? (
             <Text
               numberOfLines={2}
-              style={[typography.titleSmall, styles.about, { color: colors.text.primary }]}
+              style={[typography.title, styles.about, { color: colors.text.primary }]}
             >
               {about}
             </Text>

@@ -5,7 +5,13 @@ import type { ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { translated } from '../../session/language/translated';
 import { add_screen } from '../../session/open-screens/add-screen';
-import { embedded_in, is_within, screens_of } from '../../session/open-screens/in-sight';
+import {
+  embedded_in,
+  is_in_sight,
+  is_within,
+  screens_of,
+  with_opened,
+} from '../../session/open-screens/in-sight';
 import { remove_screen } from '../../session/open-screens/screen-group';
 import { is_object } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
@@ -14,12 +20,14 @@ import { ask, description, is_anything, is_text, object_with } from '../../sessi
 import { write } from '../../session/requests/writing';
 import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
+import { records_in } from '../../session/unsaved-work';
 import { apply_refusal } from '../action/run';
 import { read_apart } from '../group/apart';
 import { before_save } from '../record/before-save';
 import { find_name, name_of } from '../record/name';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
+import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
 
@@ -111,8 +119,10 @@ export function is_asked(screen: Screen, step: HumanInputStep): boolean {
 }
 
 async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen | false> {
-  const [first] = forms_in(place);
-  return !!first && !first.is_begun && first.ask(first !== latest);
+  const forms = forms_in(place);
+  // The next form may wait until its record is in sight. Meanwhile, others can open.
+  const next = forms.find(form => form.may_open) ?? forms[0];
+  return !!next && !forms.some(form => form.is_begun) && next.ask(next !== latest);
 }
 
 /** The form of one step. It is submitted once, or cancelled if the user closes it without a choice. */
@@ -136,8 +146,10 @@ class HumanInputForm {
   }
 
   async ask(may_be_over = false): Promise<Screen | false> {
-    this.is_begun = true;
     const { connection } = this.screen;
+    const { room = this.screen } = this;
+    if (room !== this.screen) return this.move_to(room);
+    this.is_begun = true;
     if (this.is_covered) return this.wait_for_room();
     if (may_be_over && (await this.is_over())) return this.end();
     if (this.is_covered) return this.wait_for_room();
@@ -149,7 +161,8 @@ class HumanInputForm {
     ]);
     // The form shows only after the user has stopped typing. Before that, they may open a window or close the screen.
     if (this.interrupts) await when(() => !session_services.is_typing?.());
-    if (this.is_covered || !forms_in(this.place).includes(this)) return this.wait_for_room();
+    const has_room = this.may_open && this.room === this.screen;
+    if (!has_room || !forms_in(this.place).includes(this)) return this.wait_for_room();
     if (!(view instanceof Failure) && this.open(view, name, records)) return this.modal;
     // Cancel the step only if the server refuses its view. After other failures the step waits, and asks again when
     // the user returns to the record.
@@ -203,12 +216,33 @@ class HumanInputForm {
       dialogs_over(place).some(dialog => !is_within(screen, dialog))
     );
   }
+  /**
+   * The screen over which the form belongs: one that shows its record, or a list. Over another record, users would
+   * take the question to be about that one.
+   */
+  private get room(): Screen | undefined {
+    const { place, screen, subject } = this;
+    const ids = 'id' in subject ? [subject.id] : latest_records(subject).map(({ id }) => id);
+    const model = ('id' in subject ? subject.model : subject[0]?.screen.model) || screen.model;
+    const is_shown = (shown: Screen) =>
+      shown.model === model && records_in(shown).some(({ id }) => ids.includes(id));
+    const suits = is_in_sight(place) && (!ids.length || with_opened(place).some(is_shown));
+    if (!place.single_record || suits) return screen;
+    const group = screen.connection.main_screen_group;
+    const in_sight = group && group.active_screen;
+    return in_sight && !in_sight.single_record ? in_sight : undefined;
+  }
+  get may_open(): boolean {
+    return !this.is_covered && !!this.room;
+  }
   private wait_for_room(): false {
     this.is_begun = false;
     when(
-      () => !this.is_covered,
+      () => this.may_open,
       () => in_background(ask_next(this.place)),
     );
+    // Forms that arrived meanwhile have waited for this one.
+    if (forms_in(this.place).some(form => form.may_open)) in_background(ask_next(this.place));
     return false;
   }
 
@@ -285,11 +319,26 @@ class HumanInputForm {
     modal.opened_for = records;
     modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts: this.interrupts } });
     modal.fullscreen_context = { rec_name: name };
+    const { place } = this;
+    const { active_record: behind } = place;
+    const is_left = () =>
+      place.single_record && !!place.active_record && !is_same_record(place.active_record, behind);
     when(
-      () => !this.modal.is_open,
-      () => this.cancel(),
+      () => !modal.is_open || is_left(),
+      () => (modal.is_open ? this.ask_again() : this.cancel()),
     );
     return true;
+  }
+  /** Closes the form because a link has led to another record behind it. The step asks again beside its own. */
+  private ask_again() {
+    const { modal, place, screen, step, subject } = this;
+    const next = new HumanInputForm(screen, step, subject, true);
+    all_forms.set(
+      place,
+      forms_in(place).map(form => (form === this ? next : form)),
+    );
+    remove_screen(modal);
+    in_background(ask_next(place));
   }
 
   /** Called when the form has its fields and its record. */

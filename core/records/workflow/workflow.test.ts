@@ -141,7 +141,7 @@ test.each([
   expect([about.id, about.get_value('number')]).toEqual([id, sales().find(sale => sale.id === id)!.number]);
 });
 
-test('when a list and a form follow the same step, only the form asks the user', async () => {
+test('when a list and a form follow the same step, it asks once, over the one in sight', async () => {
   const id = draft();
   const form_screen = await open_sale(id);
   await press(form_screen, 'confirm');
@@ -155,9 +155,33 @@ test('when a list and a form follow the same step, only the form asks the user',
     await reload();
   });
   server.world.workflows.settle();
-  await step_form(form_screen);
+  await step_form(list);
   await quiet(server);
-  expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([1, 0]);
+  expect([form_screen.current_modals.length, list.current_modals.length]).toEqual([0, 1]);
+});
+
+test.each([
+  ['arrives', false],
+  ['is open, but out of sight', true],
+])('an approval that %s while the user opens another sale waits for a list', async (_case, is_open) => {
+  const id = draft();
+  const form = await open_sale(id);
+  const token = (server.world.workflows.step_of(server.world.db.get('sale', id)!) as Json).pending_token;
+  const ask = async () => {
+    const step = server.world.workflows.step(token);
+    void form.open_human_input(step as Json, { model: 'sale', id }, true);
+    await until(() => asked('/view/definition'), 'the form of the step');
+    await quiet(server);
+  };
+  if (is_open) await ask();
+  expect(form.current_modals.length).toBe(is_open ? 1 : 0);
+  await form.do_search({ current_search: [['id', '=', sales().find(sale => sale.id !== id)!.id]] });
+  if (!is_open) await ask();
+  await quiet(server);
+  expect(form.current_modals).toEqual([]);
+  const list = await open_view(connection, 20);
+  expect((await step_form(list)).fullscreen_context).toEqual({ rec_name: expect.stringContaining('S-') });
+  expect(asked('/cancel')).toBe(0);
 });
 
 test('follows a transition that was done although its answer got lost', async () => {

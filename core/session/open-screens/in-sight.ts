@@ -27,6 +27,12 @@ export const screens_within = (screen: Screen): Screen[] => [
   ...[screen.modal_childs, screen.tiles].flatMap(screens_of),
 ];
 
+/** The screen, and all that is shown in it or over it. */
+export const with_opened = (screen: Screen): Screen[] => [
+  screen,
+  ...screens_within(screen).flatMap(with_opened),
+];
+
 /** False once a screen is closed. A dialog leaves its group then. Screens of routes stay in theirs. */
 export const is_kept = (screen: Screen): boolean =>
   has_place(screen) && (!screen.parent || is_kept(screen.parent));

@@ -7,7 +7,7 @@ import { sign_out } from '../../../core/session/unsaved-work';
 import { useTranslate } from '../../hooks/translate';
 import { on_back } from '../../host/back';
 import { focus_within, remember_focus } from '../../host/keys';
-import { palette, SafeArea, ScrollView, spacing, typography, useTokens } from '../../ui';
+import { palette, SafeArea, ScrollView, spacing, typography, useOpenWindow, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { note_foreign_press } from '../../ui/second-press';
 import { CategoryMenuItem, HeadingMenuItem, ListItem } from './items';
@@ -26,6 +26,7 @@ export const SideBarMenu = observer((props: DrawerContentComponentProps) => {
   const entries = useRef<View>(null);
 
   const is_open = useDrawerStatus() === 'open';
+  useOpenWindow(is_open && !stands_open);
   useEffect(() => {
     // The menu may have closed by a tap on its backdrop. A quick second tap must not open the record below.
     if (!is_open) return note_foreign_press();

@@ -1,8 +1,8 @@
 import type { RecordId, RecordValues } from '../../../records/types';
 import type { Connection } from '../../connection/connection';
-import { screens_of } from '../../open-screens/in-sight';
+import { screens_of, with_opened } from '../../open-screens/in-sight';
 import { is_object } from '../../requests/answers';
-import { records_in, with_opened } from '../../unsaved-work';
+import { records_in } from '../../unsaved-work';
 
 /**
  * The linked records of a model whose data the open screens have. The device keeps no copies of some models, and then only
