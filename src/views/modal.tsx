@@ -78,10 +78,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
             onPress={request_close}
           />
           {about ? (
-            <Text
-              numberOfLines={2}
-              style={[typography.title, styles.about, { color: colors.text.primary }]}
-            >
+            <Text numberOfLines={2} style={[typography.title, styles.about, { color: colors.text.primary }]}>
               {about}
             </Text>
           ) : null}
