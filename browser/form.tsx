@@ -1,5 +1,5 @@
 import { observer } from 'mobx-react-lite';
-import { type ChangeEvent, useId } from 'react';
+import { type ChangeEvent, useId, useState } from 'react';
 import type { Button as ButtonField } from '../core/fields/button';
 import type { Field } from '../core/fields/field/field';
 import { lacks_record } from '../core/records/group/loading';
@@ -14,6 +14,7 @@ const formatted = new Set(['html', 'content_text']);
 
 const FormField = observer(({ field, record }: { field: Field; record: Record }) => {
   const id = useId();
+  const [typed, set_typed] = useState('');
   const { invisible, readonly, required } = field.get_state_attrs(record);
   if (invisible) return null;
   if (field.type === 'button')
@@ -38,14 +39,20 @@ const FormField = observer(({ field, record }: { field: Field; record: Record })
     );
   }
   const error = record._errors[field.name];
+  const value = String(field.get_value(record) ?? '');
   const options = {
     id,
-    value: String(field.get_value(record) ?? ''),
+    // The record has the text without blanks at its ends, but the user may be about to type the next word.
+    value: field.read_text(typed, record) === value ? typed : value,
     required,
     'aria-invalid': !!error,
-    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) =>
+    onChange: ({ target }: ChangeEvent<HTMLInputElement | HTMLTextAreaElement>) => {
+      set_typed(target.value);
       // A reload or a save since the last draw may have replaced the record.
-      in_background(Promise.resolve(field.set_value(target.value, shown_record(record)))),
+      const edited = shown_record(record);
+      in_background(Promise.resolve(field.set_value(field.read_text(target.value, edited), edited)));
+    },
+    onBlur: () => set_typed(''),
   };
   return (
     <div>

@@ -19,6 +19,38 @@ journey('"Save" hears the first press while the keyboard is open', async given =
   expect(server.world.db.get('specimen', 1)!.whole).toBe(-12);
 });
 
+journey('a number in which the cursor stands shows what a button has changed', async given => {
+  const { phone, server } = given;
+  await open_specimen(given);
+  await phone.type('Whole number', '30');
+  await phone.press('Add one');
+  await phone.until(() => server.world.db.get('specimen', 1)!.whole === 31, 'changed number on the server');
+  expect(phone.is_keyboard_open).toBe(true);
+  await expect.poll(() => phone.text('Whole number')).toBe('31');
+});
+
+journey('a name is saved without the blank that the keyboard adds, and a password with it', async given => {
+  const { phone, server } = given;
+  const specimen = () => server.world.db.get('specimen', 1)!;
+  await open_specimen(given);
+  await phone.type('Text line', 'First ');
+  expect(phone.text('Text line')).toBe('First ');
+  // This touch leaves the cursor in the field, and the next word follows the blank.
+  await phone.press('Yes or no');
+  expect(phone.text('Text line')).toBe('First ');
+  await phone.type('Text area', 'Long ');
+  expect(phone.text('Text line')).toBe('First');
+  await phone.press('Yes or no');
+  await phone.type('Hidden text', 'secret ');
+  await phone.press('Save');
+  await phone.see('Saved');
+  expect(specimen()).toMatchObject({ name: 'First', memo: 'Long ', secret: 'secret ' });
+  await phone.type('Text line', ' ');
+  await phone.press('Save');
+  await phone.settle();
+  expect(specimen().name).toBe('First');
+});
+
 journey('a screen reader saves the typed number, and says so once', async given => {
   const { phone, server } = given;
   await open_specimen(given);

@@ -8,8 +8,10 @@ export class CharField extends Field {
   override get_value(record: Record): unknown {
     return super.get_value(record) || '';
   }
+  /** Phone keyboards add a blank after a suggested word, which is no part of a name, a code or an e-mail address. */
   override read_text(text: string): string {
-    return text.replace(/[\r\n]+/g, ' ');
+    const line = text.replace(/[\r\n]+/g, ' ');
+    return this.hide_value ? line : line.trim();
   }
 }
 

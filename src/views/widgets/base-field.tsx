@@ -36,6 +36,15 @@ const width_of = (text: string, size: number) => {
 const as_text = (value: unknown) =>
   value == null || value === false || Number.isNaN(value) ? '' : String(value);
 
+/** What the user has typed, which can differ from the record's value by a blank or in how a number is written. */
+interface Draft {
+  text: string;
+  /** False for a number that isn't in the record yet. */
+  is_written: boolean;
+  /** The record's value for this text. If a button or the server changes it, the input shows the new value. */
+  value?: unknown;
+}
+
 /**
  * The text input of all fields in which users type. A text is written to the record at each key press. A number is
  * written when the user leaves the field: "3." and "-" aren't numbers yet, and formulas shouldn't run for 1 and 15
@@ -45,7 +54,7 @@ export const BaseField = observer(
   ({ field, record, value, state_attrs, onChange, onFocus, onBlur, onSubmit, multiline, style }: Props) => {
     const { colors } = useTokens();
     const input = useRef<TextInput>(null);
-    const [draft, set_draft] = useState<string>();
+    const [draft, set_draft] = useState<Draft>();
     const [has_keyboard, set_has_keyboard] = useState(false);
     const { focused } = field;
     const number = field instanceof NumberField && field;
@@ -56,7 +65,8 @@ export const BaseField = observer(
       : state_attrs.readonly || !is_typed_in
         ? number.get_formatted_value(record, value)
         : number.get_typed_value(record);
-    const text = draft ?? as_text(shown);
+    const is_drafted = !!draft && (!draft.is_written || draft.value === value);
+    const text = is_drafted ? draft.text : as_text(shown);
 
     // The user can't scroll a read-only input. So a long value gets smaller letters, and if necessary a second line.
     const width = useRef(Number.POSITIVE_INFINITY);
@@ -76,7 +86,7 @@ export const BaseField = observer(
     useLayoutEffect(() => {
       const is_replaced = text_before.current !== text;
       text_before.current = text;
-      if (number && has_keyboard && draft === undefined && is_replaced && input.current)
+      if (number && has_keyboard && !is_drafted && is_replaced && input.current)
         select_again(input.current, text);
     });
 
@@ -100,11 +110,15 @@ export const BaseField = observer(
     }, [record]);
     useEffect(() => finish_typed_edit, []);
 
+    function write(text: string) {
+      onChange(number ? text : (field.read_text(text, record) ?? text));
+      set_draft({ text, is_written: true, value: field.get_value(shown_record(record)) });
+    }
     function change(text: string) {
-      if (number) set_draft(text);
-      else onChange(text);
+      if (number) set_draft({ text, is_written: false });
+      else write(text);
       const is_first = hold_typed_edit(() => {
-        if (number) onChange(text);
+        if (number) write(text);
         onBlur?.();
       });
       if (!is_first) return;
