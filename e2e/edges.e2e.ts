@@ -231,6 +231,31 @@ journey('a read-only value is fully visible on small phones', async ({ open, ser
   await expect.poll(hidden).toBeLessThanOrEqual(0);
 });
 
+journey('long texts of a sale that is done are shown whole', async ({ page, server }) => {
+  const { db } = server.world;
+  const sale = db.get('sale', 2)!;
+  const comment = 'The customer asks for the rear entrance, where the guard wants to see the papers. '.repeat(
+    6,
+  );
+  Object.assign(sale, { state: 'done', comment });
+  const name = 'Weber & Sons International Industrial Textiles and Supplies of Northern Germany';
+  db.get('party', sale.party)!.name = name;
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  const hidden = (box: Element) =>
+    Math.max(box.scrollWidth - box.clientWidth, box.scrollHeight - box.clientHeight);
+  const customer = page.getByText(name).filter({ visible: true });
+  for (const text of [customer, field(page, 'Comment')])
+    await expect.poll(() => text.evaluate(hidden)).toBeLessThanOrEqual(0);
+  // The frame around the text doesn't cut it, either.
+  const below = async () => {
+    const text = (await field(page, 'Comment').boundingBox())!;
+    const next = (await button(page, 'Print').boundingBox())!;
+    return next.y - text.y - text.height;
+  };
+  await expect.poll(below).toBeGreaterThan(0);
+});
+
 journey('"Save" is fully visible on the smallest phones', async ({ open, server }) => {
   const page = await open({ viewport: { width: 320, height: 568 } });
   await sign_in(page, server.url);

@@ -55,6 +55,24 @@ journey('the same error shows again after its notice was dismissed', async ({ pa
   }
 });
 
+journey('a refusal of many words stays until it is read', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_sale(page, 'S-0002');
+  await field(page, 'Comment').fill('Now');
+  await page.clock.install();
+  const error = 'The customer has not paid three invoices, so ask the accountant before you go on. '.repeat(
+    4,
+  );
+  server.world.faults.add({ path: '/data/save', error, times: 1 });
+  await button(page, 'Save').click();
+  const refusal = page.getByRole('alert', { name: /not paid three invoices/ });
+  await refusal.waitFor();
+  await page.clock.runFor(15_000);
+  expect(await refusal.count()).toBe(1);
+  await page.clock.runFor(15_000);
+  await expect.poll(() => refusal.count()).toBe(0);
+});
+
 journey('the notice of a long report lasts as long as the report takes', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -60,6 +60,7 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
       const others = last.text.split('\n').filter(line => !words.includes(split_sign(line).words));
       if (others.length) {
         toast.text = [...others, words].join('\n');
+        toast.duration = last.duration! + duration;
         // The toast now holds the text of an earlier caller, too, so this caller can't hide it.
         hide = () => {};
       }
@@ -70,7 +71,7 @@ export function show_toast({ type, text, duration = durations[type] }: ToastOpti
     if (toasts.length > most_shown) toasts.shift();
   });
   announce(text);
-  if (duration < Number.POSITIVE_INFINITY) setTimeout(end, duration);
+  if (duration < Number.POSITIVE_INFINITY) setTimeout(end, toast.duration);
   const say = (words: string) =>
     runInAction(() => {
       toast.text = words;

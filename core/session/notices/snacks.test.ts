@@ -38,6 +38,16 @@ test('an equal message counts up and starts its time again', () => {
   expect(manager.addSnack({ message: 'Saved' })).not.toBe(snack);
 });
 
+test('a long refusal stays as long as it takes to read, also if it asks for less', () => {
+  const manager = new NotificationManager();
+  const message = 'The order cannot be confirmed. '.repeat(12);
+  const snack = manager.addSnack({ message, level: 'error', timeout: 5000 });
+  vi.advanceTimersByTime(20_000);
+  expect(snack.leaving).toBe(false);
+  vi.advanceTimersByTime(10_000);
+  expect(snack.leaving).toBe(true);
+});
+
 test('only the newest three messages count down, and an older one continues where it stopped', () => {
   const manager = new NotificationManager();
   const oldest = manager.addSnack({ message: '1', timeout: 1000 });

@@ -16,7 +16,7 @@ export interface SnackOptions {
   message: string;
   /** Any text. Aliases and capital letters are understood. */
   level?: string;
-  /** Milliseconds. Missing or 0 means the default for the level. */
+  /** Milliseconds. Missing or 0 means the default for the level. A long message stays longer. */
   timeout?: number;
   persistant?: boolean;
   action?: SnackAction;
@@ -68,6 +68,8 @@ const level_names = new Map<string, SnackLevel>([
   ['warn', 'warning'],
   ['danger', 'error'],
 ]);
+/** Milliseconds that a slow reader needs for a text. The words of a server can be long. */
+const reading_time = (text: string) => 60 * text.length;
 /** Milliseconds for the leaving animation. */
 const leave_delay = 150;
 
@@ -100,7 +102,8 @@ export class SnackNotification {
     this.message = options.message;
     this.level = normalizeSnackLevel(options.level);
     this.persistant = !!options.persistant;
-    this.timeout = this.persistant ? false : options.timeout || default_timeouts[this.level];
+    this.timeout =
+      !this.persistant && Math.max(options.timeout || default_timeouts[this.level], reading_time(this.text));
     this.remaining = this.timeout || 0;
     this.action = options.action?.label ? options.action : null;
   }

@@ -25,7 +25,7 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   useEffect(() => {
     if (snack.persistant || (restart_key && is_toast_shown(snack.text))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
-    return show_toast({ type, text: prefix + snack.text }).hide;
+    return show_toast({ type, text: prefix + snack.text, duration: snack.timeout || undefined }).hide;
   }, [snack, restart_key]);
   return null;
 });

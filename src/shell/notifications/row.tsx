@@ -56,16 +56,10 @@ export function NotificationRow({ n, store }: { n: ServerNotification; store: No
       ]}
     >
       <View style={styles.line}>
-        <Text numberOfLines={3} style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>
-          {n.title}
-        </Text>
+        <Text style={[typography.titleSmall, styles.title, { color: colors.text.primary }]}>{n.title}</Text>
         <Text style={[typography.labelSmall, { color: time }]}>{notification_time(n.created_at)}</Text>
       </View>
-      {body ? (
-        <Text numberOfLines={3} style={[typography.bodySmall, { color: detail }]}>
-          {String(body)}
-        </Text>
-      ) : null}
+      {body ? <Text style={[typography.bodySmall, { color: detail }]}>{String(body)}</Text> : null}
     </Pressable>
   );
 }

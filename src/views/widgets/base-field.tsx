@@ -171,6 +171,7 @@ export const BaseField = observer(
         style={[
           styles.input,
           multiline ? styles.multiline : has_two_lines ? styles.two_lines : styles.line,
+          multiline && !!state_attrs.readonly && as_high_as_text,
           is_long && styles.small,
           multiline && !!field.hide_value && dots,
           no_outline,
@@ -182,13 +183,10 @@ export const BaseField = observer(
   },
 );
 
-/** In browsers, text starts at the top of a text area. This makes the area as high as its text, and centres it. */
-const centred = {
-  fieldSizing: 'content',
-  flexGrow: 0,
-  flexBasis: 'auto',
-  marginVertical: 'auto',
-} as unknown as TextStyle;
+/** Browsers need this to make a text area as high as its text. Phones do so by themselves. */
+const as_high_as_text =
+  Platform.OS === 'web' &&
+  ({ fieldSizing: 'content', flexGrow: 0, flexBasis: 'auto' } as unknown as TextStyle);
 
 /** Hides typed text in multi-line inputs of browsers. iPhones have no such style, and get a single line. */
 const dots = Platform.OS === 'web' && ({ WebkitTextSecurity: 'disc' } as TextStyle);
@@ -196,7 +194,12 @@ const dots = Platform.OS === 'web' && ({ WebkitTextSecurity: 'disc' } as TextSty
 const styles = StyleSheet.create({
   input: { flex: 1, width: '100%', padding: 0, ...typography.body, fontWeight: '500' },
   line: { paddingTop: Platform.select({ android: 5, default: 2 }) },
-  two_lines: { lineHeight: 16, textAlignVertical: 'center', ...(Platform.OS === 'web' && centred) },
+  two_lines: {
+    lineHeight: 16,
+    textAlignVertical: 'center',
+    // In browsers, text starts at the top of a text area, so the area itself is centred.
+    ...(as_high_as_text && { ...as_high_as_text, marginVertical: 'auto' }),
+  },
   small: { fontSize: small },
   multiline: { textAlignVertical: 'top', paddingTop: Platform.select({ ios: 25, default: 0 }) },
 });

@@ -32,7 +32,10 @@ interface FieldWrapperProps {
   children?: ReactNode;
 }
 
-/** In points: height of fields that scroll inside their frame. The others grow with the text size. */
+/**
+ * In points: height of fields that scroll inside their frame. The others grow with the text size. So do these while
+ * they are read-only, because users can't scroll a read-only input on a phone.
+ */
 const fixed_heights = new Map([
   ['text', 200],
   ['html', 200],
@@ -56,6 +59,7 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
   const { error } = colors.state;
   const border = has_error ? error.border : focused ? colors.border.focus : colors.border.subtle;
   const label = has_error ? error.fg : focused ? colors.border.focus : colors.text.muted;
+  const fixed_height = fixed_heights.get(field.type);
   const background = readonly ? colors.surface.readonly : has_error ? error.bg : colors.surface.default;
   return (
     <View
@@ -64,7 +68,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
       style={[
         styles.frame,
         readonly ? elevation.none : elevation.low,
-        { height: fixed_heights.get(field.type), borderColor: border, backgroundColor: background },
+        { borderColor: border, backgroundColor: background },
+        fixed_height !== undefined && { [readonly ? 'minHeight' : 'height']: fixed_height },
       ]}
     >
       {/* The buttons come before the value in the Tab order. `row-reverse` draws them at the right. */}

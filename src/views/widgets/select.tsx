@@ -71,7 +71,8 @@ export function Select<O extends object>(props: SelectProps<O>) {
         {...(disabled ? undefined : on_keys({ ' ': show, ArrowDown: show }))}
         style={[styles.row, no_outline]}
       >
-        <Text numberOfLines={lines} style={[typography.body, styles.value, { color }]}>
+        {/* A press shows a long value whole, in the list. A disabled select has no list, so it grows. */}
+        <Text numberOfLines={disabled ? undefined : lines} style={[typography.body, styles.value, { color }]}>
           {value || placeholder}
         </Text>
         {disabled ? null : <Icon name="arrow-drop-down" size={30} color={colors.primary} />}

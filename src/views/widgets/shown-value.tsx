@@ -17,10 +17,7 @@ export const ShownValue = observer(({ field, record }: Props) => {
   const { colors } = useTokens();
   if (field.type === 'attachments') return <ShownFiles field={field} record={record} />;
   return (
-    <Text
-      numberOfLines={1}
-      style={[typography.body, { color: colors.text.primary, lineHeight: 34, fontWeight: '500' }]}
-    >
+    <Text style={[typography.body, styles.text, { color: colors.text.primary }]}>
       {text_of(field, record)}
     </Text>
   );
@@ -68,4 +65,7 @@ export const ContentPicture = observer(({ field }: Pick<Props, 'field'>) => {
   );
 });
 
-const styles = StyleSheet.create({ picture: { width: '100%', height: 120 } });
+const styles = StyleSheet.create({
+  text: { paddingVertical: 6, fontWeight: '500' },
+  picture: { width: '100%', height: 120 },
+});
