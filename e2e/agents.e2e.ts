@@ -54,6 +54,13 @@ journey('the user answers a plain question, and one with a single choice', async
   await say(page, 'Let me choose');
   await button(page, 'By ship').click();
   await page.getByText('It travels by ship.').waitFor();
+
+  // If no option fits, the user stops the agent and writes.
+  await say(page, 'Let me choose again');
+  await button(page, 'Stop').click();
+  await page.getByText('Stopped by the user').waitFor();
+  await say(page, 'Ask me plainly');
+  await page.getByText('For which day?').nth(1).waitFor();
 });
 
 journey(

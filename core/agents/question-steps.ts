@@ -1,4 +1,4 @@
-import type { HitlOption, HitlStep } from './types';
+import type { ChatEntryClick, HitlOption, HitlStep } from './types';
 
 export interface QuestionStep {
   id: string;
@@ -75,4 +75,15 @@ export function buildWizardPayloadList(
   answers: readonly (StepAnswer | undefined)[],
 ): WizardAnswer[] {
   return steps.map(({ id }, position) => ({ id, ...(answers[position] ?? { text: '' }) }));
+}
+
+/** The user's answer as the agent reads it. */
+export function answer_text({ hitl_wizard_answers, selected_option, text_response }: ChatEntryClick): string {
+  if (Array.isArray(hitl_wizard_answers) && hitl_wizard_answers.length)
+    return hitl_wizard_answers
+      .map(({ id, text }, index) => `Q${index + 1}${id ? ` (${id})` : ''}: ${String(text ?? '').trim()}`)
+      .join('\n')
+      .trim();
+  const text = selected_option ? selected_option.label || selected_option.id : text_response;
+  return String(text ?? '').trim();
 }

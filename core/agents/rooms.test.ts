@@ -462,14 +462,20 @@ test('names that were typed reach people and agents, though the first search for
   expect(posts()).toHaveLength(1);
 });
 
-test("a press on an agent's question in a room tells the user to write the answer", async () => {
+test("an agent's question in a room is answered once, in its card, with a mention of the agent", async () => {
   await ana.send('@Operations ask me', { mentions: { users: [], agents: [1] } });
-  const question = () => ana.entries.find(entry => entry.content_type === 'hitl_question');
+  const question = () => ana.entries.find(entry => entry.content_type === 'hitl_question')!;
   await until(question);
   const before = posts().length;
-  const pressed = await ana.on_entry_click({ ...question()!, selected_option: question()!.options![0] });
-  expect([pressed, posts().length]).toEqual([{ refused: true }, before]);
-  expect(snack_texts(connection)).toEqual(['Write your answer below, and mention the agent with @.']);
+  const choice = { ...question(), selected_option: question().options![0] };
+  const presses = [ana.on_entry_click(choice), ana.on_entry_click(choice)];
+  expect(question().status).toBe('done');
+  expect(await Promise.all(presses)).toEqual([{ done: true }, { refused: true }]);
+  // The colleague's view closes the question, too, and the agent goes on.
+  await until(() => ben.entries.at(-1)?.content_type === 'md', 'the agent to go on');
+  expect(texts(ben).at(-2)).toBe('@Operations Harbour');
+  expect(ben.entries.find(({ id }) => id === question().id)!.status).toBe('done');
+  expect(posts()).toHaveLength(before + 1);
 });
 
 test('a message counts as sent once the room shows it, though its request is never answered', async () => {

@@ -7,6 +7,7 @@ import { write } from '../../session/requests/writing';
 import { refusal } from '../conversation';
 import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
+import { answer_text } from '../question-steps';
 import { no_session } from '../reading';
 import { as_followed, is_end_status, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
@@ -39,16 +40,6 @@ export async function on_entry_click(manager: AgentManager, click: ChatEntryClic
     default:
       return undefined;
   }
-}
-
-function answer_text({ hitl_wizard_answers, selected_option, text_response }: ChatEntryClick): string {
-  if (Array.isArray(hitl_wizard_answers) && hitl_wizard_answers.length)
-    return hitl_wizard_answers
-      .map(({ id, text }, index) => `Q${index + 1}${id ? ` (${id})` : ''}: ${String(text ?? '').trim()}`)
-      .join('\n')
-      .trim();
-  const text = selected_option ? selected_option.label || selected_option.id : text_response;
-  return String(text ?? '').trim();
 }
 
 async function decide(manager: AgentManager, click: ChatEntryClick): Promise<unknown> {

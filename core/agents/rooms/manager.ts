@@ -14,6 +14,7 @@ import type { RequestArgs } from '../../session/types';
 import { upload_attachment } from '../attachments';
 import { Conversation, refusal } from '../conversation';
 import { client_id, is_pending, merge_messages } from '../entries';
+import { answer_text } from '../question-steps';
 import { is_room, is_rooms, read_rooms } from '../reading';
 import type {
   ChatAnchor,
@@ -35,6 +36,7 @@ import { OwnMessage } from '../unsent/written';
 import { handleViewLinkAction, tell_dead_action } from '../view-links';
 import { ChatEventBus, path_of } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
+import { buildMentions, with_answers } from './mentions';
 import type { RoomMessage } from './outbox';
 import {
   as_colleague,
@@ -135,7 +137,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     return this.sessions.find(({ uuid }) => uuid === this.active_session_uuid) ?? null;
   }
   @computed override get entries(): readonly ConversationEntry[] {
-    const entries = super.entries;
+    const entries = with_answers(super.entries);
     const is_colleague = tell_colleagues(entries, this.active_session?.participants, this.connection);
     return entries.map(entry => (is_colleague(entry) ? as_colleague(entry) : entry));
   }
@@ -589,11 +591,21 @@ export class ChatRoomManager extends Conversation implements ChatController {
       return this.download_attachment(click.attachment_id!, click.attachment_name);
     if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
     if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
-    if (click.content_type === 'hitl_question') return this.tell_how_to_answer();
+    if (click.content_type === 'hitl_question') return this.answer(click);
     if (click.content_type === 'user_action') return tell_dead_action(this.connection);
     return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
   }
-  /** Agents in a room only read messages that mention them, so a question there can't be answered in its card. */
+  /** Agents in a room only read messages that mention them, so the answer to a question begins with the agent's name. */
+  private async answer(click: ChatEntryClick): Promise<unknown> {
+    const { id, author_name } = click;
+    if (!author_name) return this.tell_how_to_answer();
+    const text = answer_text(click);
+    // A second quick press comes before the view has closed the question.
+    if (!text || !is_pending(this.entries.find(entry => entry.id === id)?.status)) return refusal;
+    const content = `@${author_name} ${text}`;
+    const sent = await this.submit(content, { mentions: buildMentions(content, []) });
+    return sent === refusal ? refusal : { done: true };
+  }
   private tell_how_to_answer() {
     const message = translated(
       this.connection.locale,

@@ -1,6 +1,7 @@
 import type { Connection } from '../../session/connection/connection';
 import { Failure } from '../../session/requests/failures';
-import type { ComposerSubmitOptions, MentionSuggestion } from '../types';
+import { is_pending } from '../entries';
+import type { ComposerSubmitOptions, ConversationEntry, MentionSuggestion } from '../types';
 import type { Mention } from '../unsent/written';
 import { find_mentions } from './people';
 
@@ -33,6 +34,31 @@ export function buildMentions(text: string, chosen: readonly Mention[]): Mention
   const typed = places.filter(({ names }) => !names.length).map(({ after }) => after);
   return { ...ids_of(places.flatMap(({ names }) => names)), ...(typed.length && { typed }) };
 }
+
+/**
+ * Whether a message answers an agent's question. Agents in a room only read messages that mention them, so the next one
+ * is the answer.
+ */
+export const is_answer = (
+  { kind, content, delivery }: ConversationEntry,
+  { author_name }: ConversationEntry,
+): boolean =>
+  kind === 'human' &&
+  delivery !== 'failed' &&
+  !!author_name &&
+  texts_after_at(content ?? '').some(text => name_at(text, [{ label: author_name }]).length > 0);
+
+const answered = new WeakMap<ConversationEntry, ConversationEntry>();
+
+/** Closes the questions that were answered, as not every server does so. The same entry always gives the same object. */
+export const with_answers = (entries: readonly ConversationEntry[]): readonly ConversationEntry[] =>
+  entries.map((entry, place) => {
+    const is_open = entry.content_type === 'hitl_question' && is_pending(entry.status);
+    if (!is_open || !entries.slice(place + 1).some(later => is_answer(later, entry))) return entry;
+    const known = answered.get(entry) ?? { ...entry, status: 'done' };
+    answered.set(entry, known);
+    return known;
+  });
 
 /**
  * Adds the people and agents whose names the user has typed, or the keyboard has completed, without choosing them from

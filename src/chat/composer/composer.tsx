@@ -150,7 +150,8 @@ export const UnifiedComposer = observer(
       if (await came_back) unsent.give_back(draft);
     }
 
-    const stopping = capabilities.cancel && busy && !approval;
+    // If no option of a question fits, the user can only stop the agent.
+    const stopping = capabilities.cancel && (question || (busy && !approval));
     return (
       <View style={styles.composer}>
         <MentionList

@@ -1,5 +1,6 @@
 import type { ChatDisplayItem, ConversationEntry } from '../../../core';
 import { time_of } from '../../../core/agents/clock';
+import { is_answer } from '../../../core/agents/rooms/mentions';
 import { moment } from '../../../core/expr/temporal';
 
 /** Facts about an item that follow from the items around it. */
@@ -46,7 +47,9 @@ export function beside(items: readonly ChatDisplayItem[], at: number, newer: 1 |
   const has_paused = moment_of(items[at]) - moment_of(items[at - newer]) > longest_pause;
   const continues = !!who && who === person(before) && !has_paused && !new_day(items, at, newer);
   if (content_type !== 'hitl_question' || status !== 'done') return { continues };
+  const answers = (row: Partial<ConversationEntry>) =>
+    row.kind === 'human' ? is_answer(row, rows[at]) : is_own(row);
   let place = at + newer;
-  while (rows[place] && !is_own(rows[place])) place += newer;
+  while (rows[place] && !answers(rows[place])) place += newer;
   return { continues, answer: rows[place]?.content };
 }
