@@ -1503,6 +1503,14 @@ test.each<[string, (list: SpreadsheetScreen) => unknown]>([
   expect(await exported_numbers(list)).toEqual(numbers(list));
 });
 
+test('an export without selected records contains the rows of all pages', async () => {
+  const pages = { pagination_enabled: true, default_page_size: 5 };
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list, [], pages);
+  await until(() => list.data.count > 5);
+  await list.data.nextPage();
+  expect(await exported_numbers(list)).toHaveLength(list.data.count);
+});
+
 test.each(['ana@example.com', 'rita@example.com'])(
   'in a list that mixes models, records with the same id keep their own rows: %s',
   async email => {

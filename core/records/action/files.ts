@@ -43,11 +43,11 @@ export async function give_to_host(screen: Screen, file: DownloadedFile, filenam
   return environment() === 'web' && downloadFile(await readFile(file), filename);
 }
 
-/** What an export contains if no records are selected: what the list shows, with its tab and search text. */
-export function export_range(screen: Screen): RequestArgs {
-  const { limit, offset } = screen.data.get_pagination_status();
-  return { ...screen.get_search_args(), ...screen.search_state, ...(limit && { limit, offset }) };
-}
+/** What an export contains if no records are selected: all that the list has found, on every page. */
+export const export_range = (screen: Screen): RequestArgs => ({
+  ...screen.get_search_args(),
+  ...screen.search_state,
+});
 
 /** Asks for the selected records by id only. They may be on another page, or no longer match the search. */
 const chosen = ({ search_state }: Screen, records: readonly Record[]): RequestArgs => ({
