@@ -6,6 +6,7 @@ import {
   moment,
   read_stored,
   read_time,
+  starts_day,
   type Temporal,
   type TemporalKind,
 } from '../expr/temporal';
@@ -126,6 +127,14 @@ export class DateField extends TemporalField {
 
 export class DateTimeField extends DateField {
   protected override readonly kind: TemporalKind = 'datetime';
+
+  /** In a filter, the start of a day means the whole day. */
+  override format_date(value: unknown, type?: TemporalKind, grain?: Grain): string {
+    const time = !!this.filter && read_stored(value, 'datetime');
+    return time && starts_day(time)
+      ? super.format_date(time, 'date', grain)
+      : super.format_date(value, type, grain);
+  }
 
   /** Grouped rows hold a day or a month without a time, so don't convert it to the user's time zone. */
   override parse_value(text: unknown, grain: Grain = false): Temporal | null {

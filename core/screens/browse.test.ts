@@ -111,6 +111,20 @@ test('a list can be paged and sorted, and its page size changed', async () => {
   expect(read(list)).toHaveLength(count);
 });
 
+test('an order that is chosen for the next search leaves the pages of the current one alone', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties, { order: [['name', 'ASC']] });
+  const all = server.world.db.all('party').filter(({ company }) => !company || company === 1);
+  const names = all.map(({ name }) => name).sort();
+  expect(list.ordered_column).toEqual({ name: 'name', order: 'ASC' });
+  await list.set_order('name', 'DESC', false, false);
+  expect(list.ordered_column).toEqual({ name: 'name', order: 'DESC' });
+  await list.data.nextPage();
+  expect(read(list)).toEqual(names.slice(20, 40));
+  list.filters && list.filters.search(false);
+  await settled(list);
+  expect([list.data.current_page, read(list)]).toEqual([1, names.reverse().slice(0, 20)]);
+});
+
 test('reloading a list with two levels of groups keeps the groups open', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties);
   await list.set_group_by(['kind', 'country', 'kind'], true, false);

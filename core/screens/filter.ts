@@ -141,8 +141,13 @@ export class Filter {
   get label(): string {
     return this.description || (this.field && this.field.description) || this.field_name;
   }
+  /** The value without the blank that phone keyboards add after a suggested word. */
+  get searched_value(): unknown {
+    const value = this.filter_group.record.get_value(this.id);
+    return typeof value === 'string' ? value.trim() : value;
+  }
   get has_value(): boolean {
-    return !!this.field && this.field.has_value(this.filter_group.record);
+    return !!this.field && this.field.has_value(this.filter_group.record) && this.searched_value !== '';
   }
 
   /** Sets a value from a search or from the view's definition. */

@@ -1,10 +1,13 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { declare_environment } from '../expr/environment';
+import { moment } from '../expr/temporal';
 import type { Clause } from '../expr/types';
 import { createField } from '../fields/create-field';
+import { getOperator } from '../fields/filter-operators';
 import { plain_screen } from '../records/testing';
 import { snack_texts } from '../session/testing';
 import { Filter } from './filter';
+import type { Filters } from './filters';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, with_server } from './testing';
 
@@ -221,6 +224,110 @@ test('a single filter can be removed from a restored list', async () => {
   bar.remove_sent(bar.sent[0]!);
   await settled(list);
   expect(list.current_search).toEqual([]);
+});
+
+/** Adds a filter, as a user does in the sheet, and searches. */
+async function filter_by(list: SpreadsheetScreen, name: string, value: unknown, operator?: string) {
+  const bar = list.filters as Filters;
+  bar.addFilter();
+  const row = bar.active_filters.at(-1)!;
+  row.setField(list.get_field_by_name(name)!);
+  if (operator) row.setOperator(getOperator(operator));
+  row.field && row.field.set_value(value, bar.record);
+  bar.search(false);
+  await settled(list);
+  return bar;
+}
+test.each([
+  ['Bakery ', 'ilike', 'Almeida Bakery'],
+  ["O'Brien", 'ilike', "O'Brien Foods"],
+  ['O’Brien ', 'ilike', "O'Brien Foods"],
+  ["D'Angelo", 'ilike', 'D’Angelo Shoes'],
+  ["D'Angelo Shoes", '=', 'D’Angelo Shoes'],
+])('a search for "%s" (%s) finds %s, and again', async (typed, operator, found) => {
+  for (const name of ["O'Brien Foods", 'D’Angelo Shoes'])
+    server.world.db.insert('party', { name, company: 1, active: true });
+  const list = await open_view<SpreadsheetScreen>(connection, 10);
+  const bar = await filter_by(list, 'name', typed, operator);
+  const names = () => list.data.records.map(row => row.get_value('name'));
+  expect(names()).toContain(found);
+  const all = names();
+  bar.search(false);
+  await settled(list);
+  expect([names(), bar.active_filters.length]).toEqual([all, 1]);
+  expect(bar.sent.map(part => [part.clause[1], bar.sent_text(part).trim()])).toEqual([
+    [operator, typed.trim()],
+  ]);
+  bar.remove_sent(bar.sent[0]!);
+  await settled(list);
+  expect(list.current_search).toEqual([]);
+});
+
+test('finds the same again if there are two filters for one field of the view', async () => {
+  const default_filters = [{ field: 10001, operator: 'ilike', description: 'Name' }];
+  const list = await open_view<SpreadsheetScreen>(connection, 10, [], { default_filters });
+  await filter_by(list, 'name', 'bakery');
+  const bar = await filter_by(list, 'name', 'al');
+  const names = () => list.data.records.map(row => row.get_value('name'));
+  const found = names();
+  expect(found.filter(name => !/bakery/i.test(String(name)))).toEqual([]);
+  bar.search(false);
+  await settled(list);
+  expect([list.current_search.length, names()]).toEqual([2, found]);
+});
+
+describe.each(['UTC', 'America/Santiago', 'Asia/Kathmandu', 'Pacific/Kiritimati'])('in %s', zone => {
+  // In Chile, this day begins at 1:00.
+  const day = '2026-09-06';
+  const local = (text: string) => moment(text).utc().format('YYYY-MM-DD HH:mm:ss');
+  const titles = ['Day before', 'First', 'Noon', 'Last', 'Day after'];
+  let list: SpreadsheetScreen;
+  const found = () => titles.filter(title => list.data.records.some(row => row.get_value('title') === title));
+  async function open_tasks(default_filters: Json[] = []) {
+    const times = ['2026-09-05 23:59', `${day} 01:00`, `${day} 12:00`, `${day} 23:59:59`, '2026-09-07 00:00'];
+    for (const [at, title] of titles.entries()) {
+      const start = local(times[at]!);
+      server.world.db.insert('task', { company: 1, title, state: 'open', start, end: start });
+    }
+    const order = [['title', 'ASC']];
+    const view = { pagination_enabled: false, smart_filters: [], default_filters };
+    list = await open_view<SpreadsheetScreen>(connection, 40, { order } as Json, view);
+  }
+  const { TZ } = process.env;
+  beforeEach(() => {
+    process.env.TZ = zone;
+  });
+  afterEach(() => {
+    process.env.TZ = TZ;
+  });
+
+  test.each([
+    ['=', `${day} 00:00`, titles.slice(1, 4), '09/06/2026'],
+    ['>', `${day} 00:00`, ['Day after'], '09/06/2026'],
+    ['<', `${day} 00:00`, ['Day before'], '09/06/2026'],
+    ['=', `${day} 12:00`, ['Noon'], '09/06/2026 12:00:00'],
+    ['>', `${day} 12:00`, titles.slice(3), '09/06/2026 12:00:00'],
+  ])('a filter for a day means the whole day: %s %s', async (operator, time, wanted, text) => {
+    await open_tasks();
+    const bar = await filter_by(list, 'start', local(time), operator);
+    expect(found()).toEqual(wanted);
+    expect(bar.sent.map(part => [part.clause[1], bar.sent_text(part)])).toEqual([[operator, text]]);
+    bar.search(false);
+    await settled(list);
+    expect([found(), bar.active_filters.length]).toEqual([wanted, 1]);
+  });
+
+  test('filters from one day to another include both days, and stay in their rows', async () => {
+    const field = server.world.designs.view(40)!.fields.find(({ name }) => name === 'start')!.id;
+    await open_tasks(['>=', '<='].map(operator => ({ field, operator, required: true })));
+    const bar = list.filters as Filters;
+    for (const row of bar.active_filters) row.set_value(local(`${day} 00:00`));
+    bar.search(false);
+    await settled(list);
+    expect(found()).toEqual(titles.slice(1, 4));
+    const texts = bar.active_filters.map(row => row.field && row.field.get_string_value(bar.record));
+    expect(texts).toEqual(['09/06/2026', '09/06/2026']);
+  });
 });
 
 test('in a browser, a quick filter searches once the user stops typing', async () => {

@@ -1,4 +1,5 @@
 import { action, computed, observableRef } from 'mobx';
+import { searched_field } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
@@ -11,6 +12,7 @@ import { in_background } from '../session/requests/background';
 import { Filter, takes_several } from './filter';
 import type { Screen } from './screen/screen';
 import { search_here } from './screen/search';
+import { asked_for, type ShownClause, shown_for } from './search-clauses';
 import { SubScreen } from './sub-screen';
 import type { LayoutDefinition } from './types';
 
@@ -18,9 +20,8 @@ import type { LayoutDefinition } from './types';
 const TYPED = ['char', 'text', 'float', 'integer'];
 
 /** A clause of the current search and the row that shows it. The user may have edited the row since. */
-export interface SentFilter {
+export interface SentFilter extends ShownClause {
   readonly row: Filter;
-  readonly clause: Clause;
   readonly label: string;
   readonly value: unknown;
 }
@@ -103,9 +104,25 @@ export class Filters {
   private get clauses(): Clause[] {
     return this.active_filters
       .filter(row => row.has_value)
-      .map(({ id, field_name, operator }) => {
-        return [field_name, (operator && operator.value) as string, this.record.get_value(id)];
+      .map(({ field_name, operator, searched_value }) => {
+        return [field_name, (operator && operator.value) as string, searched_value];
       });
+  }
+  private has_time(name: unknown): boolean {
+    const field = this.fields.find(candidate => candidate.name === name);
+    return !!field && field.filter_type === 'datetime' && !field.char_search;
+  }
+  /** The clause to show for the first parts of a search, preferably in one of these rows. */
+  private shown_for(search: Domain, rows: readonly Filter[]): ShownClause {
+    const name = searched_field(search[0]!);
+    const field = this.fields.find(candidate => candidate.name === name);
+    const offered = field ? field.get_filter_operators(field.filter_type) : [];
+    const operators = [...rows.filter(row => row.field_name === name).map(row => row.operator), ...offered];
+    return shown_for(
+      search,
+      this.has_time(name),
+      operators.flatMap(each => (each ? String(each.value) : [])),
+    );
   }
   /**
    * Whether the user has edited the rows since they were built for this search. If it runs again for another reason,
@@ -125,16 +142,26 @@ export class Filters {
     const search = this.screen.current_search;
     if (this.is_being_edited(search)) return;
     const rows = this.getDefaultFilters();
+    // In a browser, the user may go on typing after a blank.
+    const typed = new Map(
+      this.active_filters.map(row => [row.searched_value, this.record.get_value(row.id)]),
+    );
     this.clean();
-    const sent = new Map<Filter, Clause>();
-    for (const given of search as Clause[]) {
-      const [name, operator_value, value] = given;
+    const sent = new Map<Filter, ShownClause>();
+    for (let at = 0; at < search.length; ) {
+      const shown = this.shown_for(
+        search.slice(at),
+        rows.filter(row => !sent.has(row)),
+      );
+      at += shown.parts.length;
+      const [name, operator_value, value] = shown.clause;
       let row = rows.find(
-        ({ is_default, field_name, operator }, at) =>
-          is_default &&
-          field_name === name &&
-          !!operator &&
-          [operator.value, this.screen.default_filters[at].operator].includes(operator_value),
+        (each, at) =>
+          each.is_default &&
+          !sent.has(each) &&
+          each.field_name === name &&
+          !!each.operator &&
+          [each.operator.value, this.screen.default_filters[at].operator].includes(operator_value),
       );
       if (!row) {
         const field = this.fields.find(candidate => candidate.name === name);
@@ -143,8 +170,8 @@ export class Filters {
         row.operator = row_operator(row, operator_value, value);
         rows.push(row);
       }
-      row.set_value(value);
-      sent.set(row, given);
+      row.set_value(typed.get(value) ?? value);
+      sent.set(row, shown);
     }
     if (!search.length && with_suggestions) {
       for (const row of rows) if (is_suggested(row)) row.set_value(row.default_value);
@@ -153,8 +180,8 @@ export class Filters {
     // The view may have a filter for a field that this user doesn't get.
     const shown = rows.filter(({ field }) => field);
     this.active_filters = shown;
-    this.sent = [...sent].map(([row, clause]) => {
-      return { row, clause, label: row.label, value: this.record.get_value(row.id) };
+    this.sent = [...sent].map(([row, shown]) => {
+      return { ...shown, row, label: row.label, value: this.record.get_value(row.id) };
     });
     this.built = { search: JSON.stringify(search), rows: shown, clauses: JSON.stringify(this.clauses) };
   }
@@ -165,11 +192,11 @@ export class Filters {
     return (!is_edited && row.field && row.field.get_string_value(this.record)) || '';
   }
   /** Removes one clause and searches again. Other edits in the rows are not sent. */
-  remove_sent({ clause }: SentFilter): void {
+  remove_sent({ parts }: SentFilter): void {
     const { screen } = this;
     // Compare the text of clauses, because a restored list has copies of them.
-    const gone = JSON.stringify(clause);
-    const rest = screen.current_search.filter(part => JSON.stringify(part) !== gone);
+    const gone = parts.map(part => JSON.stringify(part));
+    const rest = screen.current_search.filter(part => !gone.includes(JSON.stringify(part)));
     // Remove an "OR" that has no clauses left.
     const current_search = rest.some(Array.isArray) ? rest : [];
     in_background(search_here(screen, { ...screen.search_state, current_search }));
@@ -194,9 +221,12 @@ export class Filters {
 
   private async run(clauses: Clause[], through_url: boolean): Promise<void> {
     const { screen } = this;
-    const state = { ...screen.search_state, search: clauses };
+    const current_search = clauses.flatMap(clause => asked_for(clause, this.has_time(clause[0])));
+    // An address has no place for alternatives.
+    const search = current_search.map(part => (part[0] === 'OR' ? part[1] : part) as Clause);
+    const state = { ...screen.search_state, order: screen.chosen_order || screen.order, search };
     if (!through_url || !screen.navigate) {
-      await search_here(screen, { ...state, current_search: clauses });
+      await search_here(screen, { ...state, current_search });
       return;
     }
     if (screen.view.pivot_table) await screen.loadFields(state);

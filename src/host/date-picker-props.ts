@@ -2,6 +2,8 @@ export interface DatePickerProps {
   kind: 'date' | 'datetime';
   value?: Date;
   min?: Date;
+  /** True in filters, where the start of a day means the whole day: without a value, the time is 0:00 instead of now. */
+  whole_days?: boolean;
   title?: string;
   lang?: string;
   translate(text: string): string;

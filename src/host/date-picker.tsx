@@ -2,7 +2,7 @@ import DateTimePicker, { DateTimePickerAndroid } from '@react-native-community/d
 import { useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, View } from 'react-native';
 import { Button, EdgeSheet, Overlay, ScrollView, spacing, typography, useOpenWindow, useTokens } from '../ui';
-import { opening_day } from '../ui/month';
+import { opening_time } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 /** The system's own date and time pickers. They open when this component is mounted. */
@@ -20,7 +20,8 @@ function AndroidDialogs(props: DatePickerProps) {
   const latest = useRef(props);
   latest.current = props;
   useEffect(() => {
-    const { kind, value, min } = latest.current;
+    const { kind, value, min, whole_days } = latest.current;
+    const start = value ?? opening_time(min, whole_days);
     let is_gone = false;
     // `dismiss` below also fires `onDismiss`. By then the field may have opened its next picker, which must stay open.
     const onDismiss = () => is_gone || latest.current.onClose();
@@ -34,12 +35,12 @@ function AndroidDialogs(props: DatePickerProps) {
       });
     DateTimePickerAndroid.open({
       mode: 'date',
-      value: value ?? new Date(),
+      value: start,
       minimumDate: min,
       onDismiss,
       onValueChange: (_event, picked) => {
         // The server's answer to the previous field can change the time while the dialog of the day is open.
-        const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? picked);
+        const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? start);
         latest.current.onPick(day, kind === 'date');
         if (kind === 'datetime') ask_time(day);
       },
@@ -53,9 +54,9 @@ function AndroidDialogs(props: DatePickerProps) {
   return null;
 }
 
-function IosPicker({ kind, value, min, title, lang, onPick, onClose }: DatePickerProps) {
+function IosPicker({ kind, value, min, whole_days, title, lang, onPick, onClose }: DatePickerProps) {
   const { colors } = useTokens();
-  const [start] = useState(() => opening_day(min));
+  const [start] = useState(() => opening_time(min, whole_days));
   // The server's answer to the previous field can change the value while the picker is open, so show the new value
   // until the user picks another.
   const [picked, set_shown] = useState<Date>();

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { StyleSheet, Text, TextInput, View } from 'react-native';
 import { Button, Calendar, no_outline, radii, Sheet, spacing, typography, useTokens } from '../ui';
-import { can_pick, opening_day, read_clock, two_digits } from '../ui/month';
+import { can_pick, opening_time, read_clock, two_digits } from '../ui/month';
 import type { DatePickerProps } from './date-picker-props';
 
 /** A calendar of our own: each browser draws its date inputs in another way and language. */
 export function DatePicker(props: DatePickerProps) {
-  const { kind, value, min, title, lang, translate, onPick, onClose } = props;
+  const { kind, value, min, whole_days, title, lang, translate, onPick, onClose } = props;
   const { colors } = useTokens();
-  const [opening] = useState(() => opening_day(min));
+  const [opening] = useState(() => opening_time(min, whole_days));
   const start = value ?? opening;
   // The server's answer to the previous field can change the value while the picker is open. Show the new value, except
   // for what the user has already picked here.

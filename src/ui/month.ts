@@ -12,6 +12,8 @@ export const can_pick = (day: Date, min?: Date) => !min || day_of(day) >= day_of
 
 /** Where an empty calendar opens: today, or the earliest allowed day if that is later. */
 export const opening_day = (min?: Date) => new Date(Math.max(Date.now(), min?.getTime() ?? 0));
+export const opening_time = (min?: Date, whole_days = false) =>
+  whole_days ? day_of(opening_day(min)) : opening_day(min);
 
 export const add_days = (date: Date, days: number) =>
   new Date(date.getFullYear(), date.getMonth(), date.getDate() + days);

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import { declare_environment } from '../environment';
 import { marked, moment } from '../temporal';
 import type { Json } from '../types';
+import { folded } from './accents';
 import * as common from './index';
 
 const { validateDate, formatDate, createUrl, extractFilters, formatCompactNumber, castValue } = common;
@@ -26,6 +27,10 @@ describe.each(['America/Mexico_City', 'UTC', 'Asia/Tokyo'])('dates in %s', zone 
   });
   afterAll(() => {
     process.env.TZ = before;
+  });
+
+  test('searches on the device find a name with any apostrophe, accent and case', () => {
+    expect(new Set(["D'Àngelo", 'd’angelo', 'D‘ANGELO'].map(folded))).toEqual(new Set(["d'angelo"]));
   });
 
   test('a date stays the same calendar date', () => {

@@ -12,7 +12,7 @@ import { as_loaded } from '../../records/record/replacing';
 import type { RecordGroup } from '../../records/record-group';
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { ScreenGroup } from '../../session/open-screens/screen-group';
-import type { FlipSession, SearchState, SmartFilter, ViewId } from '../types';
+import type { Direction, FlipSession, SearchState, SmartFilter, ViewId } from '../types';
 import * as navigation from './navigation-state';
 import type { Screen } from './screen';
 import { ScreenState } from './state';
@@ -312,6 +312,10 @@ export abstract class DerivedScreen extends ScreenState {
   /** Searched values by field name. Parameters of the action override those of the search. */
   get search_context(): { [name: string]: unknown } {
     return domain_to_object([...this.current_search, ...this.action_params]);
+  }
+  @computed get ordered_column(): { name: string | false; order: Direction | false } {
+    const [[name, order] = [false, false] as const] = this.chosen_order || this.order;
+    return { name, order };
   }
   @computed get tab_domains(): SmartFilter[] {
     return this.field_instance ? [] : this.smart_filters.filter(({ tab_domain }) => tab_domain);

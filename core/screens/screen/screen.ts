@@ -347,8 +347,8 @@ export class Screen extends ScreenWithConversations {
     return this.data.setLimit(limit);
   }
   @action set_ordered_column(name: string, direction: Direction): void {
-    this.ordered_column = { name, order: direction };
     this.order = [[name, direction]];
+    this.chosen_order = false;
   }
   set_order(name: string, direction?: Direction | false, run = true, through_url = true): Promise<void> {
     return search.set_order(this, name, direction, run, through_url);

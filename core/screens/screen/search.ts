@@ -123,6 +123,7 @@ export function take_over(screen: Screen, state: SearchState): void {
     : screen.current_search;
   screen.action_params = state.action_params ?? screen.action_params;
   screen.order = state.order ?? screen.order;
+  screen.chosen_order = false;
   screen.group_by = state.group_by ?? screen.group_by;
   screen.action_id = state.action_id || false;
 }
@@ -183,8 +184,13 @@ export async function set_order(
   through_url: boolean,
 ): Promise<void> {
   const direction = given || (screen.ordered_column.order === 'ASC' ? 'DESC' : 'ASC');
+  if (!run) {
+    // The list keeps its order until then: its next page must go on where this one ends.
+    screen.chosen_order = [[name, direction]];
+    return;
+  }
   screen.set_ordered_column(name, direction);
-  if (run) start_search(screen, { ...screen.search_state, order: [[name, direction]] }, through_url);
+  start_search(screen, screen.search_state, through_url);
 }
 
 export async function set_group_by(

@@ -28,7 +28,6 @@ import type {
   AddRecordButton,
   CustomPackage,
   DataCallback,
-  Direction,
   FileHandler,
   FilterDefinition,
   FilterDomain,
@@ -135,10 +134,8 @@ export abstract class ScreenState {
   base_domain: FilterDomain = '';
   base_domain_search: Clause[] = [];
   @observableRef accessor order: Order = [];
-  @observableRef accessor ordered_column: { name: string | false; order: Direction | false } = {
-    name: false,
-    order: false,
-  };
+  /** The order that the user has chosen for the next search of the filter bar. Other searches discard it. */
+  @observableRef accessor chosen_order: Order | false = false;
   @observableRef accessor group_by: string[] = [];
   @observable accessor action_id: ViewId | false = '';
   @observableRef accessor action_params: Clause[] = [];

@@ -11,12 +11,13 @@ export const SortWidget = observer(({ screen }: { screen: SpreadsheetScreen }) =
   const translate = useTranslate();
   const title = translate('Ordenar Por');
   const { smart_sort_options: options, ordered_column } = screen;
-  const fitting = options.filter(({ field }) => field.rec_name === ordered_column.name);
-  const chosen = fitting.find(({ value }) => value === ordered_column.order) ?? fitting[0];
+  const { name, order } = ordered_column;
+  const chosen = options.find(({ field, value }) => field.rec_name === name && (!value || value === order));
   return (
     <PickerBox label={chosen && title}>
       <Select
         options={options}
+        picked={chosen ? [chosen] : []}
         value={chosen?.name ?? ''}
         rec_name="name"
         dialog_title={title}

@@ -102,6 +102,7 @@ export const DateField = observer((props: WidgetProps) => {
           kind={kind}
           value={is_temporal(value) && value.isValid() ? value.toDate() : undefined}
           min={min?.toDate()}
+          whole_days={!!field.filter}
           title={field.description}
           lang={field.locale?.lang}
           translate={translate}

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, Text, TextInput, View } from 'react-native';
-import { with_few_accents } from '../../../core/expr/common/accents';
+import { folded } from '../../../core/expr/common/accents';
 import { useTranslate } from '../../hooks/translate';
 import { arrow_keys, focus_within } from '../../host/keys';
 import {
@@ -49,12 +49,6 @@ type OpenListProps<O> = SelectionListProps<O> & {
 /** Lists with fewer entries have no search box. */
 const worth_searching = 9;
 
-const plain = (text: unknown) =>
-  with_few_accents(String(text ?? ''))
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase();
-
 function OpenList<O extends object>(props: OpenListProps<O>) {
   const { title, options, rec_name, onClose, multi, picked, item_key = item => item } = props;
   const translate = useTranslate();
@@ -80,8 +74,8 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
     if (!searchable) focus_within(list.current, role);
   }, [searchable, role]);
 
-  const wanted = plain(search.trim());
-  const rows = wanted ? options.filter(item => plain((item as Option)[rec_name]).includes(wanted)) : options;
+  const wanted = folded(search.trim());
+  const rows = wanted ? options.filter(item => folded((item as Option)[rec_name]).includes(wanted)) : options;
   const ok = props.multi ? (
     <Button title="OK" style={styles.ok} onPress={() => props.itemCallback([...picks])} />
   ) : undefined;

@@ -1,9 +1,9 @@
-import { with_few_accents } from '../../../expr/common/accents';
+import { folded, with_few_accents } from '../../../expr/common/accents';
 import { is_set } from '../../../expr/common/is-set';
 import type { Domain } from '../../../expr/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { OfflineArgs } from '../../services';
-import { folded, not_searchable, shown } from './selectors';
+import { not_searchable, shown } from './selectors';
 
 /** Members of a copy that only the store uses. */
 const own_members = ['_id', '_rev', 'model_', 'no_sync_', 'origin_transaction', 'related_transactions'];

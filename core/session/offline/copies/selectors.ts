@@ -1,4 +1,4 @@
-import { with_few_accents } from '../../../expr/common/accents';
+import { folded } from '../../../expr/common/accents';
 import { castValue } from '../../../expr/common/domains';
 import type { RecordValues } from '../../../records/types';
 import { is_object } from '../../requests/answers';
@@ -108,13 +108,6 @@ function compare(value: unknown, wanted: unknown, holds: (difference: number) =>
   const [left, right] = [String(one), String(other)];
   return holds(left < right ? -1 : left === right ? 0 : 1);
 }
-
-/** Text without case and accents, for searches. */
-export const folded = (value: unknown) =>
-  with_few_accents(String(value ?? ''))
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase();
 
 /** "%" stands for any text. A text without it is searched anywhere in the value. */
 function pattern(wanted: unknown, fold: (text: unknown) => string): (value: unknown) => boolean {
