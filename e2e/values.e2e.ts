@@ -68,3 +68,21 @@ for (const [timezoneId, hours_from_utc] of [
     await number.waitFor({ state: 'hidden' });
     expect(specimen().decimal).toBe(1234567.05);
   });
+
+journey.extend({ today: '2026-03-10' })(
+  'a day that may not be in the past stays in a form that was open over midnight',
+  async ({ page, server }) => {
+    const specimen = server.world.db.get('specimen', 1)!;
+    specimen.day = '2026-03-10';
+    await sign_in(page, server.url);
+    await open_specimen(page);
+    await field(page, 'Text line').fill('refuse me');
+    await page.clock.setFixedTime(new Date('2026-03-11T08:00Z'));
+    await button(page, 'Save').click();
+    await page.getByText('This name is refused').first().waitFor();
+    await field(page, 'Text line').fill('Corrected');
+    await button(page, 'Save').click();
+    await expect.poll(() => specimen.name).toBe('Corrected');
+    expect(specimen.day).toBe('2026-03-10');
+  },
+);

@@ -102,7 +102,7 @@ export class DateField extends TemporalField {
   }
   /**
    * Returns the limit. Also clears a value beyond it, because a change in another field can make the value impossible.
-   * While a component draws, the value is left alone.
+   * If the limit is put right, the value returns. While a component draws, the value is left alone.
    */
   private keep_within(
     expression: Limit,
@@ -111,16 +111,20 @@ export class DateField extends TemporalField {
   ): Temporal | false {
     if (!expression) return false;
     const limit = this.parse_limit_value(expression, record);
-    if (!limit || _isComputingDerivation()) return limit;
-    const value = this.get_value(record);
-    if (value && is_beyond(value, limit) && !this.is_readonly(record)) {
-      const [source = ''] = bare_path(String(expression)).split('.');
-      const { edits } = record.work;
-      const edit = edits.edit_of(source, last_moment());
-      this.choose('', record);
-      // The user didn't empty this field: the server's answer to the edit that moved the limit may bring a new value.
-      edits.note([this.name], edit);
-    }
+    if (_isComputingDerivation() || this.is_readonly(record)) return limit;
+    const { edits } = record.work;
+    const current = record.get_value(this.name);
+    const former = current || edits.cleared.get(this.name);
+    const value = former ? this.parse_value(former) : null;
+    if (!value) return limit;
+    const is_cleared = !!limit && is_beyond(value, limit);
+    if (is_cleared === !current) return limit;
+    const [source = ''] = bare_path(String(expression)).split('.');
+    const edit = edits.edit_of(source, last_moment());
+    this.choose(is_cleared ? '' : former, record);
+    // The user didn't edit this field: the server's answer to the edit that moved the limit may bring a new value.
+    edits.note([this.name], edit);
+    if (is_cleared) edits.cleared.set(this.name, former);
     return limit;
   }
 }

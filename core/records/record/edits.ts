@@ -78,6 +78,11 @@ export class EditLog {
   private readonly edits = new Map<string, number>();
   /** Fields that the server filled in, each with the fields that it was asked about. */
   private readonly filled = new Map<string, readonly string[]>();
+  /**
+   * Dates that the app has cleared because their limit moved. They return with the limit, unless the user has chosen
+   * another date or none since.
+   */
+  readonly cleared = new Map<string, unknown>();
 
   /** `edit` is the edit that a script reacts to. Without it, the user has typed the values. */
   note(names: readonly string[], edit?: number) {
@@ -86,6 +91,7 @@ export class EditLog {
       this.written.set(name, clock);
       this.edits.set(name, edit ?? clock);
       this.filled.delete(name);
+      this.cleared.delete(name);
     }
   }
   /**
@@ -107,6 +113,7 @@ export class EditLog {
       this.edits.set(name, other.edit_of(name));
       const asked = other.filled.get(name);
       if (asked) this.filled.set(name, asked);
+      if (other.cleared.has(name)) this.cleared.set(name, other.cleared.get(name));
     }
   }
   edit_of(name: string, otherwise = 0): number {

@@ -66,6 +66,29 @@ test('a date that its limit has cleared takes the date that the server gives for
   expect(active(form).get_value('delivery')).toBe(given);
 });
 
+test.each([
+  ['before a save', false],
+  ['after a save', true],
+])('a date that its limit has cleared returns when the limit is put right %s', async (_when, is_saved) => {
+  const { id, date, delivery: former } = a_draft();
+  const form = await open_sale(id);
+  const delivery = form.get_field_by_name('delivery') as DateTimeField;
+  const move = (day: string) => {
+    type(form, 'date', day);
+    delivery.get_min_value(active(form));
+    return active(form).get_value('delivery');
+  };
+  expect(move('2027-03-10')).toBe('');
+  if (is_saved) expect(await form.save_active_record()).toBeTruthy();
+  expect(move(date)).toBe(former);
+  expect(await form.save_active_record()).toBeTruthy();
+  expect(stored(id)).toMatchObject({ date, delivery: former });
+  // What the user has emptied stays empty.
+  move('2027-03-10');
+  delivery.choose(null, active(form));
+  expect(move(date)).toBeNull();
+});
+
 /** The form of a line that gets another product while offline. */
 async function with_new_product(is_new = false) {
   const form = await open_sale(a_draft().id);

@@ -154,9 +154,13 @@ function replace_all(screen: Screen, rows: ReadonlyMap<Record, RecordValues>): M
   return replaced;
 }
 
-/** The next save must still find out what a lost save has done, and wait for the same values and uploads. */
+/**
+ * The next save must still find out what a lost save has done, and wait for the same values and uploads. A date that its
+ * limit has cleared can still return.
+ */
 function hand_on_work({ work }: Record, saved: Record) {
   if (work.lost) saved.work.lost = work.lost;
+  for (const [name, date] of work.edits.cleared) saved.work.edits.cleared.set(name, date);
   for (const coming of work.late ?? []) saved.note_coming('late', coming);
   for (const coming of work.uploads ?? []) saved.note_coming('uploads', coming);
 }

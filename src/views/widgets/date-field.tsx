@@ -28,8 +28,8 @@ export const DateField = observer((props: WidgetProps) => {
 
   const min = field.get_min_value(record) || undefined;
   // Outside a render, `get_min_value` also clears a value before the limit. Do that only when an edit of another field
-  // has moved the limit: opening a record must not remove its stored value.
-  const limit = min?.format('YYYY-MM-DD');
+  // has moved the limit: opening a record must not remove its stored value, and neither must midnight.
+  const limit = field.min_date === '{_today}' ? undefined : min?.format('YYYY-MM-DD');
   const known = useRef({ record, limit });
   useEffect(() => {
     const { current } = known;
