@@ -312,16 +312,36 @@ journey('the back key leaves a form just as its arrow does', async ({ page, serv
   await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
 });
 
-journey('"New" opens the sale that was begun before a visit to another view', async ({ page, server }) => {
+journey('"New" asks about the sale that was begun before, and names it', async ({ page, server }) => {
+  const { db } = server.world;
+  const count = db.all('sale').length;
+  const begin = async () => {
+    await open_route(page, 'Parties', 'Sales and customers');
+    await open_route(page, 'Sales', 'Sales and customers');
+    await button(page, 'New').click();
+  };
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');
   await button(page, 'New').click();
-  await field(page, 'Comment').fill('Begun');
-  await open_route(page, 'Parties', 'Sales and customers');
-  await open_route(page, 'Sales', 'Sales and customers');
-  await button(page, 'New').click();
-  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Begun');
-  expect(await page.getByRole('dialog').count()).toBe(0);
+  await pick(page, 'Customer', 'Castro Tools');
+  await begin();
+  const question = page.getByRole('dialog');
+  await question.getByText('Sale: Castro Tools').waitFor();
+  await question.getByRole('button', { name: 'Go on' }).click();
+  await question.waitFor({ state: 'detached' });
+  await page.getByText('Castro Tools').filter({ visible: true }).first().waitFor();
+  await begin();
+  await question.getByRole('button', { name: 'Save' }).click();
+  await expect.poll(() => db.all('sale').length).toBe(count + 1);
+  await question.waitFor({ state: 'detached' });
+  await pick(page, 'Customer', 'Bianchi Market');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.all('sale').length).toBe(count + 2);
+  const names = db
+    .all('sale')
+    .slice(count)
+    .map(({ party }) => db.get('party', party)!.name);
+  expect(names).toEqual(['Castro Tools', 'Bianchi Market']);
 });
 
 journey('a record that failed to load is not shown as a new, empty one', async ({ page, server }) => {

@@ -356,3 +356,19 @@ test('offers no "Save" for a form that can only be sent by a workflow step', asy
   expect(question).toMatchObject({ message: 'You have unsaved changes. Discard them?' });
   expect(question!.actions.map(({ name }) => name)).toEqual(['Discard', 'Cancel']);
 });
+
+test('the question before signing out names the records, and then the one that was not saved', async () => {
+  const [sale] = server.world.db.all('sale');
+  const order = await open_view(connection, 21, { current_search: [['id', '=', sale!.id]] });
+  order.get_field_by_name('comment')!.set_value('Typed', shown(order));
+  const customer = await open_view(connection, 11);
+  type(customer, '555');
+  sign_out(connection);
+  const [question] = connection.notifications.dialog_queue;
+  expect(question!.message).toContain(`<b>Sale: ${sale!.number}`);
+  expect(question!.message).toContain('<b>Party: 555</b>');
+  await question!.actions.find(({ name }) => name === 'Save')!.callback!();
+  expect(sale!.comment).toBe('Typed');
+  expect(messages()).toContain('Not saved: Party: 555');
+  expect(connection.status).toBe(true);
+});

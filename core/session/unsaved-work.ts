@@ -1,4 +1,5 @@
 import { runInAction, when } from 'mobx';
+import { escape_text } from '../expr/common/html-scanner';
 import type { NoteCaptureHandler } from '../providers/ui-handlers';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
@@ -105,6 +106,12 @@ export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: 
     );
 }
 
+/** Calls `go_on` if the user begins another record than the one that they have begun here and left. */
+export function ask_about_begun(screen: Screen, go_on: () => void, give_up: () => void) {
+  const question = 'You have begun this before and not saved it. Go on with it?';
+  ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up, true);
+}
+
 /** Ends the session, after asking about everything that would be lost with it. */
 export function sign_out(connection: Connection) {
   const question = 'You have unsaved changes. Save them before signing out?';
@@ -157,6 +164,7 @@ function ask_to_save(
   screens: readonly Screen[],
   go_on: () => void,
   give_up?: () => void,
+  is_begun = false,
 ): DialogNotification | undefined {
   if (!screens.length) {
     go_on();
@@ -178,13 +186,27 @@ function ask_to_save(
     connection,
     are_saved ? question : 'You have unsaved changes. Discard them?',
     [
-      ...(are_saved ? [['Save', 'primary', save] as const] : []),
+      ...(is_begun ? [['Go on', 'primary'] as const] : []),
+      ...(are_saved ? [['Save', is_begun ? 'transparent_border' : 'primary', save] as const] : []),
       ['Discard', 'secondary', discard],
-      ['Cancel', 'transparent_border'],
+      ...(is_begun ? [] : [['Cancel', 'transparent_border'] as const]),
     ],
     // A question that is still open may be about a form that is gone.
-    { once: true },
+    { once: true, html: true, about: names_of(screens) },
   );
+}
+
+/** Users may have left these screens long ago, and would discard what they don't remember. */
+function names_of(screens: readonly Screen[]): string {
+  const names = screens.map(screen => {
+    try {
+      return screen.name_of_edits;
+    } catch {
+      return screen.view.title ?? '';
+    }
+  });
+  const lines = [...new Set(names)].filter(Boolean).map(name => `<p><b>${escape_text(name)}</b></p>`);
+  return lines.join('');
 }
 
 /** The form of a row writes into the list that holds the row, so it needs no save action. */
@@ -198,13 +220,20 @@ function can_save(screen: Screen): boolean {
 
 async function save_all(screens: readonly Screen[]): Promise<boolean> {
   for (const screen of screens) {
-    if (has_edits(screen) && !(await screen.save_before_reload())) return false;
+    if (has_edits(screen) && !(await screen.save_before_reload())) return tell_unsaved(screen);
     const { editor } = screen;
     if (!editor || !editor.pending_changes.size) continue;
     await editor.save_pending_changes();
     if (editor.pending_changes.size) return false;
   }
   return true;
+}
+
+/** The reason alone, such as a missing value, doesn't tell which of several records was not saved. */
+function tell_unsaved({ connection, name_of_edits: name, notifications }: Screen): false {
+  const message = translated(connection.locale, 'Not saved: {name}', { name: String(name) });
+  if (name) notifications.addSnack({ message, level: 'error' });
+  return false;
 }
 
 // When the server ends a session.

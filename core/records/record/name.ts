@@ -16,6 +16,15 @@ export function name_of(record: Record): string {
   return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
 }
 
+/** Like `name_of`. A new record has no name yet, so users know it by what they have typed first. */
+export function name_or_start(record: Record): string {
+  if (saved_somewhere(record.id)) return name_of(record) || `#${record.id}`;
+  const { screen, work } = record;
+  const typed = screen.fields.filter(({ name, visible }) => visible && work.edits.is_typed(name));
+  const texts = typed.flatMap(field => field.get_string_value(record) || []);
+  return texts.slice(0, 2).join(', ').slice(0, 80);
+}
+
 const are_named = list_of(object_with<RecordValues>({}));
 
 /** The name of any record, even if the screen doesn't show it. */

@@ -7,6 +7,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Action } from '../../records/action/action';
 import { has_changes, is_typed_in } from '../../records/record/edits';
 import { is_one2many } from '../../records/record/field-index';
+import { name_or_start } from '../../records/record/name';
 import type { Record } from '../../records/record/record';
 import { as_loaded } from '../../records/record/replacing';
 import type { RecordGroup } from '../../records/record-group';
@@ -226,6 +227,16 @@ export abstract class DerivedScreen extends ScreenState {
   get shows_only_defaults(): boolean {
     const record = this.single_record && this.active_record;
     return !!record && !is_typed_in(record);
+  }
+  /** What has unsaved changes here, such as "Sale: S-0001". Empty for a form that asks a question about no record. */
+  get name_of_edits(): string {
+    const { active_record, data_origin, fullscreen_context: about, title } = this;
+    const edited =
+      this.single_record && active_record ? [active_record] : this.loaded_records.filter(has_changes);
+    const names = data_origin === 'none' ? [(about && about.rec_name) || ''] : edited.map(name_or_start);
+    if (data_origin === 'none' && !names[0]) return '';
+    const shown = names.length > 3 ? [...names.slice(0, 3), '...'] : names;
+    return [title, shown.filter(Boolean).join(', ')].filter(Boolean).join(': ');
   }
   /** Screens inside this one that have records of their own, such as the tiles of a dashboard. */
   get tiles(): ScreenGroup | undefined {

@@ -251,6 +251,9 @@ export const spanish: { [english: string]: string } = {
     'Su sesión ha terminado. Inicie sesión de nuevo para continuar.',
   'This view has unsaved changes. Save them before refreshing, or discard and refresh?':
     'Esta vista tiene cambios sin guardar. ¿Guardarlos antes de actualizar, o descartarlos y actualizar?',
+  'You have begun this before and not saved it. Go on with it?':
+    'Empezó esto antes y no lo guardó. ¿Continuar?',
+  'Not saved: {name}': 'No se ha guardado: {name}',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
   'You have unsaved changes. Save them before signing out?':

@@ -10,7 +10,7 @@ import { view_at } from '../../../core/session/navigation/screen-names';
 import type { Ahead } from '../../../core/session/requests/ahead';
 import { same_id, Unreachable } from '../../../core/session/requests/answers';
 import { in_background } from '../../../core/session/requests/background';
-import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
+import { ask_about_begun, ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { read_view_ahead } from '../../../core/views/view-ahead';
 import { useTranslate } from '../../hooks/translate';
 import { EmptyState, LoadingState } from '../../ui';
@@ -29,13 +29,13 @@ interface CreateViewProps {
 
 const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
-/** Whether a search leads to the record that the form shows already. For "New", that is an unsaved record. */
-function leads_to_shown(
-  { active_record: record, single_record }: Screen,
-  { current_search, action_params }: SearchState,
-): boolean {
+/** Whether "New" leads to a form in which the user has begun a new record before. */
+const was_begun = ({ active_record: record, single_record }: Screen, { current_search }: SearchState) =>
+  !!record && single_record && !saved_somewhere(record.id) && !current_search?.length;
+
+/** Whether a search leads to the record that the form shows already. */
+function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
   const [clause, ...others] = current_search ?? [];
-  if (record && single_record && !clause) return !saved_somewhere(record.id) && !action_params?.length;
   if (!record || !Array.isArray(clause) || others.length) return false;
   const [name, operator, value] = clause;
   return name === 'id' && operator === '=' && same_id(value, record.id);
@@ -147,8 +147,10 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       set_screen(former);
       if (!params) return;
       const state = search_state(params);
+      const give_up = () => former.single_record && give_up_edits(former);
       if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
-      else ask_before_leaving(former, open, () => former.single_record && give_up_edits(former));
+      else if (was_begun(former, state)) ask_about_begun(former, open, give_up);
+      else ask_before_leaving(former, open, give_up);
     } else open();
   }, [definition, group, navigation, params, route.name]);
 
