@@ -47,6 +47,12 @@ journey('two people exchange messages, a mention and a file', async ({ page, ope
   await say(page, '@Ben Tanaka got it?');
   await expect.poll(() => mentions().length).toBe(2);
 
+  await say(page, 'The way there (https://example.com/map?to=2).');
+  const map = 'https://example.com/map?to=2';
+  const opened = ben.context().waitForEvent('request', request => request.url() === map);
+  await ben.getByRole('link', { name: map, exact: true }).click();
+  await opened;
+
   // Messages that were written offline are sent by themselves, once and in order.
   await page.context().setOffline(true);
   await say(page, 'First');

@@ -1,8 +1,33 @@
 import { StyleSheet, Text, View } from 'react-native';
 import { spacing, typography, useTokens } from '../../ui';
-import { PlainText } from '../long-text';
+import { PressableText } from '../../ui/pressable';
+import { LongText } from '../long-text';
 import { CopyButton } from '../parts';
 import { TimeOf } from '../time-marks';
+import { useOpenLink } from '../use-open-link';
+
+/** A web address, without the punctuation of the sentence around it. */
+const address = /(https?:\/\/[^\s<>"]*[^\s<>".,;:!?)\]'])/;
+
+function WithLinks({ text }: { text: string }) {
+  const { colors } = useTokens();
+  const open = useOpenLink();
+  // Every second part is an address.
+  return text.split(address).map((part, place) =>
+    place % 2 ? (
+      <PressableText
+        key={place}
+        role="link"
+        onPress={() => open(part)}
+        style={{ color: colors.text.link, textDecorationLine: 'underline' }}
+      >
+        {part}
+      </PressableText>
+    ) : (
+      part
+    ),
+  );
+}
 
 /** The text of a person's message, below the author's name and the time if `name` is given. */
 export function Said({
@@ -19,7 +44,15 @@ export function Said({
   onCopy: () => void;
 }) {
   const { colors } = useTokens();
-  const words = <PlainText text={text} style={[typography.body, { color: colors.text.primary }]} />;
+  const words = (
+    <LongText text={text ?? ''}>
+      {part => (
+        <Text selectable style={[typography.body, { color: colors.text.primary }]}>
+          <WithLinks text={part} />
+        </Text>
+      )}
+    </LongText>
+  );
   if (!name)
     return (
       <View style={[styles.row, styles.top]}>
