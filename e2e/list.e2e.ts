@@ -164,13 +164,7 @@ journey('actions apply to the selected sales, and a refresh shows new data', asy
   const card = (number: string) => page.getByRole('checkbox', { name: new RegExp(`^Select ${number}`) });
   for (const { number } of chosen) await card(number).click();
   await page.getByText('3 selected').waitFor();
-  await button(page, 'Mark as urgent').click();
-  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
-  await expect
-    .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
-    .toEqual(['urgent', 'urgent', 'urgent']);
-
-  // The sales stay selected for the next action, even if the user looks at the notifications first.
+  // They stay selected while the user looks at the notifications.
   await the_bell(page).click();
   await page.getByRole('heading', { name: 'Notifications' }).filter({ visible: true }).first().waitFor();
   const reads = () => server.world.requests.filter(({ path }) => path === '/data/get').length;
@@ -178,7 +172,15 @@ journey('actions apply to the selected sales, and a refresh shows new data', asy
   await page.goBack();
   await expect.poll(reads).toBeGreaterThan(before);
   await page.getByText('3 selected').waitFor();
-  for (const { number } of chosen.slice(1)) await card(number).click();
+  await button(page, 'Mark as urgent').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
+  await expect
+    .poll(() => chosen.map(({ id }) => server.world.db.get('sale', id)!.priority))
+    .toEqual(['urgent', 'urgent', 'urgent']);
+
+  // The next action is meant for other rows.
+  await page.getByText('3 selected').waitFor({ state: 'detached' });
+  await card(chosen[0]!.number).click();
   await page.getByText('1 selected').waitFor();
   await button(page, 'Delete').click();
   await page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { messages, open_sale, sale_list, stored } from '../records/record/testing';
-import { on_settled } from '../records/workflow/waits';
+import { remove_screen } from '../session/open-screens/screen-group';
 import { ids_at_once } from '../session/requests/portions';
 import { quiet } from '../testing';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -37,19 +37,8 @@ test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>
   [
     'a button with a method of its own',
     (list, button) => {
-      move_to_end(list.selected_records[0]!.id);
       const send = { type: 'custom_method', custom_method_op: 'POST', multiple_records: true, id: button.id };
       return new Action(send, list).execute();
-    },
-  ],
-  [
-    'a save',
-    async list => {
-      const [first] = list.selected_records as [Record, Record];
-      first.set_value('priority', 'urgent');
-      move_to_end(first.id);
-      await list.default_save_action!.execute([first]);
-      await list.reload_data();
     },
   ],
   [
@@ -64,47 +53,47 @@ test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>
       };
       await new Action(link, list).execute();
       await until(() => list.current_modals[0]?.active_record, 'the dialog');
+      expect(list.selected_records).toHaveLength(2);
       const [dialog] = list.current_modals;
       (dialog!.active_record as Record).set_value('reason', 'Late');
-      move_to_end(list.selected_records[0]!.id);
       const send = { type: 'custom_method', custom_method_op: 'POST', post_action: 'close_reload' };
       await new Action({ ...send, id: button.id }, dialog!).execute();
     },
   ],
-])(
-  'a row that %s moves to another page is deselected, but not one that a colleague moves',
-  async (_case, act) => {
-    const { list, button } = await sales_with(([first]) => move_to_end(first!));
-    const [first, second, third] = ids(list.data.records) as [number, number, number];
-    list.set_selected_record(list.data.records.slice(0, 2));
-    await act(list, button);
-    await until(() => list.selected_records.length < 2, 'the selection');
-    expect([ids(list.selected_records), list.get_record_by_id(first)]).toEqual([[second], undefined]);
-
-    list.changeSelection({ id: third });
-    copy(first, 'A-1');
-    copy(first, 'A-2');
-    await list.reload_data();
-    await settled(list);
-    expect([list.get_record_by_id(third), ids(list.selected_records)]).toEqual([undefined, [second, third]]);
-  },
-);
-
-test('a row that a workflow moves to another page in the background is deselected', async () => {
+])('%s deselects its rows once it has worked, and no others', async (_case, act) => {
   const { list, button } = await sales_with(() => {});
-  const [first, second] = ids(list.data.records) as [number, number];
-  list.set_selected_record(list.data.records.slice(0, 2));
-  const run = { id: 901, record: { model: 'brimora.workflow.automatic.execution', id: 77 } };
-  list.add_workflow_waits([run]);
-  await button.execute();
-  await settled(list);
-  await list.reload_data();
+  const [first, second, third] = ids(list.data.records) as [number, number, number];
+  for (const id of [first, second]) list.changeSelection({ id });
+  server.world.faults.add({ path: '/actions/*', error: 'Not now', times: 1 });
+  await act(list, button);
   expect(ids(list.selected_records)).toEqual([first, second]);
+  for (const dialog of list.current_modals) remove_screen(dialog);
 
-  move_to_end(first);
-  await on_settled(list, { ...run, state: 'settled' });
+  const work = server.world.faults.hold('/actions/*');
+  const running = act(list, button);
+  await work.ready;
+  list.changeSelection({ id: third });
+  if (!list.current_modals.length) expect(ids(list.selected_records)).toEqual([third]);
+  work.release();
+  await running;
+  expect(ids(list.selected_records)).toEqual([third]);
+});
+
+test('a row that an action moves to another page is deselected although its answer got lost, but not one that a colleague moves', async () => {
+  const { list, button } = await sales_with(([first]) => move_to_end(first!));
+  const [first, second, third] = ids(list.data.records) as [number, number, number];
+  list.set_selected_record(list.data.records.slice(0, 2));
+  server.world.faults.add({ path: '/actions/classmethod', drop: 'after', times: 1 });
+  expect(await button.execute()).toBe(false);
   await until(() => list.selected_records.length < 2, 'the selection');
-  expect(ids(list.selected_records)).toEqual([second]);
+  expect([ids(list.selected_records), list.get_record_by_id(first)]).toEqual([[second], undefined]);
+
+  list.changeSelection({ id: third });
+  copy(first, 'A-1');
+  copy(first, 'A-2');
+  await list.reload_data();
+  await settled(list);
+  expect([list.get_record_by_id(third), ids(list.selected_records)]).toEqual([undefined, [second, third]]);
 });
 
 test('after a button and after a deletion, groups are up to date, and the list never jumps', async () => {
@@ -227,6 +216,26 @@ test('after a button, a long list without pages reads only new records, and show
   await until(() => list.data.records[2]!.get_value('number') === 'Copy', 'the copy');
   const read = await Promise.all(answers.mock.results.map(({ value }) => value));
   expect(read.flat()).toHaveLength(1);
+});
+
+test('a row that no longer belongs to a long list without pages leaves it after a button, unless it was pressed there', async () => {
+  const { list, button } = await sales_with(rows => {
+    for (const id of rows) stored(id).state = 'done';
+  });
+  const [sale] = server.world.db.all('sale');
+  sale!.state = 'draft';
+  for (let at = 0; at <= ids_at_once; at++) copy(sale!.id, `S-${at}`);
+  list.data.pagination_enabled = false;
+  await list.do_search({ current_search: [['state', '=', 'draft']] });
+  await settled(list);
+  const all = ids(list.data.records);
+  await list.run_method('mark_urgent', [list.data.records[0]!]);
+  await quiet(server);
+  expect(ids(list.data.records)).toEqual(all);
+  list.set_selected_record(list.data.records.slice(1, 3));
+  await button.execute();
+  await until(() => list.data.records.length < all.length, 'the shorter list');
+  expect(ids(list.data.records)).toEqual(all.slice(3));
 });
 
 test('a refused save in a dialog shows in the list behind it that a colleague has deleted the record', async () => {

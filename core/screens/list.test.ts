@@ -42,12 +42,12 @@ test('clicks and keys select rows', async () => {
   expect([list.selected_records, list.active_record]).toEqual([[], false]);
 });
 
-test('rows that an action reloads stay selected, and can be deselected', async () => {
+test('rows that are saved before an action stay selected, and can be deselected', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const [first, second] = list.data.records;
   list.set_selected_record([first!, second!]);
-  const mark = list.actions.find(({ name }) => name === 'mark_urgent')!;
-  await mark.execute(undefined, false, true);
+  for (const row of list.selected_records) row.set_value('priority', 'urgent');
+  await list.default_save_action!.execute_and_wait(list.selected_records);
   expect(list.selected_records.map(record => record.get_value('priority'))).toEqual(['urgent', 'urgent']);
   list.changeSelection({ id: first!.id });
   expect(list.selected_records.map(({ id }) => id)).toEqual([second!.id]);

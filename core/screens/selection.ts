@@ -1,6 +1,6 @@
 import { find_again } from '../records/group/apart';
 import type { Record } from '../records/record/record';
-import { has_set_run } from '../records/workflow/waits';
+import { without_running } from '../records/record/runs';
 import { missing_in } from '../session/connection/recovery';
 import { Failure } from '../session/requests/failures';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -25,13 +25,15 @@ export function after_gesture(
   const selected = screen.is_selected(record.id);
   if (screen.single_selection) return selected ? [] : [record];
   if (toogle) return selected && selection.length === 1 ? [] : [record];
+  // An action that is still running has taken its rows. More rows are meant for the next one.
+  const free = () => without_running(screen, selection);
   if (range) {
     const last = data.records.findIndex(({ id: other }) => other === selection.at(-1)?.id);
     const anchor = last < 0 ? index : last;
     const between = data.records.slice(Math.min(index, anchor), Math.max(index, anchor) + 1);
-    return [...selection, ...between.filter(candidate => !screen.is_selected(candidate.id))];
+    return [...free(), ...between.filter(candidate => !screen.is_selected(candidate.id))];
   }
-  return selected ? selection.filter(({ id: other }) => other !== record.id) : [...selection, record];
+  return selected ? selection.filter(({ id: other }) => other !== record.id) : [...free(), record];
 }
 
 /**
@@ -48,8 +50,7 @@ export async function deselect_gone(screen: SpreadsheetScreen, reading?: Promise
   const is_read = data.loads.latest === latest;
   const read = new Set(is_read ? data.records.map(({ id }) => id) : []);
   if (answer && is_read) {
-    // A workflow that runs over several records in the background may still move them.
-    if (!has_set_run(screen)) for (const id of acted) acted_on.delete(id);
+    for (const id of acted) acted_on.delete(id);
     const is_grouped = data.records.some(({ grouped_by }) => grouped_by);
     data.deselect(({ id }) => !read.has(id) && (is_grouped || acted.has(id)));
   }

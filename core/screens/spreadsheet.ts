@@ -3,7 +3,7 @@ import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
-import { is_long, refresh_in_place } from '../records/group/in-place';
+import { is_long, refresh_in_place, remove_moved } from '../records/group/in-place';
 import type { Record } from '../records/record/record';
 import { latest_records } from '../records/record/replacing';
 import { missing_in } from '../session/connection/recovery';
@@ -115,8 +115,12 @@ export class SpreadsheetScreen extends Screen {
     // Then read all of it.
     if (!data.load_failure && (own.length || is_long(data))) {
       const is_too_late = () => !is_latest() || data.loads.latest !== latest;
-      const rows = own.length ? own : this.selected_records;
-      await refresh_in_place(data, rows, { ...options, is_too_late });
+      const changed = data.records.filter(({ id }) => this.acted_on.has(id));
+      await refresh_in_place(data, own.length ? own : changed, { ...options, is_too_late });
+      // The next press in a row must not hit another one.
+      if (own.length) return;
+      await remove_moved(data, changed, { ...options, is_too_late });
+      for (const { id } of changed) this.acted_on.delete(id);
     } else await deselect_gone(this, data.reloadPreservingGroups(false, false, options));
   }
 

@@ -1438,6 +1438,7 @@ test('an export contains the selected rows and goes to the host; a failed one te
   const files: Json[] = [];
   list.set_file_handler((file: Json) => files.push(file));
   list.set_selected_record(list.data.records.slice(0, 2));
+  const ids = JSON.stringify(list.selected_records.map(({ id }) => id));
   const save = named(list, 'export');
   expect(save.rec_name).toBe('Export ( 2 )');
   server.world.faults.add({ path: '/data/export', drop: true, times: 1 });
@@ -1447,7 +1448,6 @@ test('an export contains the selected rows and goes to the host; a failed one te
   expect(await save.execute()).toBeTruthy();
   expect([files.length, messages().at(-1)]).toEqual([1, 'Descarga Completa']);
   const request = server.world.requests.findLast(({ path }) => path === '/data/export') as Json;
-  const ids = JSON.stringify(list.selected_records.map(({ id }) => id));
   expect(new URLSearchParams(request.query).get('active_ids')).toBe(ids);
 });
 

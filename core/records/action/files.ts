@@ -120,6 +120,7 @@ export async function print_report(
     if (is_object(answer) && answer.queued) {
       const told = String(answer.message || 'Reporte enviado a la cola de impresión');
       screen.notifications.addSnack({ message: told });
+      screen.deselect_done(records);
     } else if (!(answer instanceof Failure)) tell_failure(screen, 'uncertain');
     return;
   }

@@ -1,12 +1,16 @@
 import { runInAction } from 'mobx';
 import { and_domains } from '../../expr/domain/join';
 import type { Domain } from '../../expr/types';
-import { ids_at_once } from '../../session/requests/portions';
+import { Failure } from '../../session/requests/failures';
+import { ids_at_once, portions_of } from '../../session/requests/portions';
+import { ask, is_number } from '../../session/requests/reading';
+import { has_changes } from '../record/edits';
 import { groups_above, read_childs } from '../record/group-row';
 import type { Record } from '../record/record';
 import { take_row } from '../record/reload';
 import type { RecordGroup } from '../record-group';
 import type { LoadOptions, RecordId, StoredRow } from '../types';
+import { find_again } from './apart';
 
 /** True if the list has no pages and no groups, so that only new records can be missing. */
 const has_all = ({ pagination_enabled, records }: RecordGroup): boolean =>
@@ -33,6 +37,31 @@ export async function refresh_in_place(
     for (const [at, rows] of [top, ...others].entries()) add_rows(group, rows || [], pressed, groups[at - 1]);
   });
   if (group.show_records_count) await group.getRecordsCount();
+}
+
+/**
+ * Takes those of the rows off the list that its search no longer finds. Only the changed rows of a long list are checked,
+ * and few of them are read.
+ */
+export async function remove_moved(
+  group: RecordGroup,
+  changed: readonly Record[],
+  { again, is_too_late }: LoadOptions,
+): Promise<void> {
+  for (const rows of portions_of(changed)) {
+    const args = group.get_count_args();
+    if (!args || !again) return;
+    const search = and_domains(args.search as Domain, [['id', 'in', rows.map(({ id }) => id)]]);
+    const count = await ask(group.connection, '/data/get', { ...args, search }, is_number, { again });
+    if (count === rows.length) continue;
+    const found = count instanceof Failure ? count : await find_again(group, rows, again);
+    if (found instanceof Failure || is_too_late?.()) return;
+    const gone = new Set(rows.filter(row => !found.has(row.id) && !has_changes(row)).map(({ id }) => id));
+    runInAction(() => {
+      group.records = group.records.filter(({ id }) => !gone.has(id));
+      group.deselect(({ id }) => gone.has(id));
+    });
+  }
 }
 
 function read_top(group: RecordGroup, options: LoadOptions) {

@@ -77,6 +77,14 @@ const find_run = (place: object, what: string, records: readonly Record[]): Run 
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
   [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
 
+/** The records on which no action is running. Saves don't count. */
+export function without_running(screen: Screen, records: readonly Record[]): readonly Record[] {
+  const runs = [...runs_in(session_of(screen))].filter(({ what, saves }) => !saves && what !== a_save);
+  if (!runs.length) return records;
+  const running = new Set(runs.flatMap(run => latest_records(run.records)).map(identity));
+  return records.filter(record => !running.has(identity(record)));
+}
+
 /** True if some of the records have edits that the run doesn't save. */
 function leaves_out({ saves, taken, records: of }: Run, records: readonly Record[]): boolean {
   if (!saves) return false;

@@ -413,6 +413,7 @@ class HumanInputForm {
       const next = step && this.give_place_to(step);
       modal.set_processing(false);
       modal.note_work([]);
+      modal.deselect_done([]);
       send_refused(screen, 'id' in this.subject ? [this.subject] : this.subject, answer);
       remove_screen(modal);
       handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);

@@ -18,8 +18,6 @@ const poll_every = 5000;
 /** The model that the server names for a run over a set of records. */
 const set_run_model = 'brimora.workflow.automatic.execution';
 const is_set_run = ({ record }: WorkflowWait) => record?.model === set_run_model;
-export const has_set_run = ({ workflow_waits }: Screen) =>
-  Object.values(workflow_waits).some(waits => waits.some(is_set_run));
 
 /** The state of steps: `waits` for given step ids, `busy` for given records. */
 interface Status {

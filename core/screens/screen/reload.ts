@@ -8,6 +8,7 @@ import { latest_records } from '../../records/record/replacing';
 import { local_rows } from '../../records/record/waiting-rows';
 import { saved_somewhere } from '../../records/record-ids';
 import { is_searched } from '../../records/single-record';
+import type { RecordId } from '../../records/types';
 import { watch_waits } from '../../records/workflow/waits';
 import { ask_person } from '../../session/notices/questions';
 import { in_background } from '../../session/requests/background';
@@ -226,23 +227,31 @@ export function reload_beside(screen: Screen): void {
   }
 }
 
+/** The records of an action by screen: its own ones, and the rows that the dialogs around it were opened for. */
+function* records_around(screen: Screen, records: readonly Record[]): Generator<[Screen, Set<RecordId>]> {
+  const seen = new Set([screen]);
+  let own: readonly Record[] | undefined = records;
+  for (const each of seen) {
+    if (own?.length) yield [each, new Set(latest_records(own).map(({ id }) => id))];
+    own = each.opened_for;
+    if (each.parent) seen.add(each.parent);
+  }
+}
+
 /**
  * Call this when the server has worked on these records. They may lie elsewhere now, so the next load of their list
- * deselects those that it no longer shows. The same holds for the rows that a dialog was opened for.
+ * removes and deselects those that no longer belong there.
  */
 export function note_work(screen: Screen, records: readonly Record[]): void {
-  const seen = new Set([screen]);
-  let changed = records;
-  for (const { acted_on, data, opened_for, parent, selected_records } of seen) {
-    if (changed.length && selected_records?.length) {
-      const selected = new Set(selected_records.map(({ id }) => id));
-      const shown = new Set(data.records.map(({ id }) => id));
-      // The user knows that the rows of other pages are out of sight.
-      for (const { id } of latest_records(changed)) if (selected.has(id) && shown.has(id)) acted_on.add(id);
-    }
-    changed = opened_for ?? [];
-    if (parent) seen.add(parent);
+  for (const [{ acted_on, data }, ids] of records_around(screen, records)) {
+    // The user knows that the rows of other pages are out of sight.
+    for (const { id } of data.records) if (ids.has(id)) acted_on.add(id);
   }
+}
+
+/** Call this when an action on these records has succeeded. The next action is meant for others. */
+export function deselect_done(screen: Screen, records: readonly Record[]): void {
+  for (const [{ data }, ids] of records_around(screen, records)) data.deselect(({ id }) => ids.has(id));
 }
 
 export async function reload_parent_record({ field_instance, parent }: Screen): Promise<void> {

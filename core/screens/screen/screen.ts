@@ -213,6 +213,9 @@ export class Screen extends ScreenWithConversations {
   note_work(records: readonly Record[]): void {
     reload.note_work(this, records);
   }
+  deselect_done(records: readonly Record[]): void {
+    reload.deselect_done(this, records);
+  }
   reload_parent_record(): Promise<void> {
     return reload.reload_parent_record(this);
   }

@@ -115,7 +115,7 @@ export abstract class ScreenState {
   workflow: Workflow | false = false;
   @observableRef accessor filters: Filters | false = false;
   local_cache!: Cache;
-  /** The ids of selected rows that an action has changed since the list was read. */
+  /** The ids of rows that an action has changed since the list was read. */
   readonly acted_on = new Set<RecordId>();
   /** How records of other models are opened, by model name. */
   readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
