@@ -46,7 +46,7 @@ import { BackgroundTaskSessionBanner } from './tasks/banner';
 import { BackgroundTasksBar } from './tasks/bar';
 import { BackgroundTaskPanel } from './tasks/panel';
 import { Bar, SmallButton } from './tasks/parts';
-import { DayLine } from './time-marks';
+import { DayLine, TodayContext, useToday } from './time-marks';
 import { near, ToNewest, useReadingBack, useSeen } from './to-newest';
 import { useChatCopy } from './use-chat-copy';
 
@@ -192,6 +192,7 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
     [controller],
   );
   const { text_height, onLayout } = useFolding();
+  const today = useToday();
   // In landscape, the bars would leave no room for the messages, so they scroll with them.
   const bars_scroll = useIsPhoneLandscape() && !!controller.entries?.length;
   const bars = (
@@ -220,7 +221,9 @@ export const ChatSurface = observer(({ header, details, onEntryClick, ...compose
         {text_height === undefined && !bars_scroll ? bars : null}
         <FilesContext value={files}>
           <WrittenContext value={controller.unsent}>
-            <Transcript {...{ controller, onEntryClick, focus }} above={bars_scroll ? bars : undefined} />
+            <TodayContext value={today}>
+              <Transcript {...{ controller, onEntryClick, focus }} above={bars_scroll ? bars : undefined} />
+            </TodayContext>
           </WrittenContext>
         </FilesContext>
         {busy && capabilities.cancel ? (
