@@ -49,6 +49,8 @@ export const spanish: { [name: string]: string } = {
     'Se ha eliminado entretanto de "{list}": {names}. El registro sigue ahí, y se puede guardar.',
   'Deleted meanwhile, and taken off the list: {names}':
     'Se ha eliminado entretanto, y ya no está en la lista: {names}',
+  'Left out, because it was deleted meanwhile: {names}':
+    'Se ha omitido, porque se ha eliminado entretanto: {names}',
   'Deselect all': 'No seleccionar nada',
   Keep: 'Conservar',
   'Enter what you are looking for': 'Indique qué busca',

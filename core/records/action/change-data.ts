@@ -10,7 +10,7 @@ import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import { read_stored } from '../group/apart';
 import { seed_blank_record } from '../group/loading';
-import { drop_deleted_rows } from '../record/deleted-rows';
+import { without_deleted } from '../record/deleted-rows';
 import { is_record_dirty } from '../record/edits';
 import { find_lost_rows } from '../record/lost-save';
 import { name_of } from '../record/name';
@@ -37,17 +37,10 @@ export async function create_update(action: Action, given: readonly Record[]): P
   }
   const saved = await save_all(action, given);
   const stored = saved.flatMap(each => (each ? each.record : []));
-  if (stored.length < saved.length) {
+  if (stored.length < saved.length && !(await are_others_deleted(action.screen, given, saved))) {
     note_saved_before(stored);
-    const refused = latest_records(given).filter(
-      (record, place) => saved[place] === false && !record.work.lost,
-    );
-    in_background(drop_deleted_rows(action.screen.data, refused));
     // The list behind a dialog shows the records, too. A colleague may have deleted some.
     if (action.screen.modal && action.screen.parent) in_background(action.screen.parent.reload_behind());
-    // A colleague may have closed the records. Then they must show that, and offer what is possible now.
-    const known = refused.filter(({ id }) => known_to_server(id));
-    in_background(reload_rows(action.screen.data, known));
     return false;
   }
   if (!is_session_over(action.screen)) {
@@ -56,6 +49,22 @@ export async function create_update(action: Action, given: readonly Record[]): P
     action.screen.reload_beside();
   }
   return stored;
+}
+
+/** Whether only records that a colleague has deleted are not saved. The user is told. */
+async function are_others_deleted(
+  screen: Screen,
+  given: readonly Record[],
+  saved: readonly (SavedRecord | false | undefined)[],
+): Promise<boolean> {
+  const records = latest_records(given);
+  const refused = records.filter((record, place) => saved[place] === false && !record.work.lost);
+  const left = await without_deleted(screen, records, refused);
+  if (left?.length === saved.filter(Boolean).length) return true;
+  // A colleague may have closed the records. Then they must show that, and offer what is possible now.
+  const known = refused.filter(({ id }) => known_to_server(id));
+  in_background(reload_rows(screen.data, known));
+  return false;
 }
 
 /** Saves many records a few at a time, and shows the progress. If the server can't be reached, the rest isn't tried. */
@@ -113,13 +122,11 @@ async function delete_on_server(screen: Screen, ids: readonly RecordId[]): Promi
   return refusal;
 }
 
-function tell_kept(screen: Screen, records: readonly Record[], answer: Failure): false {
+function tell_kept(screen: Screen, answer: Failure): false {
   if (is_session_over(screen)) return false;
   if (answer instanceof Unsent) tell_failure(screen, 'offline');
   // The server may still be deleting the records.
   else if (is_lost(answer)) tell_failure(screen, 'unreachable');
-  // Some records may be gone already, deleted by a colleague or by an earlier try.
-  else in_background(drop_deleted_rows(screen.data, records));
   return false;
 }
 
@@ -166,7 +173,11 @@ export async function delete_records(action: Action, given: readonly Record[]): 
   if (screen.data_origin !== 'none' && ids.length) {
     answer = await delete_on_server(screen, ids);
     if (answer instanceof Failure) {
-      if (!(await are_gone(screen, ids))) return tell_kept(screen, records, answer);
+      if (!(await are_gone(screen, ids))) {
+        // Some records may be gone already, deleted by a colleague or by an earlier try.
+        const left = !is_lost(answer) && (await without_deleted(screen, records));
+        return left && !is_session_over(screen) ? delete_records(action, left) : tell_kept(screen, answer);
+      }
       answer = { result: null };
     }
   }

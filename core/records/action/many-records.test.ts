@@ -3,7 +3,8 @@ import type { Values } from '../../../devserver/http';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, until, with_server } from '../../screens/testing';
 import { messages } from '../record/testing';
-import type { Action } from './action';
+import type { ActionDefinition } from '../types';
+import { Action } from './action';
 
 with_server();
 afterEach(() => {
@@ -94,7 +95,7 @@ test.each([
   ['which another page is shown', movements, 'check', 'movement', (row: Values) => row.checked],
   ['several', 43, 'put_off', 'sale', (row: Values) => row.date !== '2026-03-10'],
 ])(
-  'a row that a colleague has deleted leaves the selection, so the next press works, in a list of %s',
+  'an action leaves out a row that a colleague has deleted, and says so, in a list of %s',
   async (of, view, name, model, is_done) => {
     const { db } = server.world;
     for (const row of db.all(model)) Object.assign(row, { checked: false, date: '2026-03-10' });
@@ -108,11 +109,12 @@ test.each([
     const action = list.actions.find(each => each.name === name) as Action;
     const [gone, ...others] = chosen.map(row => Number(row.get_value('real_id') ?? row.id));
     db.remove(model, gone!);
-    expect(await action.execute()).toBe(false);
-    const deleted = String(chosen[0]!.get_value('rec_name'));
-    await until(() => messages().some(message => message.includes(deleted)), 'its name');
     expect(await action.execute()).toBeTruthy();
+    expect(messages()).toContain(
+      `Left out, because it was deleted meanwhile: ${chosen[0]!.get_value('rec_name')}`,
+    );
     expect(others.every(id => is_done(db.get(model, id)!))).toBe(true);
+    expect(server.world.requests.filter(({ path }) => path === '/data/save').length).toBeLessThan(10);
   },
 );
 
@@ -126,4 +128,24 @@ test('an edited row that a colleague has deleted leaves the list, also after a l
   server.world.db.remove('movement', row!.id);
   expect(await save.execute([list.data.records[0]!])).toBe(false);
   await until(() => list.data.records.every(({ id }) => id !== row!.id), 'the list without the row');
+});
+
+test.each<[string, ActionDefinition]>([
+  ['a deletion', { type: 'delete_record' }],
+  ['a method with values', { type: 'custom_method', custom_method_op: 'POST', multiple_records: true }],
+])('%s leaves out a row that a colleague has deleted', async (_case, definition) => {
+  const list = await open_view<SpreadsheetScreen>(connection, movements);
+  const chosen = list.data.records.slice(0, 3);
+  list.set_selected_record(chosen);
+  const { id } = list.actions.find(({ name }) => name === 'check')!;
+  server.world.db.remove('movement', chosen[0]!.id);
+  const path = definition.type === 'delete_record' ? '/data/delete' : '/actions/custom_action';
+  server.world.faults.add({ path, error: 'One of them has been deleted', times: 1 });
+  const action = new Action({ id, name: 'it', multiple_records: true, ...definition }, list);
+  expect(await action.execute()).toBeTruthy();
+  expect(messages()).toContain(
+    `Left out, because it was deleted meanwhile: ${chosen[0]!.get_value('rec_name')}`,
+  );
+  expect(server.world.requests.filter(each => each.path === path)).toHaveLength(2);
+  expect(list.selected_records).toEqual([]);
 });

@@ -18,7 +18,7 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { own } from '../by-name';
 import { type SavedParent, saved_parent } from '../parent';
-import { drop_deleted_rows } from '../record/deleted-rows';
+import { without_deleted } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
@@ -133,8 +133,9 @@ interface RecordRun {
 export async function run_on_records(
   screen: Screen,
   given: readonly Record[],
-  { type, path, body, save = save_first, sends_edits }: RecordRun,
+  run: RecordRun,
 ): Promise<{ records: readonly Record[]; result: unknown } | false> {
+  const { type, path, body, save = save_first, sends_edits } = run;
   const around = screen.parent_record;
   const records = await save(screen, given);
   if (!records) return false;
@@ -159,7 +160,8 @@ export async function run_on_records(
     apply_refusal(latest_records(records), answer);
     note_saved_before(records);
     if (!is_lost(answer)) {
-      in_background(drop_deleted_rows(screen.data, records));
+      const left = await without_deleted(screen, records);
+      if (left && !is_session_over(screen)) return run_on_records(screen, left, run);
       // A colleague may have done the work already. Then the records must show that, and offer what comes next.
       reload_stored(screen, records);
     }

@@ -8,6 +8,7 @@ import type { RequestArgs } from '../../session/types';
 import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
+import { without_deleted } from '../record/deleted-rows';
 import { left_if_lost } from '../record/lost-save';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
@@ -55,7 +56,7 @@ function class_method_values(
   for (const name of action.getKeyFields().filter(Boolean)) {
     if (name === 'ids' || name === 'records')
       values[name] = mixed
-        ? given.map(record => ({ id: record.get_value('real_id'), model: record.get_value('model') }))
+        ? saved.map(record => ({ id: record.get_value('real_id'), model: record.get_value('model') }))
         : saved.map(({ id }) => id);
     else if (name === '_model') values[name] = action.keywords[name];
     else if (action.multiple_records) values[name] = saved.map(record => record.get_value(name));
@@ -142,6 +143,18 @@ async function send_values(
   return answer;
 }
 
+/** The answer of work on several records. If it was refused because some were deleted, works on the others. */
+async function answer_without_deleted(
+  screen: Screen,
+  records: readonly Record[],
+  answer: unknown,
+  work: (others: readonly Record[]) => Promise<unknown>,
+): Promise<unknown> {
+  const is_refused = answer instanceof Failure && !is_lost(answer);
+  const others = is_refused && (await without_deleted(screen, records));
+  return others && !is_session_over(screen) ? work(others) : plain_answer(answer);
+}
+
 export async function custom_method(action: Action, records: readonly Record[]): Promise<unknown> {
   const { screen } = action;
   if (!validate_records(records)) return false;
@@ -162,7 +175,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
     reload_stored(screen, pressed);
     in_background(screen.reload_behind(pressed));
   }
-  return plain_answer(answer);
+  return answer_without_deleted(screen, records, answer, others => custom_method(action, others));
 }
 
 /** Sends the rows of one list of a record, to be changed together. */
@@ -197,5 +210,5 @@ export async function send_mail(action: Action, records: readonly Record[]): Pro
   const body = { action_id: action.id, data: records.map(record => record.get_all_values()) };
   const answer = await send_values(action, 'send_email', 'POST', '/actions/send_mail', body, records);
   show_outcome(screen);
-  return plain_answer(answer);
+  return answer_without_deleted(screen, records, answer, others => send_mail(action, others));
 }
