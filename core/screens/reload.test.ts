@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { createField } from '../fields/create-field';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
-import { new_sale } from '../records/record/testing';
+import { new_sale, sale_form } from '../records/record/testing';
 import { add_screen } from '../session/open-screens/add-screen';
 import { snack_texts } from '../session/testing';
 import { quiet } from '../testing';
@@ -68,6 +68,40 @@ test("a reload that the user didn't ask for keeps unsaved edits", async () => {
     { phone: true, name: true },
     'C-77',
   ]);
+});
+
+test('a form that the user comes back to shows what colleagues have changed, and keeps what was typed', async () => {
+  const form = await open_party();
+  type(form, 'phone', '555');
+  Object.assign(party(), { phone: 'changed by a colleague', email: 'new@example.com' });
+  form.catch_up();
+  await until(() => shown(form).get_value('email') === 'new@example.com');
+  expect([shown(form).get_value('phone'), shown(form)._changed]).toEqual(['555', { phone: true }]);
+  expect(snack_texts(connection)).toEqual([]);
+});
+
+test('the defaults of a new record follow the day until the user types', async () => {
+  const form = await open_view(connection, sale_form);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  const { db } = server.world;
+  const date = () => shown(form).get_value('date');
+  const come_back = async (today: string) => {
+    Object.assign(db, { today });
+    form.catch_up();
+    await quiet(server);
+  };
+  // Such as the day that was chosen in a calendar, or a value that "Save" has kept from the record before.
+  shown(form).take_values({ comment: 'Kept', priority: 'urgent' });
+  expect(date()).toBe('2026-03-10');
+  await come_back('2026-03-11');
+  expect([date(), shown(form).get_value('comment'), shown(form).get_value('priority')]).toEqual([
+    '2026-03-11',
+    'Kept',
+    'urgent',
+  ]);
+  type(form, 'comment', 'Typed');
+  await come_back('2026-03-12');
+  expect(date()).toBe('2026-03-11');
 });
 
 test('a record created in a dialog appears in the list below', async () => {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { setImgPlaceholders } from '../expr/common/html';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
+import { quiet } from '../testing';
 import type { HTMLScreen } from './html';
 
 with_server();
@@ -25,6 +26,21 @@ test('a page shows at once, and later with the pictures that could be read', asy
   );
   expect(others).toEqual([`<img alt="see id='2'" src="own.png">`, '<img id="999">']);
   expect(page.processing).toBe(false);
+});
+
+test('a page that is read again keeps its pictures in the meantime', async () => {
+  server.world.faults.add({ path: '/view/render_html_content', body: { content: '<img id="1">' } });
+  const page = await open_view<HTMLScreen>(connection, 71);
+  page.attachment_handler.get_by_id = async () => 'data:,';
+  await page.render_template();
+  page.attachment_handler.get_by_id = () => new Promise(() => {});
+  page.catch_up();
+  await quiet(server);
+  expect(page.content).toBe('<img src="data:," id="1">');
+  server.world.faults.clear();
+  server.world.faults.add({ path: '/view/render_html_content', body: { content: 'The new day' } });
+  page.catch_up();
+  await until(() => page.content === 'The new day');
 });
 
 test('an empty page is no failure', async () => {

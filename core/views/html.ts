@@ -19,6 +19,8 @@ export class HTMLScreen extends Screen {
   readonly template_source: string | undefined;
   @observable accessor template_field: string;
   private readonly renderings = latest_only();
+  /** The latest answer of the server, without pictures. */
+  private rendered?: string;
   /** If a picture can't be read, this renders the whole page again later. */
   private pictures?: Missing;
 
@@ -76,7 +78,10 @@ export class HTMLScreen extends Screen {
     const in_browser = environment() === 'web';
     runInAction(() => {
       this.processing = false;
-      if (content !== undefined) this.setViewTemplate(in_browser ? setImgPlaceholders(content) : content);
+      // A page that is read again often is the same. Without its pictures, it would jump.
+      if (content !== undefined && content !== this.rendered)
+        this.setViewTemplate(in_browser ? setImgPlaceholders(content) : content);
+      this.rendered = content ?? this.rendered;
       // After a failure, a page that is already shown stays. Only an empty screen shows the failure.
       this.load_failed = content === undefined && !this.content;
     });

@@ -3,6 +3,25 @@ import { AppState } from 'react-native';
 /** True also while the system covers the app for a moment, for example with a permission dialog. */
 export const in_foreground = () => AppState.currentState !== 'background';
 
+/** Milliseconds. After a shorter break, what the app shows still counts as up to date. */
+const short_break = 60_000;
+
+/** Calls `run` when the user comes back to the app after a minute or more. */
+export function on_return(run: () => void): () => void {
+  // By the clock on the wall: other clocks stand still while the device sleeps.
+  let left_at = in_foreground() ? undefined : Date.now();
+  const subscription = AppState.addEventListener('change', state => {
+    if (state !== 'active') {
+      left_at ??= Date.now();
+      return;
+    }
+    const is_long = left_at !== undefined && Date.now() - left_at >= short_break;
+    left_at = undefined;
+    if (is_long) run();
+  });
+  return () => subscription.remove();
+}
+
 /** In ms: how often an open list is loaded again. */
 export const list_interval = 15_000;
 

@@ -49,6 +49,8 @@ export interface RecordWork extends Coming {
   sent_at?: number;
   /** A save is on its way, so answers to other requests don't know the edits that it sent. */
   is_saving?: boolean;
+  /** The latest defaults of this new record. */
+  defaults?: RecordValues;
   /** The server has not given the defaults of this new record yet. */
   lacks_defaults?: boolean;
   /** The latest load of the rows below this group row, until they are there. */

@@ -1,3 +1,4 @@
+import { compareStructural } from 'mobx';
 import { bare_path, browseObject, find_value } from '../../expr/templates';
 import type { Field } from '../../fields/field/field';
 import { missing_in } from '../../session/connection/recovery';
@@ -22,17 +23,20 @@ export async function request_defaults(record: Record, pivot_values: unknown[]):
   return false;
 }
 
-/** Shows a new record at once, and adds the server's defaults later. What was typed meanwhile stays. */
+/**
+ * Shows a new record at once, and adds the server's defaults later. What was typed meanwhile stays. Call it again if the
+ * defaults may be others by now: a date often follows the day.
+ */
 export async function fill_new_record(record: Record): Promise<void> {
   const { screen, work } = record;
-  record.awaits_defaults = true;
+  record.awaits_defaults = !work.defaults;
   // The device answers without the server's defaults.
   const is_offline = keeps_on_device(screen);
   try {
     await record.setDefaultValues();
     work.lacks_defaults = is_offline;
   } catch {
-    if (!work.lacks_defaults) tell_failure(screen, 'unreachable');
+    if (record.awaits_defaults && !work.lacks_defaults) tell_failure(screen, 'unreachable');
     work.lacks_defaults = true;
     const is_wanted = () => !saved_somewhere(record.id) && is_loaded(record) && !is_session_over(screen);
     const again = missing_in(screen, 'defaults', () => is_wanted() && fill_new_record(record), record);
@@ -55,7 +59,7 @@ export async function set_default_values(record: Record, pivot_values: unknown[]
 /** Returns the names of the values that were set. */
 async function take_defaults(record: Record, pivot_values: unknown[]): Promise<string[]> {
   const { screen, work } = record;
-  const { edits, lacks_defaults } = work;
+  const { defaults: former, edits, lacks_defaults } = work;
   // Defaults that arrive late must not replace what the user typed while waiting for them.
   const asked_at = lacks_defaults ? 0 : edits.position;
   const answer = await record.getDefaultValues(pivot_values);
@@ -71,7 +75,13 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
     if (value !== undefined) values[field.name] = value;
   }
 
-  const wanted = edits.without_later(values, asked_at);
+  work.defaults = values;
+  // A value that is no longer the former default comes from elsewhere, such as the day that was chosen in a calendar.
+  const is_same = (name: string, value: unknown) => compareStructural(value ?? null, former?.[name] ?? null);
+  const is_news = ([name, value]: [string, unknown]) =>
+    !former || (!is_same(name, value) && is_same(name, record.get_value(name)));
+  const news = Object.fromEntries(Object.entries(values).filter(is_news));
+  const wanted = edits.without_later(news, asked_at);
   record.take_values(wanted, asked_at);
   screen.apply_view_states?.(record);
   void record.extend_values(

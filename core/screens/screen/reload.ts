@@ -11,6 +11,7 @@ import { is_searched } from '../../records/single-record';
 import type { RecordId } from '../../records/types';
 import { watch_waits } from '../../records/workflow/waits';
 import { ask_person } from '../../session/notices/questions';
+import { screens_of } from '../../session/open-screens/in-sight';
 import { in_background } from '../../session/requests/background';
 import { tell_failure } from '../../session/requests/failures';
 import { has_edits, note_discarded } from '../../session/unsaved-work';
@@ -71,6 +72,25 @@ async function discard_edits({ data }: Screen, record: Record): Promise<void> {
 /** Requests the defaults of a record that was created offline. What the user has typed stays. */
 function ask_defaults_again({ active_record: record }: Screen) {
   if (record && !saved_somewhere(record.id) && record.work.lacks_defaults) void fill_new_record(record);
+}
+
+/**
+ * Reads again what the user sees when they come back to a screen or to the app. They have not asked for it, so all that
+ * they have typed stays, and a failure shows no message.
+ */
+export function catch_up(screen: Screen): void {
+  const { active_record: record, data, field_instance, running_search, single_record, tiles } = screen;
+  for (const inner of [...screens_of(tiles), ...screen.current_modals]) inner.catch_up();
+  // A list without a search so far stays empty. The form of a row belongs to the record around its list.
+  if (tiles || field_instance || !running_search) return;
+  if (!single_record || !record || data.load_failure)
+    in_background(screen.do_search(undefined, false, { _preserve_groups: true, unasked: true }));
+  else if (saved_somewhere(record.id)) {
+    in_background(screen.reload_data());
+    in_background(record.get_resources_count());
+    in_background(screen.refresh_chat_unread());
+    in_background(screen.find_background_steps());
+  } else if (screen.shows_only_defaults) void fill_new_record(record);
 }
 
 /**

@@ -180,6 +180,9 @@ export class Screen extends ScreenWithConversations {
   reload_data(): Promise<void> {
     return reload.reload_data(this);
   }
+  catch_up(): void {
+    reload.catch_up(this);
+  }
   resume(): Promise<void> {
     return reload.resume(this);
   }

@@ -1,4 +1,4 @@
-import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
 import type { Record } from '../../records/record/record';
@@ -359,6 +359,23 @@ test('the events of the selected day stay when another month is shown', async ()
   const shown = () => calendar.data.records.map(record => record.get_value('title'));
   await until(() => shown().includes('In June'));
   expect(titles.filter(title => shown().includes(title))).toEqual(['Chosen', 'In June']);
+});
+
+test.each([
+  ['the day before', undefined, '2026-04-01', 'April'],
+  ['a day that was chosen', '2026-03-20', '2026-03-20', 'March'],
+])('a calendar that showed %s shows this in the morning', async (_case, chosen, day, month) => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 31, 18), toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const calendar = await open_view<CalendarScreen>(connection, tasks);
+  if (chosen) {
+    calendar.setCurrentDate(moment(chosen));
+    calendar.setCalendarVisibleRange(moment([2026, 2]), moment([2026, 2]).endOf('month'));
+  }
+  vi.setSystemTime(new Date(2026, 3, 1, 8));
+  calendar.catch_up();
+  expect(moment(calendar.currentDate as Date).format('YYYY-MM-DD')).toBe(day);
+  expect(moment(calendar.calendarVisibleRange?.start as Date).format('MMMM')).toBe(month);
 });
 
 test('an event without an end counts at its start, and a filter on a date also applies', async () => {

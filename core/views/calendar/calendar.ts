@@ -34,6 +34,11 @@ import type {
 /** Milliseconds to wait before a search, so that moving through several months causes only one. */
 const search_delay = 80;
 
+const month_of = (day: Temporal) => ({
+  start: day.clone().startOf('month'),
+  end: day.clone().endOf('month'),
+});
+
 /** A calendar: records with a start and an end. Only the events of the visible range are loaded. */
 export class CalendarScreen extends SpreadsheetScreen {
   readonly start_date_field_name: string | undefined;
@@ -45,10 +50,9 @@ export class CalendarScreen extends SpreadsheetScreen {
   @observable accessor initial_view = 'month';
   @observable accessor currentView = 'month';
   @observableRef accessor currentDate: Moment = moment();
-  @observableRef accessor calendarVisibleRange: { start: Moment; end: Moment } | null = {
-    start: moment().startOf('month'),
-    end: moment().endOf('month'),
-  };
+  @observableRef accessor calendarVisibleRange: { start: Moment; end: Moment } | null = month_of(moment());
+  /** The day on which the user last came to this calendar. */
+  private today = moment();
   /** The selected day. Its events stay loaded when the user switches to another month. */
   chosen_day: Moment | false = false;
   /** Increases when hosts must draw the events again. */
@@ -84,9 +88,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     return range.length ? { ...args, search: and_domains(range, args.search) } : args;
   }
   @action setCalendarVisibleRange(start: Moment, end: Moment): void {
-    const former = this.calendarVisibleRange;
-    const is_same = (one: Moment, other: Moment) => times.moment_of(one).isSame(times.moment_of(other));
-    if (start && end && former && is_same(former.start, start) && is_same(former.end, end)) return;
+    if (start && end && this.is_visible({ start, end })) return;
     if (this._calendarRangeSearchTimeout) clearTimeout(this._calendarRangeSearchTimeout);
     this._calendarRangeSearchTimeout = null;
     this.calendarVisibleRange = start && end ? { start, end } : null;
@@ -98,6 +100,27 @@ export class CalendarScreen extends SpreadsheetScreen {
       if (this.type === 'list') this.data.clearRecords();
       in_background(this.do_search());
     }, search_delay);
+  }
+  private is_visible(range: { start: Moment; end: Moment }): boolean {
+    const { calendarVisibleRange: shown } = this;
+    const is_same = (one: Moment, other: Moment) => times.moment_of(one).isSame(times.moment_of(other));
+    return !!shown && is_same(shown.start, range.start) && is_same(shown.end, range.end);
+  }
+  /** A calendar that showed today when the user left it shows the new day when they return. */
+  @action private follow_day(): void {
+    const { today: former } = this;
+    this.today = moment();
+    if (this.today.isSame(former, 'day') || !times.moment_of(this.currentDate).isSame(former, 'day')) return;
+    this.currentDate = this.today;
+    if (this.is_visible(month_of(former))) this.calendarVisibleRange = month_of(this.today);
+  }
+  override catch_up(): void {
+    this.follow_day();
+    super.catch_up();
+  }
+  override follow(...given: Parameters<SpreadsheetScreen['follow']>): Promise<void> {
+    this.follow_day();
+    return super.follow(...given);
   }
   @action setCurrentView(view: string): void {
     this.currentView = view;

@@ -3,7 +3,6 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import { saved_somewhere } from '../../../core/records/record-ids';
-import { search_of_created } from '../../../core/screens/screen/reload';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { is_way_back } from '../../../core/screens/screen/search';
 import { view_at } from '../../../core/session/navigation/screen-names';
@@ -13,6 +12,7 @@ import { in_background } from '../../../core/session/requests/background';
 import { ask_about_begun, ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { read_view_ahead } from '../../../core/views/view-ahead';
 import { useTranslate } from '../../hooks/translate';
+import { on_return } from '../../host/app-state';
 import { EmptyState, LoadingState } from '../../ui';
 import { give_up_edits } from '../../views/form/edits';
 import { OpeningSign } from '../../views/form/waiting';
@@ -26,8 +26,6 @@ interface CreateViewProps {
   navigation: DrawerNavigationProp<Routes>;
   route: { name: string; params?: { [name: string]: unknown } };
 }
-
-const refreshed_types = new Set(['form', 'list', 'spreadsheet', 'board', 'calendar']);
 
 /** Whether "New" leads to a form in which the user has begun a new record before. */
 const was_begun = ({ active_record: record, single_record }: Screen, { current_search }: SearchState) =>
@@ -155,19 +153,18 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
+    const catch_up = () => {
+      group.connection.recovery.read_now();
+      const current = shown.current;
+      if (current && current.initialized) current.catch_up();
+    };
     const stops = [
+      on_return(() => navigation.isFocused() && catch_up()),
       navigation.addListener('focus', () => {
-        const current = shown.current;
         // `DrawerRoutes` opens this screen again after the next sign-in, so set it whenever the screen gets the focus.
-        if (current) group.active_screen = current;
-        group.connection.recovery.read_now();
-        if (!current || searched.current || !current.initialized || !refreshed_types.has(current.type))
-          return;
-        // A new record that has only its defaults stays, too: a search would load them again.
-        if (current.type === 'form' && (current.is_dirty || unsaved_in(current).length)) return;
-        void current
-          .do_search(search_of_created(current), false, { _preserve_groups: true })
-          .catch(() => undefined);
+        if (shown.current) group.active_screen = shown.current;
+        if (searched.current) group.connection.recovery.read_now();
+        else catch_up();
       }),
       navigation.addListener('blur', () => {
         searched.current = false;

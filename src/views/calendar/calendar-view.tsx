@@ -64,19 +64,18 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const window = useWindowDimensions();
   const [width, set_width] = useState(window.width);
   const side_by_side = width >= wide;
-  const [day, set_day] = useState(() => day_of(moment(screen.currentDate).toDate()));
-  const [shown, set_shown] = useState(day);
+  const { currentDate } = screen;
+  const day = useMemo(() => day_of(moment(currentDate).toDate()), [currentDate]);
+  // Once another day is chosen, its month is shown.
+  const [turned, set_turned] = useState({ from: day, to: day });
+  const shown = turned.from === day ? turned.to : day;
   const [moving, set_moving] = useState<Record>();
 
   useEffect(() => {
     screen.chosen_day = moment(day);
   }, [screen, day]);
   useEffect(() => show_month(screen, shown), [screen, shown]);
-  const choose = (chosen: Date) => {
-    set_day(chosen);
-    set_shown(chosen);
-    screen.setCurrentDate(moment(chosen));
-  };
+  const choose = (chosen: Date) => screen.setCurrentDate(moment(chosen));
 
   const { data, calendarEventsKey } = screen;
   const can_add = !!screen.default_action && screen.can_create_event;
@@ -107,7 +106,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
         lang={lang}
         marks={marked => dots_of(days.get(day_key(marked)))}
         onPick={choose}
-        onTurn={set_shown}
+        onTurn={month => set_turned({ from: day, to: month })}
         texts={{
           previous: translate('Previous month'),
           next: translate('Next month'),

@@ -1,0 +1,79 @@
+import type { Page } from 'playwright-core';
+import type { DevServer } from '../devserver/server.ts';
+import { button, expect, field, journey, open_route, open_sale, pick, sign_in } from './harness.ts';
+
+const [evening, morning] = ['2026-03-10', '2026-03-11'];
+const night = journey.extend({ today: evening });
+
+/** The phone is put away with the app open, and taken up the next morning. */
+async function sleep(page: Page, { world }: DevServer) {
+  const turn = (state: 'hidden' | 'visible') =>
+    page.evaluate(now => {
+      Object.defineProperty(document, 'visibilityState', { configurable: true, get: () => now });
+      document.dispatchEvent(new Event('visibilitychange'));
+    }, state);
+  await turn('hidden');
+  Object.assign(world.db, { today: morning });
+  await page.context().clock.setFixedTime(`${morning}T08:00Z`);
+  await turn('visible');
+}
+const add_task = ({ world }: DevServer, title: string, day: string) =>
+  world.db.insert('task', {
+    company: 1,
+    title,
+    state: 'open',
+    start: `${day} 00:10:00`,
+    end: `${day} 00:20:00`,
+  });
+const call = (page: Page, title: string) => page.getByText(title).filter({ visible: true }).first();
+
+night('in the morning, the start page and the calendar show the new day', async ({ page, server }) => {
+  add_task(server, 'Call of the old day', evening);
+  add_task(server, 'Call of the new day', morning);
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await call(page, 'Call of the old day').waitFor();
+  await open_route(page, 'Today');
+  await call(page, 'Call of the old day').waitFor();
+  await sleep(page, server);
+  await call(page, 'Call of the new day').waitFor();
+  await open_route(page, 'Calendar');
+  await call(page, 'Call of the new day').waitFor();
+  await button(page, 'New event').click();
+  await field(page, 'Title').fill('Stocktaking');
+  await button(page, 'Save').click();
+  const made = () => server.world.db.all('task').find(({ title }) => title === 'Stocktaking');
+  await expect.poll(() => made()?.start).toContain(morning);
+});
+
+night('in the morning, an empty new sale gets the new date', async ({ page, server }) => {
+  const { db } = server.world;
+  const count = db.all('sale').length;
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  await page.getByRole('combobox', { name: 'Date', exact: true }).getByText('03/10/2026').waitFor();
+  await sleep(page, server);
+  await pick(page, 'Customer', 'Castro Tools');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.all('sale').length).toBe(count + 1);
+  expect(db.all('sale').at(-1)!.date).toBe(morning);
+});
+
+night(
+  "in the morning, an open sale shows a colleague's changes beside what was typed",
+  async ({ page, server }) => {
+    const sale = server.world.db.get('sale', 1)!;
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0001');
+    await pick(page, 'Priority', 'Urgent');
+    sale.comment = 'Gate code 4711';
+    await sleep(page, server);
+    await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Gate code 4711');
+    await field(page, 'Comment').press('End');
+    await field(page, 'Comment').pressSequentially(', ring twice');
+    await button(page, 'Save').click();
+    await expect.poll(() => sale.comment).toBe('Gate code 4711, ring twice');
+    expect(sale.priority).toBe('urgent');
+  },
+);
