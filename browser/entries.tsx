@@ -1,5 +1,7 @@
 import { useMemo, useState } from 'react';
+import { time_of } from '../core/agents/clock';
 import { buildWizardPayloadList, resolveHitlQuestionSteps } from '../core/agents/question-steps';
+import { start_of_day, time_text } from '../core/agents/when';
 import { Boundary } from '../core/providers/boundary';
 import { in_background } from '../core/session/requests/background';
 import type { ChatController, ChatDisplayItem, ChatEntryClick, ConversationEntry } from '../core/web';
@@ -131,6 +133,12 @@ function Approval(props: EntryProps) {
   );
 }
 
+function TimeOf({ entry, manager }: EntryProps) {
+  const time = time_of(entry.timestamp);
+  if (Number.isNaN(time)) return null;
+  return <time className="activity"> {time_text(manager.connection.locale, time, start_of_day())}</time>;
+}
+
 function Message(props: EntryProps) {
   const { entry, manager } = props;
   const { role, content, delivery } = entry;
@@ -168,11 +176,13 @@ function Message(props: EntryProps) {
     return (
       <div>
         {entry.kind === 'human' ? <b>{entry.author_name}</b> : null}
+        <TimeOf {...props} />
         {entry.content_type === 'md' ? <Markup text={content} /> : <Words text={content} />}
       </div>
     );
   return (
     <div className="own">
+      <TimeOf {...props} />
       <Words text={content} />
       {delivery === 'waiting' ? <span className="activity">Waiting for the connection…</span> : null}
       {delivery === 'failed' ? (

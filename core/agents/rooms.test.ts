@@ -7,7 +7,6 @@ import { Retry } from '../session/requests/retry';
 import { signed_in, snack_texts } from '../session/testing';
 import { quiet } from '../testing';
 import { ChatRoomManager } from './rooms/manager';
-import { buildMentions } from './rooms/mentions';
 import { fast_clock, texts } from './testing';
 import type { ChatAnchor } from './types';
 
@@ -452,8 +451,7 @@ test('a mentioned agent proposes a plan, which is approved once', async () => {
 test('names that were typed reach people and agents, though the first search for them is lost', async () => {
   const { notifications, faults, requests } = server.world;
   faults.add({ path: '/chat/mention/users', drop: 'before' });
-  const text = '@Ben Tanaka and @operations: is it loaded?';
-  const sent = ana.submit(text, { mentions: buildMentions(text, []) });
+  const sent = ana.submit('@Ben Tanaka and @operations: is it loaded?');
   await until(() => requests.some(({ path }) => path.endsWith('/mention/users')));
   faults.clear();
   await sent;

@@ -3,9 +3,9 @@ import { createContext, useContext, useEffect, useState } from 'react';
 import { StyleSheet, Text, View } from 'react-native';
 import { SessionContext } from '../../core';
 import { time_of } from '../../core/agents/clock';
+import { day_text, start_of_day, time_text } from '../../core/agents/when';
 import { poll_in_foreground } from '../host/app-state';
 import { radii, spacing, typography, useTokens } from '../ui';
-import { day_text, start_of_day, time_text } from './when';
 
 const minute = 60_000;
 

@@ -470,8 +470,12 @@ export class ChatRoomManager extends Conversation implements ChatController {
   }
 
   // Messages.
-  submit(text: string, { mentions, attachment_ids }: ComposerSubmitOptions = {}): Promise<unknown> {
-    return this.send(text, { mentions: mentions ?? null, attachment_ids: attachment_ids ?? null });
+  /** Without `mentions`, the room looks for the names that stand in the text. */
+  submit(
+    text: string,
+    { mentions = buildMentions(text, []), attachment_ids }: ComposerSubmitOptions = {},
+  ): Promise<unknown> {
+    return this.send(text, { mentions, attachment_ids });
   }
 
   /**
@@ -603,7 +607,7 @@ export class ChatRoomManager extends Conversation implements ChatController {
     // A second quick press comes before the view has closed the question.
     if (!text || !is_pending(this.entries.find(entry => entry.id === id)?.status)) return refusal;
     const content = `@${author_name} ${text}`;
-    const sent = await this.submit(content, { mentions: buildMentions(content, []) });
+    const sent = await this.submit(content);
     return sent === refusal ? refusal : { done: true };
   }
   private tell_how_to_answer() {

@@ -1,5 +1,5 @@
-import { moment } from '../../core/expr/temporal';
-import type { Locale } from '../../core/session/language/locale';
+import { moment } from '../expr/temporal';
+import type { Locale } from '../session/language/locale';
 
 type Shown = Pick<Locale, 'format_date' | 'date_format' | 'time_format' | 'translate'>;
 

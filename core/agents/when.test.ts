@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { Connection } from '../../core';
-import { Locale } from '../../core/session/language/locale';
+import type { Connection } from '../session/connection/connection';
+import { Locale } from '../session/language/locale';
 import { day_text, start_of_day, time_text } from './when';
 
 const locale = (values: object) => new Locale({} as Connection, values);
