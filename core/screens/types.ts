@@ -330,6 +330,8 @@ export interface ModalAttributes {
   custom_style?: Style;
   /** True if the dialog opens by itself, while the user may be doing something else. */
   interrupts?: boolean;
+  /** What the user must know before they answer. */
+  notice?: string;
 }
 /** Styles and class names for the parts of a screen, read by the hosts. */
 export interface StyleModifiers {

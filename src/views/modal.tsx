@@ -9,6 +9,7 @@ import {
   elevation,
   IconButton,
   Overlay,
+  palette,
   radii,
   spacing,
   typography,
@@ -38,6 +39,8 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 
   const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
 
+  const { interrupts, notice } = screen.modal_attrs;
+
   const close = () => {
     screen._on_modal_close?.();
     remove_screen(screen);
@@ -52,7 +55,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
   return (
     <Overlay
       of_screen
-      interrupts={!!screen.modal_attrs.interrupts}
+      interrupts={!!interrupts}
       open={!reduce}
       onBack={request_close}
       animation="slide"
@@ -82,6 +85,11 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
               {about}
             </Text>
           ) : null}
+          {notice ? (
+            <Text role="alert" style={[typography.body, styles.notice]}>
+              {notice}
+            </Text>
+          ) : null}
           <ScreenView screen={screen} openCamera={openCamera} />
           {screen.type === 'form' ? <FormActionBar screen={screen} /> : null}
         </View>
@@ -94,6 +102,13 @@ const styles = StyleSheet.create({
   around: { width: '100%', maxWidth: 780, flexShrink: 1, padding: 10 },
   panel: { flexShrink: 1, borderRadius: radii.lg, overflow: 'hidden', ...elevation.high },
   about: { paddingHorizontal: spacing.lg, textAlign: 'center' },
+  notice: {
+    margin: spacing.sm,
+    padding: spacing.sm,
+    borderRadius: radii.sm,
+    backgroundColor: palette.amber50,
+    color: palette.amber700,
+  },
   low: { padding: spacing.xs },
   beside_actions: { alignSelf: 'flex-start', minHeight: 52 },
   close: { alignSelf: 'center', paddingHorizontal: spacing.lg },

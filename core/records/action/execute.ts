@@ -23,6 +23,7 @@ import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
 import { asked_step } from '../workflow/human-input';
+import { seen_at_press } from '../workflow/seen';
 import type { Action } from './action';
 import { subject_of } from './change-data';
 import { export_range } from './files';
@@ -284,6 +285,7 @@ async function run_action(
   }
 
   takes(records);
+  const seen = kind?.leads_on ? undefined : seen_at_press(records);
   // For a link, the records need no check: missing values may be filled in where it leads.
   if (override) return (kind?.leads_on || action.validate_records(records)) && override(records, screen);
 
@@ -326,7 +328,7 @@ async function run_action(
   if (is_session_over(screen)) return false;
   if (!succeeded(result)) return result ? false : result;
   const asked_for = asked_step(result);
-  if (asked_for) await screen.open_human_input(asked_for, latest);
+  if (asked_for) await screen.open_human_input(asked_for, latest, false, seen);
   if (is_object(result) && result.next_action) return result;
   // A link may open a dialog, whose action is still to come.
   const goes_on = given.waits || (kind.leads_on && is_object(result));

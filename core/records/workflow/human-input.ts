@@ -29,6 +29,7 @@ import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
+import { changes_between, type Seen, seen_of } from './seen';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
 
 /** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
@@ -72,11 +73,12 @@ export async function open_human_input_modal(
   step: HumanInputStep,
   subject: StepSubject = [],
   interrupts = false,
+  seen?: Seen,
 ): Promise<Screen | false> {
   // A list and a form may follow the same step, so it may have a form already.
   const asked = find_form(screen, step);
   if (asked) return asked.makes_way_for(screen) && asked.move_to(screen);
-  const form = new HumanInputForm(screen, step, subject, interrupts);
+  const form = new HumanInputForm(screen, step, subject, interrupts, seen);
   all_forms.set(form.place, [...forms_in(form.place), form]);
   return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
 }
@@ -141,6 +143,8 @@ class HumanInputForm {
     readonly step: HumanInputStep,
     private readonly subject: StepSubject,
     private interrupts = false,
+    /** The step's record as the user saw it before the step. */
+    private seen?: Seen,
   ) {
     this.place = screen.root_screen;
   }
@@ -266,6 +270,20 @@ class HumanInputForm {
     const row = await read_apart(screen.data, [['id', '=', id]]);
     return row && !(row instanceof Failure) ? screen.data.records_of([row]) : [];
   }
+  /** The record that the answer is about, if the user sees it. */
+  private get record_in_sight(): Record | undefined {
+    const { screen, subject } = this;
+    if ('id' in subject)
+      return subject.model === screen.model ? screen.get_record_by_id(subject.id) : undefined;
+    const [record, second] = latest_records(subject);
+    return record && !second ? screen.get_record_by_id(record.id) : undefined;
+  }
+  /** Says what a colleague has changed since the user saw the record, because the form covers it. */
+  private get notice(): string {
+    const { record_in_sight: record, screen, seen } = this;
+    const changes = record && seen ? changes_between(seen, seen_of(record)).join('\n') : '';
+    return changes && translated(screen.locale, 'This has changed since you saw it:\n{changes}', { changes });
+  }
   private async find_subject(): Promise<string> {
     const { screen, subject } = this;
     if ('id' in subject) return find_name(screen, subject.model || screen.model, subject.id);
@@ -317,7 +335,8 @@ class HumanInputForm {
     if (!modal) return false;
     this.modal = modal;
     modal.opened_for = records;
-    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts: this.interrupts } });
+    const { interrupts, notice } = this;
+    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts, notice } });
     modal.fullscreen_context = { rec_name: name };
     const { place } = this;
     const { active_record: behind } = place;
@@ -332,7 +351,7 @@ class HumanInputForm {
   /** Closes the form because a link has led to another record behind it. The step asks again beside its own. */
   private ask_again() {
     const { modal, place, screen, step, subject } = this;
-    const next = new HumanInputForm(screen, step, subject, true);
+    const next = new HumanInputForm(screen, step, subject, true, this.seen);
     all_forms.set(
       place,
       forms_in(place).map(form => (form === this ? next : form)),

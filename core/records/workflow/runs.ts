@@ -11,6 +11,7 @@ import { latest_records, replace_named } from '../record/replacing';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
+import { seen_at_press } from './seen';
 
 export interface RunOptions {
   /** Runs once over all records together, as the server has them. Only new records are saved first. */
@@ -24,9 +25,11 @@ export async function run_workflow(
   given: Record | readonly Record[],
   { as_set = false }: RunOptions,
 ): Promise<readonly Record[] | false | undefined> {
+  const pressed = given instanceof Record ? [given] : given;
+  const seen = seen_at_press(pressed);
   screen.set_processing(true);
   try {
-    const run = await run_on_records(screen, given instanceof Record ? [given] : given, {
+    const run = await run_on_records(screen, pressed, {
       type: 'workflow',
       path: `/workflow/${workflow_id}/run`,
       body: (records, parent) => ({ ...run_body(screen, workflow_id, records, as_set), ...parent }),
@@ -37,7 +40,7 @@ export async function run_workflow(
     const next = asked_step(result);
     if (next) {
       screen.set_processing(false);
-      await screen.open_human_input(next, run.records);
+      await screen.open_human_input(next, run.records, false, seen);
       return undefined;
     }
     const replaced = as_set ? records : replace_named(screen, records, result);

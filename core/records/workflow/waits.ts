@@ -13,6 +13,7 @@ import { find_name } from '../record/name';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
+import { seen_of } from './seen';
 
 const poll_every = 5000;
 /** The model that the server names for a run over a set of records. */
@@ -138,6 +139,7 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   screen.remove_workflow_wait(wait.id);
   const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
   if (record) screen.note_work([record]);
+  const seen = record ? seen_of(record) : undefined;
   await screen.reload_workflow_result();
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
   screen.note_workflow_settled(wait);
@@ -145,7 +147,9 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
   if (wait.next_action?.type === 'open_form_modal') {
     // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
     if (!is_asked_by_form(screen, wait))
-      in_background(screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true));
+      in_background(
+        screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, seen),
+      );
     return;
   }
   const step = wait.node || wait.workflow;

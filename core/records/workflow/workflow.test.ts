@@ -320,6 +320,26 @@ test('closing the form without a choice cancels the step, once', async () => {
   expect([asked('/cancel'), asked('/submit')]).toEqual([1, 0]);
 });
 
+test.each([
+  ['opens by itself', 'confirm'],
+  ['was asked for', 'answer'],
+])('an approval that %s says what a colleague has changed', async (_case, name) => {
+  const id = draft();
+  const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === id) as [Json];
+  if (name === 'answer') server.world.db.get('sale', id)!.state = 'waiting';
+  const screen = await open_sale(id);
+  const total = () => screen.get_field_by_name('total')!.get_string_value(shown(screen));
+  const before = total();
+  if (name === 'confirm') await press(screen, name);
+  line.quantity += 10;
+  if (name === 'confirm') server.world.workflows.settle();
+  else await press(screen, name);
+  const { notice } = (await step_form(screen)).modal_attrs;
+  expect(total()).not.toBe(before);
+  expect(notice).toContain(`Total: ${before} → ${total()}`);
+  expect(notice).not.toContain('State');
+});
+
 /** A list with sales that wait for their approval. */
 async function checked_at_once(count: number) {
   const drafts = sales()

@@ -253,6 +253,7 @@ export const spanish: { [english: string]: string } = {
     'Esta vista tiene cambios sin guardar. ¿Guardarlos antes de actualizar, o descartarlos y actualizar?',
   'You have begun this before and not saved it. Go on with it?':
     'Empezó esto antes y no lo guardó. ¿Continuar?',
+  'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
   'Not saved: {name}': 'No se ha guardado: {name}',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
