@@ -63,6 +63,27 @@ journey('a comment and a photo are kept when sending fails', async ({ page, serv
 
   const stored = db.all('attachment').find(({ filename }) => filename === 'receipt.png')!;
   expect(Buffer.from(stored.data, 'base64').equals(photo)).toBe(true);
+
+  // They may have been meant for another record, so both can be deleted.
+  const remove = async (name: string) => {
+    await page
+      .getByRole('dialog')
+      .getByRole('button', { name: `Delete: ${name}` })
+      .click();
+    await page
+      .getByRole('dialog', { name: /for everybody/ })
+      .getByRole('button', { name: 'Delete' })
+      .click();
+  };
+  await remove('The customer expects less.');
+  await comments.getByText('No comments on this field yet.').waitFor();
+  expect(db.all('note').some(({ description }) => description === 'The customer expects less.')).toBe(false);
+  await comments.getByRole('button', { name: 'Close' }).click();
+  await button(page, 'Comments: Total').waitFor({ state: 'detached' });
+  await button(page, 'Attachments: Total').click();
+  await remove('receipt.png');
+  await files.getByText('No attachments on this field yet.').waitFor();
+  expect(db.get('attachment', stored.id)).toBeUndefined();
 });
 
 journey('a photo that is put off is sent later by itself, and once', async ({ page, server }) => {

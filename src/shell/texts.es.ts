@@ -21,6 +21,8 @@ export const spanish: { [name: string]: string } = {
   'Saving: {count} of {all}': 'Guardando: {count} de {all}',
   'The move was undone.': 'El cambio de lugar se ha deshecho.',
   Chat: 'Chat',
+  'Delete this comment for everybody?': '¿Eliminar este comentario para todos?',
+  'Delete this file for everybody?': '¿Eliminar este archivo para todos?',
   "Can't reach the server. Check your connection and try again.":
     'No se puede contactar con el servidor. Compruebe su conexión e inténtelo de nuevo.',
   "This can't be found. It may have been deleted, or you may no longer have access to it.":

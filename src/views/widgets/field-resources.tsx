@@ -3,10 +3,13 @@ import { ActivityIndicator, StyleSheet, Text, View } from 'react-native';
 import type { StoredFile } from '../../../core/fields/attachments-field';
 import type { Field } from '../../../core/fields/field/field';
 import type { Record } from '../../../core/records/record/record';
+import { shown_record } from '../../../core/records/record/replacing';
+import { ask_person } from '../../../core/session/notices/questions';
 import { same_id } from '../../../core/session/requests/answers';
+import { in_background } from '../../../core/session/requests/background';
 import { useRead } from '../../hooks/reconnect';
 import { useTranslate } from '../../hooks/translate';
-import { spacing, typography, useTokens } from '../../ui';
+import { fills_row, IconButton, spacing, typography, useTokens } from '../../ui';
 import { BottomCard } from './bottom-card';
 import { FileRow } from './file-row';
 
@@ -36,7 +39,7 @@ export const FieldResources = observer(({ field, record }: Props) => {
   return is_open ? <ResourceCard field={field} record={record} kind={kind} /> : null;
 });
 
-const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
+const ResourceCard = observer(({ field, record, kind }: Props & { kind: Kind }) => {
   const screen = field.layout_screen!;
   const { colors } = useTokens();
   const translate = useTranslate();
@@ -46,7 +49,24 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
       : screen.load_record_notes());
     return rows.filter(row => is_of_field(row, field));
   };
-  const { value: rows, error } = useRead(read, [screen, field, kind]);
+  const { value: rows, error, again } = useRead(read, [screen, field, kind]);
+
+  /** Asks first. The list is read again also after a failure: a colleague may have deleted the same. */
+  function ask_to_delete({ id }: Resource, about: string) {
+    const { attachment_handler: handler, connection } = screen;
+    const is_file = kind === 'attachments';
+    const run = async () => {
+      await (is_file ? handler.delete_attachments(id) : handler.delete_note(id));
+      again();
+      in_background(shown_record(record).get_resources_count());
+    };
+    ask_person(
+      connection,
+      is_file ? 'Delete this file for everybody?' : 'Delete this comment for everybody?',
+      [['Delete', 'warning', run]],
+      { back: true, about: `\n${about}` },
+    );
+  }
 
   const title = translate(kind === 'attachments' ? 'Attachments' : 'Comments');
   const nothing = error
@@ -58,18 +78,32 @@ const ResourceCard = observer(({ field, kind }: Props & { kind: Kind }) => {
       : 'No comments on this field yet.';
   return (
     <BottomCard open title={`${title}: ${field.description}`} onClose={() => screen.close_knowledge()}>
-      {rows?.map(row =>
-        kind === 'attachments' ? (
-          <FileRow key={row.id} file={row} handler={screen.attachment_handler} />
-        ) : (
-          <View key={row.id} style={[styles.note, { borderColor: colors.border.subtle }]}>
-            <Text style={[typography.label, { color: colors.text.secondary }]}>{row.name}</Text>
-            <Text selectable style={[typography.body, { color: colors.text.primary }]}>
-              {row.description}
-            </Text>
+      {rows?.map(row => {
+        const about = row.filename || row.description || row.name || '';
+        return (
+          <View key={row.id} style={[styles.row, { borderColor: colors.border.subtle }]}>
+            {kind === 'attachments' ? (
+              <View style={styles.fill}>
+                <FileRow last file={row} handler={screen.attachment_handler} />
+              </View>
+            ) : (
+              <View style={[styles.fill, styles.note]}>
+                <Text style={[typography.label, { color: colors.text.secondary }]}>{row.name}</Text>
+                <Text selectable style={[typography.body, { color: colors.text.primary }]}>
+                  {row.description}
+                </Text>
+              </View>
+            )}
+            <IconButton
+              name="delete"
+              size={22}
+              color="muted"
+              label={`${translate('Delete')}: ${about}`}
+              onPress={() => ask_to_delete(row, about)}
+            />
           </View>
-        ),
-      )}
+        );
+      })}
       {rows?.length ? null : rows || error ? (
         <Text style={[typography.body, styles.nothing, { color: colors.text.muted }]}>
           {translate(nothing)}
@@ -88,6 +122,8 @@ function is_of_field(row: Resource, field: Field): boolean {
 }
 
 const styles = StyleSheet.create({
-  note: { paddingVertical: spacing.md, gap: spacing.xs, borderBottomWidth: 1 },
+  row: { flexDirection: 'row', alignItems: 'center', borderBottomWidth: 1 },
+  fill: fills_row,
+  note: { paddingVertical: spacing.md, gap: spacing.xs },
   nothing: { textAlign: 'center', paddingVertical: spacing.xl },
 });
