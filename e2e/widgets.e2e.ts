@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import type { Page } from 'playwright-core';
 import { view_of } from '../devserver/views/index.ts';
 import {
   button,
@@ -268,4 +269,21 @@ journey('a save does not wait until all photos of the record are loaded', async 
 
   faults.clear();
   await expect.poll(() => read().length).toBe(documents.length);
+});
+
+journey.for([
+  ['a tap beside the list', (page: Page) => page.mouse.click(5, 5)],
+  ['the back key', (page: Page) => page.keyboard.press('Escape')],
+] as const)('%s keeps the ticks of a multiple choice', async ([, leave], { page, server }) => {
+  const specimen = server.world.db.get('specimen', 1)!;
+  const before = specimen.several.length;
+  await sign_in(page, server.url);
+  await open_specimen(page);
+  await page.getByRole('combobox', { name: 'Some of several', exact: true }).click();
+  const list = page.getByRole('dialog', { name: 'Some of several' });
+  await list.getByRole('checkbox', { checked: false }).first().click();
+  await leave(page);
+  await list.waitFor({ state: 'detached' });
+  await button(page, 'Save').click();
+  await expect.poll(() => specimen.several.length).toBe(before + 1);
 });

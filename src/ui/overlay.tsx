@@ -128,6 +128,8 @@ export function EdgeSheet({ wide, style, children }: EdgeSheetProps) {
 interface SheetProps extends Pick<OverlayProps, 'open' | 'children'> {
   title?: string;
   onClose: () => void;
+  /** Called by a tap beside the card and by the back key, if that differs from the close button. */
+  onLeave?: () => void;
   /** Label of the close button. */
   close_label: string;
   /** Stays in view below the scrolling content. */
@@ -145,6 +147,7 @@ export function Sheet({
   open,
   title,
   onClose,
+  onLeave = onClose,
   close_label,
   footer,
   scroll = true,
@@ -159,7 +162,7 @@ export function Sheet({
   const scroller = useRef<ScrollView>(null);
   const keep_input_visible = useVisibleInput(scroller);
   return (
-    <Overlay open={open} onClose={onClose} animation="slide" label={title}>
+    <Overlay open={open} onClose={onLeave} animation="slide" label={title}>
       <View pointerEvents="box-none" style={[styles.place, steady && { height: most }]}>
         <View
           style={[

@@ -34,7 +34,10 @@ interface ListProps<O> {
 type SelectionListProps<O> = ListProps<O> &
   ({ multi?: false; itemCallback(item: O): void } | { multi: true; itemCallback(items: O[]): void });
 
-/** A list over the screen to choose from. With `multi`, "OK" returns all chosen entries. */
+/**
+ * A list over the screen to choose from. With `multi`, "OK" returns all chosen entries. So do a tap beside the list and
+ * the back key, which would otherwise undo the user's ticks. Only the close button leaves everything as it was.
+ */
 export function SelectionList<O extends object>(props: SelectionListProps<O>) {
   const [kept_picks, keep_picks] = useState<readonly O[]>([]);
   if (!props.open) return null;
@@ -53,7 +56,8 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
   const { title, options, rec_name, onClose, multi, picked, item_key = item => item } = props;
   const translate = useTranslate();
   const { colors } = useTokens();
-  const [picks, set_picks] = useState(picked ?? props.kept_picks);
+  const [former_picks] = useState(picked ?? props.kept_picks);
+  const [picks, set_picks] = useState(former_picks);
   const [search, set_search] = useState('');
 
   const has = (items: readonly O[], item: O) => items.some(other => item_key(other) === item_key(item));
@@ -76,18 +80,17 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
 
   const wanted = folded(search.trim());
   const rows = wanted ? options.filter(item => folded((item as Option)[rec_name]).includes(wanted)) : options;
-  const ok = props.multi ? (
-    <Button title="OK" style={styles.ok} onPress={() => props.itemCallback([...picks])} />
-  ) : undefined;
+  const confirm = props.multi && (() => props.itemCallback([...picks]));
   return (
     <Sheet
       open
       steady={searchable}
       title={title}
       onClose={onClose}
+      onLeave={confirm && picks !== former_picks ? confirm : onClose}
       close_label={translate('Close')}
       scroll={false}
-      footer={ok}
+      footer={confirm ? <Button title="OK" style={styles.ok} onPress={confirm} /> : undefined}
     >
       <View ref={list} {...arrow_keys(role)} style={styles.shrink}>
         {searchable ? (
