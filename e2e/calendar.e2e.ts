@@ -68,9 +68,11 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
     await field(page, 'Title').fill('Stocktaking');
     await button(page, 'Save').click();
-    await event(/^00:00 Stocktaking/).waitFor();
+    await event(/^\d\d:\d\d Stocktaking/).waitFor();
     const made = db.all('task').at(-1)!;
-    expect(made).toMatchObject({ title: 'Stocktaking', start: await stored(page, 17, 0) });
+    // The server offers this time of the present day.
+    const hour = await page.evaluate(() => new Date('2026-06-10T09:00Z').getHours());
+    expect(made).toMatchObject({ title: 'Stocktaking', start: await stored(page, 17, hour) });
 
     await day(page, 15).click();
     await move(page, /23:30 Late shift/, 20, '22:15');

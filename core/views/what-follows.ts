@@ -1,6 +1,6 @@
 import { runInAction } from 'mobx';
 import { own } from '../records/by-name';
-import { put_defaults } from '../records/record/defaults';
+import { type OwnDefaults, put_defaults } from '../records/record/defaults';
 import type { Record } from '../records/record/record';
 import { names_to_save } from '../records/record/values';
 import type { RecordValues } from '../records/types';
@@ -32,7 +32,7 @@ export function take_back_place(record: Record, former: RecordValues): void {
 }
 
 /** Fills in the place where the user creates a record. */
-export function begin_in_place(record: Record, values: RecordValues): void {
+export function begin_in_place(record: Record, names: string[], values: OwnDefaults): void {
   put_defaults(record, values);
-  in_background(record.run_default_on_change(Object.keys(values)));
+  in_background(record.run_default_on_change(names));
 }

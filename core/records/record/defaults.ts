@@ -90,15 +90,23 @@ async function take_defaults(record: Record, pivot_values: unknown[]): Promise<s
   return Object.keys(wanted);
 }
 
+/** Values for a new record. A function gets the values that the server has offered until now. */
+export type OwnDefaults = RecordValues | ((offered: RecordValues) => RecordValues);
+
 /**
  * Puts values that the user has not typed into a new record, so the form can be closed without a question. They also
  * replace the server's own defaults, which arrive later. Once the user edits a field, they count as typed, too.
  */
-export function put_defaults(record: Record, values: RecordValues, edit?: number): void {
+export function put_defaults(record: Record, given: OwnDefaults, edit?: number): void {
+  const values_for = (names: string[]) =>
+    typeof given === 'function'
+      ? given(Object.fromEntries(names.map(name => [name, record.get_value(name)])))
+      : given;
+  const values = values_for(Object.keys(record._values));
   record.take_values(values, edit);
   record.set_on_change_callback((_record: Record, names: string[]) => {
     record.set_on_change_callback(false);
-    if (!record.work.edits.position) record.take_values(values, edit);
+    if (!record.work.edits.position) record.take_values(values_for(names), edit);
     else
       record.set_values(Object.fromEntries(Object.entries(values).filter(([name]) => !names.includes(name))));
   });

@@ -536,6 +536,34 @@ test('a new event takes what the server fills in for the chosen time', async () 
   expect([requests('/data/on_change').length, record.work.edits.position]).toEqual([1, 0]);
 });
 
+test('a new event on a day gets the time and the length that the server offers, and its end follows its start', async () => {
+  const calendar = await open_calendar(tasks);
+  await calendar.new_event({ start: moment([2026, 2, 18]) });
+  const form = await opened(calendar);
+  const record = form.active_record as Record;
+  const times = () => [record.get_value('start'), record.get_value('end')];
+  await until(() => !record.awaits_defaults, 'the defaults');
+  const on = (day: string, start: string, end: string) => [`${day} ${start}:00`, `${day} ${end}:00`];
+  expect(times()).toEqual(on('2026-03-18', '09:00', '10:00'));
+  expect(record.work.edits.position).toBe(0);
+
+  const choose = (name: string, value: string) => form.get_field_by_name(name)!.choose(value, record);
+  choose('end', '2026-03-18 11:30:00');
+  choose('start', '2026-03-20 14:00:00');
+  expect(times()).toEqual(on('2026-03-20', '14:00', '16:30'));
+});
+
+test('a new event on a day begins at a full hour and takes one, if the server offers no time', async () => {
+  server.world.faults.add({ path: '/view/default_values', body: [{ state: 'open' }] });
+  const calendar = await open_calendar(tasks);
+  await calendar.new_event({ start: moment([2026, 2, 18]) });
+  const record = (await opened(calendar)).active_record as Record;
+  await until(() => !record.awaits_defaults, 'the defaults');
+  const [start, end] = ['start', 'end'].map(name => moment.utc(String(record.get_value(name))).local());
+  expect([start!.format('YYYY-MM-DD'), start!.hour() > 0, start!.minute()]).toEqual(['2026-03-18', true, 0]);
+  expect(end!.diff(start, 'minutes')).toBe(60);
+});
+
 test('a calendar without an end field loads its month, and a new event starts on the clicked day', async () => {
   delete server.world.designs.edit(tasks).definition.event_end_date;
   add_task('2026-02-05 09:00:00', null, 'Long ago');

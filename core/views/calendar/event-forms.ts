@@ -1,15 +1,15 @@
-import { validateDate } from '../../expr/common/dates';
 import type { Domain } from '../../expr/types';
 import type { Action } from '../../records/action/action';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
+import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewId } from '../../screens/types';
 import { in_background } from '../../session/requests/background';
 import { follow_form, named_view } from '../forms';
 import { begin_in_place } from '../what-follows';
 import type { CalendarScreen } from './calendar';
-import { moment_of } from './event-times';
+import { first_times, keep_length } from './event-times';
 import type { EventTemplate, SlotInfo } from './types';
 
 export interface EventFormAction {
@@ -55,7 +55,7 @@ export function follow_event_form(screen: CalendarScreen, event: Record, form: S
   );
 }
 
-/** Fills in a new event: it starts at the time that the user has chosen, and ends there if it has an end. */
+/** Fills in a new event, which lies on the day that the user has chosen. */
 export function fill_new_form(
   screen: CalendarScreen,
   form: Screen,
@@ -65,8 +65,17 @@ export function fill_new_form(
   const { start_date_field: first, end_date_field: last } = screen;
   const record = form.active_record;
   if (!record || !first) return;
-  const value = validateDate(moment_of(start), first.type || 'date');
-  begin_in_place(record, { [first.name]: value, ...(last && { [last.name]: value }) });
+  let times: RecordValues | undefined;
+  begin_in_place(
+    record,
+    [first, ...(last ? [last] : [])].map(({ name }) => name),
+    offered => {
+      // The server's offer arrives late.
+      if (!times || offered[first.name]) times = first_times(screen, start, offered);
+      return times;
+    },
+  );
+  keep_length(screen, form);
   // A template may create several events, or events that look different here, so all are read again.
   const reload = async () => {
     await screen.reload_data();

@@ -47,7 +47,7 @@ export async function create_in_column(
  */
 export function seed_new_record(form: Screen | false, name: string, value: unknown): void {
   const record = form && form.active_record;
-  if (record) begin_in_place(record, { [name]: value });
+  if (record) begin_in_place(record, [name], { [name]: value });
 }
 
 export async function open_card(kanban: KanbanScreen, card: Record): Promise<unknown> {
