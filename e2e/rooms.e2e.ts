@@ -196,6 +196,11 @@ journey('a file that failed to upload can be sent at a second attempt', async ({
   await page.getByRole('alert', { name: /^load.png/ }).waitFor({ state: 'detached' });
   await button(page, 'Send').click();
   await page.locator('[aria-label="load.png"] img').waitFor();
+
+  // A photo can be sent without a text.
+  await choose_file(page, button(page, 'Add file'), 'seal.png', Buffer.from(pixel, 'base64'));
+  await button(page, 'Send').click();
+  await page.locator('[aria-label="seal.png"] img').waitFor();
 });
 
 journey('a message begun before a plan arrived is no answer to the plan', async ({ page, server }) => {

@@ -80,8 +80,16 @@ export const UnifiedComposer = observer(
     const sends_in_turn = !capabilities.cancel;
     const too_long = rich && text.length > maxLength;
     const locked = disabled || question;
+    // A photo needs no text. The server does, so the file's name stands for it.
+    const words_of = ({ text, files }: Pick<Draft, 'text' | 'files'>) =>
+      text.trim() ||
+      (answered
+        ? ''
+        : ready_files(files)
+            .map(({ name }) => name)
+            .join(', '));
     const sendable =
-      !!text.trim() &&
+      !!words_of(unsent) &&
       !locked &&
       !too_long &&
       !files.some(({ uploading }) => uploading) &&
@@ -139,7 +147,7 @@ export const UnifiedComposer = observer(
 
     async function send() {
       // A second quick press may come before the component is drawn again. The text is already sent by then.
-      const words = unsent.text.trim();
+      const words = words_of(unsent);
       if (!words) return;
       const { files: chosen, ...said } = unsent.take_draft();
       // The answer to an approval can't carry files, so they stay for the next message.
