@@ -7,8 +7,12 @@ import { find_mentions } from './people';
 
 type Mentions = NonNullable<ComposerSubmitOptions['mentions']>;
 
-/** The texts after each "@" that begins a word, so that "ben@example.com" has none. */
-const texts_after_at = (text: string) => text.split(/(?:^|[^\p{L}\p{N}.])@(?=\S)/u).slice(1);
+/** For each "@" in a text: the letter before it, as in "ben@example.com", and all that follows. */
+const places_of = (text: string) =>
+  [...text.matchAll(/([\p{L}\p{N}]?)@(?=\S)/gu)].map(({ 0: { length }, 1: before, index }) => ({
+    before,
+    after: text.slice(index + length),
+  }));
 
 /** Finds the name with which a text begins. "@Ana Weller" mentions Ana Weller, not a colleague called Ana. */
 function name_at<T extends Pick<Mention, 'label'>>(text: string, names: readonly T[]): T[] {
@@ -30,8 +34,8 @@ function ids_of(found: readonly Pick<Mention, 'type' | 'id'>[]): Mentions {
 
 /** The people and agents whose names stand in the text. Only those of `chosen` are known by their ids. */
 export function buildMentions(text: string, chosen: readonly Mention[]): Mentions {
-  const places = texts_after_at(text).map(after => ({ after, names: name_at(after, chosen) }));
-  const typed = places.filter(({ names }) => !names.length).map(({ after }) => after);
+  const places = places_of(text).map(place => ({ ...place, names: name_at(place.after, chosen) }));
+  const typed = places.filter(({ before, names }) => !before && !names.length).map(({ after }) => after);
   return { ...ids_of(places.flatMap(({ names }) => names)), ...(typed.length && { typed }) };
 }
 
@@ -46,7 +50,7 @@ export const is_answer = (
   kind === 'human' &&
   delivery !== 'failed' &&
   !!author_name &&
-  texts_after_at(content ?? '').some(text => name_at(text, [{ label: author_name }]).length > 0);
+  places_of(content ?? '').some(({ after }) => name_at(after, [{ label: author_name }]).length > 0);
 
 const answered = new WeakMap<ConversationEntry, ConversationEntry>();
 
