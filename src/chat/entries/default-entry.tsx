@@ -220,7 +220,7 @@ const styles = StyleSheet.create({
   // Outside the bubble: the icon mostly shows for a moment, and must not move the messages around it.
   sending: { position: 'absolute', left: -20, bottom: 4 },
   unsent: { flexDirection: 'row', flexWrap: 'wrap', columnGap: spacing.lg, rowGap: spacing.xs },
-  label: { ...typography.labelSmall, fontWeight: '600' },
+  label: { ...typography.labelSmall, fontWeight: '600', flexShrink: 1 },
   working: { ...typography.body, fontStyle: 'italic', flex: 1 },
   bubble: {
     alignSelf: 'flex-end',

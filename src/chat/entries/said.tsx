@@ -78,5 +78,6 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', gap: spacing.xs },
   top: { alignItems: 'flex-start' },
   words: { flexGrow: 1, flexShrink: 1 },
-  name: { ...typography.labelSmall, fontWeight: '600', flex: 1 },
+  // Not `flex: 1`: on phones, the bubble of a short message would then have no room for the name.
+  name: { ...typography.labelSmall, fontWeight: '600', flexGrow: 1, flexShrink: 1 },
 });
