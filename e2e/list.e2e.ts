@@ -76,6 +76,26 @@ journey('the user finds sales by date and customer, and sorts them', async ({ pa
   await results(page, of_all.length).waitFor();
 });
 
+journey('a filter for a day finds all that begins on that day', async ({ page, server }) => {
+  const { db } = server.world;
+  const start = `${db.today} 00:00:00`;
+  for (const time of [start, `${db.today} 23:59:00`])
+    db.insert('task', { company: 1, title: 'Call', state: 'open', start: time });
+  const of_today = db
+    .all('task')
+    .filter(task => task.company === 1 && task.state !== 'done' && task.start?.startsWith(db.today));
+  await sign_in(page, server.url);
+  await open_route(page, 'Tasks', 'Work');
+  const tasks = page.getByRole('checkbox', { name: /^Select / });
+  await tasks.first().waitFor();
+  await button(page, 'Filters').click();
+  await button(page, '+ Add filter').click();
+  await page.getByRole('option', { name: 'Start', exact: true }).click();
+  await page.getByRole('dialog', { name: 'Start' }).getByRole('button', { name: 'OK' }).click();
+  await button(page, 'Search').click();
+  await expect.poll(() => tasks.count()).toBe(of_today.length);
+});
+
 journey('a card shows that it is pressed until the finger moves', async ({ page, server }) => {
   await open_sales(page, server);
   const card = cards(page).first();

@@ -129,6 +129,34 @@ test('"back" returns to the sales of one customer, the menu opens all sales', as
   }
 });
 
+test.each([
+  ['first', false],
+  ['later', true],
+])(
+  'a link to the tasks of a customer shows those that are done, too, if the list opens %s',
+  async (_when, is_open) => {
+    const menu: SearchState = { current_search: [], action_params: [] };
+    const open = async (state: SearchState) => {
+      await go('Tasks', state);
+      await until(() => shown().initialized && shown().actions.length);
+      await settled(shown());
+      return shown().data.records.map(row => row.get_value('state'));
+    };
+    const { db } = server.world;
+    for (const state of ['open', 'done']) db.insert('task', { company: 1, title: 'Call', state, party: 3 });
+    if (is_open) await open(menu);
+    expect(await open({ action_params: [['party', '=', 3]] })).toContain('done');
+    expect(shown().active_tab_domain).toBe(false);
+    // The menu shows the list as at first, with the tab of the view.
+    expect(await open(menu)).not.toContain('done');
+    expect(shown().active_tab_domain).toBe(shown().tab_domains[0]);
+    // A tab that the user has chosen stays.
+    shown().apply_tab_domain(shown().tab_domains[1]);
+    await open(menu);
+    expect(shown().active_tab_domain).toBe(shown().tab_domains[1]);
+  },
+);
+
 test('a link to an open list shows what the link names, without the former filters', async () => {
   await go('Sales', {});
   await until(() => shown().initialized && shown().actions.length);

@@ -145,10 +145,13 @@ export function locate_in_session(screen: Screen): void {
   screen.connection.ensureNavigationSession(info.id).arrive(screen, record.id);
 }
 
+/** Whether a link leads to certain records. The filters of the list itself would hide some of them. */
+export const names_records = ({ current_search, action_params, custom_filter }: SearchState): boolean =>
+  !!current_search?.length || !!action_params?.length || !!custom_filter;
+
 export function default_smart_filter_for(screen: Screen, given: MaybeSearch): SmartFilter | false {
-  const state = given_search(given) ?? {};
   // An embedded list doesn't show active filters, so rows would be missing without a visible reason.
-  if (state.current_search?.length || state.custom_filter || screen.field_instance) return false;
+  if (names_records(given_search(given) ?? {}) || screen.field_instance) return false;
   return screen.smart_filters.find(filter => filter.default) || false;
 }
 

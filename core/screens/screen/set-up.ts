@@ -41,6 +41,7 @@ import type {
 import { return_edits } from './carried-edits';
 import { set_fields } from './hooks';
 import type { Screen } from './screen';
+import { is_way_back, names_records } from './search';
 
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
 const are_members = description(object_with<{ [field_id: string]: unknown }>({}));
@@ -272,21 +273,24 @@ async function open_once(screen: Screen, link: SearchState | undefined): Promise
 }
 
 /**
- * Opens a link that leads to a screen that exists already. If the link has a search, earlier filters, tabs and search
- * texts are removed, since they could hide its records.
+ * Opens a link that leads to a screen that exists already. If the link names records, earlier filters, tabs and search
+ * texts are removed, since they could hide some of them. The next link without any brings back those of the view.
  */
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
-  const searches = !!state.current_search?.length || !!state.custom_filter;
+  const searches = names_records(state) || !starts_empty;
+  const former_link = given_search(screen.first_search) ?? {};
+  const starts_anew = !!given && (names_records(state) || names_records(former_link));
   if (given) {
     screen.first_search = state;
     screen.unopened_link = state;
   }
-  if (searches) {
+  if (searches && starts_anew && !is_way_back(screen, given)) {
     runInAction(() => {
       screen.active_tab_domain = false;
-      screen.active_smart_filter = linked_filter(state);
+      screen.active_smart_filter = false;
       screen.search_text = state.search_text || '';
+      choose_first_search(screen, state);
     });
   }
   // `initialize` searches once the fields are there.
@@ -301,8 +305,7 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
     await screen.reload_field_childs();
   };
   const open = () => open_once(screen, state);
-  if (searches || !starts_empty)
-    return after_search(screen, screen.do_search(given || undefined).finally(read_again), open);
+  if (searches) return after_search(screen, screen.do_search(given || undefined).finally(read_again), open);
   await open();
 }
 
@@ -332,7 +335,7 @@ export function choose_first_search(screen: Screen, state: SearchState): boolean
   const filter = screen.default_smart_filter_for(state);
   if (filter && filter.tab_domain) screen.active_tab_domain = filter;
   else if (filter) screen.active_smart_filter = filter;
-  return !!filter || !screen.start_empty || !!state.current_search?.length;
+  return !!filter || !screen.start_empty || names_records(state);
 }
 
 export function set_active_record(screen: Screen, record: Record | false): void {
