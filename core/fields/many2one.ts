@@ -177,6 +177,9 @@ export class Many2OneField extends Field {
   getOptions(record: Record, _text?: string, anew = false): Promise<RelationOption[]> {
     return relation_options.get_options(this, record, anew);
   }
+  override unlink_former(record: Record): Promise<void> {
+    return relation_options.unlink_former(this, record);
+  }
   override async read_text(text: string, record: Record): Promise<unknown> {
     return by_label(await this.getOptions(record), text, ({ rec_name }) => rec_name);
   }

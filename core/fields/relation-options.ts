@@ -1,12 +1,16 @@
 import { read_json } from '../expr/common/json';
+import { type_of } from '../expr/field-types';
 import { browseObject, find_value } from '../expr/templates';
 import type { Clause } from '../expr/types';
 import type { Record } from '../records/record/record';
+import { latest_record } from '../records/record/replacing';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
-import { is_object } from '../session/requests/answers';
+import { missing_in } from '../session/connection/recovery';
+import { is_object, same_id, Unreachable } from '../session/requests/answers';
 import { type AskOptions, ask_or_reject, is_id, list_of, object_with } from '../session/requests/reading';
 import type { RequestArgs } from '../session/types';
+import { get_state_attrs } from './field/state';
 import type { Many2OneField } from './many2one';
 import { related_rows } from './related';
 import type { RelatedRow, RelationOption, Style } from './types';
@@ -105,6 +109,41 @@ export async function get_options(
     field,
     (await request_options(field, record, anew)).map(row => to_option(field, row)),
   );
+}
+
+/** The latest edit of a field that narrows the options, if the link was chosen before it. */
+function edit_since(field: Many2OneField, { work: { edits } }: Record): number | undefined {
+  const heads = (field.key_fields ?? []).map(key => key.split('.', 1)[0]);
+  const names = heads.map(head => field.layout_screen?.get_field_by_any_name(head)?.name ?? '');
+  const latest = Math.max(...names.map(name => edits.edit_of(name)));
+  return latest > edits.edit_of(field.name) ? latest : undefined;
+}
+
+/**
+ * Removes linked records that are no options any more because of an edit, such as a sale of the task's former customer.
+ * What the server or a script has chosen in answer to that edit stays, and so does a link that the user can't see.
+ */
+export async function unlink_former(field: Many2OneField, edited: Record): Promise<void> {
+  if (edited._is_filter || type_of(field.type).shows === 'rows') return;
+  if (!field.has_value(edited) || !edit_since(field, edited)) return;
+  const { invisible, readonly } = get_state_attrs(field, edited, 0, true);
+  if (invisible || readonly) return;
+  const asked = JSON.stringify(field.get_key_fields_values(edited));
+  const rows = await request_options(field, edited, true).catch(error => {
+    const read = () => field.unlink_former(latest_record(edited));
+    const again = missing_in(edited.screen, `options of ${field.name}`, read, edited);
+    if (error instanceof Unreachable) edited.screen.connection.recovery.read_later(again);
+  });
+  const record = latest_record(edited);
+  const edit = edit_since(field, record);
+  if (!rows || !edit || JSON.stringify(field.get_key_fields_values(record)) !== asked) return;
+  const options = rows.map(row => to_option(field, row));
+  const linked = field._current_value_ids(record);
+  const kept = options.filter(({ id }) => linked.some(other => same_id(other, id)));
+  if (kept.length >= linked.length) return;
+  field.choose(field.is_multi_link && kept.length ? kept : null, record);
+  // The user didn't edit this field: the server's answer to that edit may still bring a new link.
+  record.work.edits.note([field.name], edit);
 }
 
 /** Rejects when there is no list, so that the caller keeps the options it has and can try again. */

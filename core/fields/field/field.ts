@@ -353,6 +353,8 @@ export class Field {
   fault_in(_record: Record): string | undefined {
     return undefined;
   }
+  /** Called after each edit of the record. Empties a link that belongs to the former value of another field. */
+  async unlink_former(_record: Record): Promise<void> {}
   /** Loads data that belongs to the value, such as the name of a linked record. */
   async extend_value(_record: Record, _flag?: boolean): Promise<unknown> {
     return undefined;
