@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { button, expect, field, journey, open_specimen, sign_in, the_bell } from './harness.ts';
+import { button, expect, field, journey, open_sale, open_specimen, sign_in, the_bell } from './harness.ts';
 
 const shown = (page: Page, label: string) => field(page, label).getAttribute('aria-valuetext');
 
@@ -68,6 +68,37 @@ for (const [timezoneId, hours_from_utc] of [
     await number.waitFor({ state: 'hidden' });
     expect(specimen().decimal).toBe(1234567.05);
   });
+
+journey(
+  '"None" empties optional links, choices and dates, and is missing where a value is required',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0001');
+    const none = page.getByRole('dialog').getByRole('button', { name: 'None' });
+    for (const name of ['Customer', 'Date']) {
+      await field(page, name).click();
+      const dialog = page.getByRole('dialog', { name });
+      await dialog.getByRole('option').or(dialog.getByRole('gridcell')).first().waitFor();
+      expect(await none.count()).toBe(0);
+      await button(page, 'Close').click();
+    }
+    for (const name of ['Delivery', 'Priority', 'Salesperson']) {
+      await field(page, name).click();
+      await none.click();
+      await expect.poll(() => shown(page, name)).toBeNull();
+    }
+    await button(page, 'Save').click();
+    const empty = { delivery: null, priority: null, salesperson: null };
+    await expect.poll(() => db.all('sale').find(({ number }) => number === 'S-0001')).toMatchObject(empty);
+
+    await open_specimen(page);
+    const contacts = page.getByRole('radiogroup', { name: 'Linked record that depends' });
+    await contacts.getByRole('button', { name: 'None' }).click();
+    await button(page, 'Save').click();
+    await expect.poll(() => db.get('specimen', 1)!.contact).toBeNull();
+  },
+);
 
 journey.extend({ today: '2026-03-10' })(
   'a day that may not be in the past stays in a form that was open over midnight',

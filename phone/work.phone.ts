@@ -176,6 +176,18 @@ journey('a delivery gets its day and time from the pickers of the system', async
   expect(new Date(`${String(delivery).replace(' ', 'T')}Z`)).toEqual(moment);
 });
 
+journey('"None" in the pickers of the system empties a delivery', async given => {
+  const { phone } = given;
+  expect(sale(given, 'S-0002').delivery).toBeTruthy();
+  await open_sale(given);
+  await phone.press('Delivery');
+  if (phone.system === 'android') await phone.choose('date', 'None');
+  else await phone.press('None');
+  await phone.press('Save');
+  await phone.see('Saved');
+  expect(sale(given, 'S-0002').delivery).toBeNull();
+});
+
 journey('a card shows that it is pressed, but not when a finger begins to scroll there', async given => {
   const { phone } = given;
   await sign_in(given);

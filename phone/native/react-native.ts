@@ -52,14 +52,17 @@ export function native_modules(phone: Phone) {
   const is = (value: boolean) => (answer: (value: boolean) => void) => answer(value);
   const found = (answer: (error: null, value?: unknown) => void, value?: unknown) =>
     phone.later(() => answer(null, value));
-  /** Android's dialogs for a date or a time. */
+  /** Android's dialogs for a date or a time. The app can give them a third button, which the user chooses by its label. */
   const picker = (kind: 'date' | 'time') => ({
-    open: () =>
-      phone.system_sheet(kind, chosen => ({
-        action: chosen ? `${kind}SetAction` : 'dismissedAction',
-        timestamp: chosen ? new Date(chosen).getTime() : 0,
-        utcOffset: 0,
-      })),
+    open: ({ dialogButtons }: { dialogButtons: { neutral: { label?: string } } }) =>
+      phone.system_sheet(kind, chosen => {
+        const is_third = !!chosen && chosen === dialogButtons.neutral.label;
+        return {
+          action: is_third ? 'neutralButtonAction' : chosen ? `${kind}SetAction` : 'dismissedAction',
+          timestamp: chosen && !is_third ? new Date(chosen).getTime() : 0,
+          utcOffset: 0,
+        };
+      }),
     dismiss: async () => phone.dismiss(kind),
   });
   const open_url = async (url: string) => void phone.opened.push(url);

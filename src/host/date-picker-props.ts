@@ -10,4 +10,6 @@ export interface DatePickerProps {
   /** Called for the day and then for the time, or once for both. After the last call the owner removes the picker. */
   onPick(value: Date, is_last: boolean): void;
   onClose(): void;
+  /** Removes the date. The picker offers this as "None". */
+  onEmpty?(): void;
 }

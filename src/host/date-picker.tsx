@@ -37,6 +37,8 @@ function AndroidDialogs(props: DatePickerProps) {
       mode: 'date',
       value: start,
       minimumDate: min,
+      neutralButton: latest.current.onEmpty && { label: latest.current.translate('None') },
+      onNeutralButtonPress: () => latest.current.onEmpty?.(),
       onDismiss,
       onValueChange: (_event, picked) => {
         // The server's answer to the previous field can change the time while the dialog of the day is open.
@@ -54,7 +56,8 @@ function AndroidDialogs(props: DatePickerProps) {
   return null;
 }
 
-function IosPicker({ kind, value, min, whole_days, title, lang, onPick, onClose }: DatePickerProps) {
+function IosPicker(props: DatePickerProps) {
+  const { kind, value, min, whole_days, title, lang, translate, onPick, onClose, onEmpty } = props;
   const { colors } = useTokens();
   const [start] = useState(() => opening_time(min, whole_days));
   // The server's answer to the previous field can change the value while the picker is open, so show the new value
@@ -95,6 +98,7 @@ function IosPicker({ kind, value, min, whole_days, title, lang, onPick, onClose 
           ) : null}
         </ScrollView>
         <Button title="OK" onPress={() => onPick(shown, true)} />
+        {onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null}
       </EdgeSheet>
     </Overlay>
   );

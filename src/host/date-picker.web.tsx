@@ -6,7 +6,7 @@ import type { DatePickerProps } from './date-picker-props';
 
 /** A calendar of our own: each browser draws its date inputs in another way and language. */
 export function DatePicker(props: DatePickerProps) {
-  const { kind, value, min, whole_days, title, lang, translate, onPick, onClose } = props;
+  const { kind, value, min, whole_days, title, lang, translate, onPick, onClose, onEmpty } = props;
   const { colors } = useTokens();
   const [opening] = useState(() => opening_time(min, whole_days));
   const start = value ?? opening;
@@ -29,6 +29,7 @@ export function DatePicker(props: DatePickerProps) {
     picked.setHours(time[0], time[1], 0, 0);
     onPick(picked, true);
   };
+  const none = onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null;
   return (
     <Sheet
       open
@@ -58,9 +59,12 @@ export function DatePicker(props: DatePickerProps) {
               ]}
             />
             <View style={styles.gap} />
+            {none}
             <Button title="OK" disabled={!time || !is_open} onPress={finish} />
           </View>
-        ) : undefined
+        ) : (
+          none
+        )
       }
     >
       <Calendar

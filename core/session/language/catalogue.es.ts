@@ -35,6 +35,7 @@ export const spanish: { [english: string]: string } = {
   'Searching…': 'Buscando…',
   'Search failed.': 'La búsqueda ha fallado.',
   'No results': 'Sin resultados',
+  None: 'Ninguno',
   'This record and documentation': 'Este registro y la documentación',
   'This record has a dossier': 'Este registro tiene un expediente',
   'On this page': 'En esta página',

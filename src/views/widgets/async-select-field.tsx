@@ -8,7 +8,7 @@ import { is_id } from '../../../core/session/requests/reading';
 import { OptionsNotice } from './options-notice';
 import { Select } from './select';
 import { text_of } from './text-of';
-import type { WidgetProps } from './types';
+import { emptier, type WidgetProps } from './types';
 import { useOptions } from './use-options';
 
 type Props = Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'> & { multi?: boolean };
@@ -30,8 +30,9 @@ function linked(field: Many2OneField, record: Record, options: readonly Target[]
 }
 
 /** Lets the user choose one or several records of another model, from the options that the server sends. */
-export const AsyncSelectField = observer(({ field: given, record, state_attrs, onChange, multi }: Props) => {
-  const field = given as Many2OneField;
+export const AsyncSelectField = observer((props: Props) => {
+  const { record, state_attrs, onChange, multi } = props;
+  const field = props.field as Many2OneField;
   const { options, status, load_again } = useOptions(field, record, !state_attrs.readonly);
 
   const chosen = linked(field, record, options);
@@ -63,6 +64,7 @@ export const AsyncSelectField = observer(({ field: given, record, state_attrs, o
         // The list shows the cached options until the server's answer replaces them.
         if (status !== 'loading') load_again();
       }}
+      onEmpty={emptier(props)}
       {...(multi ? { multi: true, onChange: choose } : { onChange: choose })}
     />
   );

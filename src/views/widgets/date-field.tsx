@@ -10,7 +10,7 @@ import { Icon, no_outline, radii, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { useCellHeight } from '../grid/grid-item';
 import { text_of } from './text-of';
-import type { WidgetProps } from './types';
+import { emptier, type WidgetProps } from './types';
 
 /** Minimum width for the text with its icon, in points at normal text size. */
 const least_with_sign = { date: 116, datetime: 180 };
@@ -37,6 +37,7 @@ export const DateField = observer((props: WidgetProps) => {
     if (current.record === record && current.limit !== limit) field.get_min_value(record);
   }, [field, record, limit]);
 
+  const empty = emptier(props);
   const text = text_of(field, record);
   // In half a row of a phone, the icon is hidden to leave room for the text.
   const [is_narrow, set_narrow] = useState(false);
@@ -107,6 +108,13 @@ export const DateField = observer((props: WidgetProps) => {
           lang={field.locale?.lang}
           translate={translate}
           onClose={() => set_open(false)}
+          onEmpty={
+            empty &&
+            (() => {
+              set_open(false);
+              empty();
+            })
+          }
           onPick={(picked, is_last) => {
             onChange(field.format_value(picked));
             if (!is_last) return;

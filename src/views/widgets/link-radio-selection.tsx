@@ -4,7 +4,7 @@ import type { Many2OneField } from '../../../core/fields/many2one';
 import { related_rows } from '../../../core/fields/related';
 import { OptionsNotice } from './options-notice';
 import { RadioSelection } from './radio-selection';
-import { error_of, type WidgetProps } from './types';
+import { emptier, error_of, type WidgetProps } from './types';
 import { useOptions } from './use-options';
 
 /** Shows the options of a relation as radio buttons, for relations with few options. */
@@ -27,6 +27,7 @@ export const LinkRadioSelection = observer((props: WidgetProps) => {
       value={field.get_value(record, true)}
       keyExtractor={option => option.id}
       onSelect={option => onChange(option, option)}
+      onEmpty={state_attrs.readonly ? undefined : emptier(props)}
       state_attrs={state_attrs}
       label={noLabel || field.hide_label ? undefined : field.description}
       error={error_of(field, record)}

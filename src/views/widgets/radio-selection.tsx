@@ -5,8 +5,9 @@ import type { Field } from '../../../core/fields/field/field';
 import type { FieldState, GivenStyle, Style } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
 import { is_object } from '../../../core/session/requests/answers';
+import { useTranslate } from '../../hooks/translate';
 import { arrow_keys } from '../../host/keys';
-import { elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
+import { Button, elevation, radii, spacing, typography, useTokens, veils } from '../../ui';
 import { Pressable } from '../../ui/pressable';
 import { transformToNativeStyle } from '../form/native-style';
 import { FieldMetadataIndicators } from './field-metadata';
@@ -23,6 +24,8 @@ interface RadioSelectionProps<O> {
   value: unknown;
   keyExtractor(option: O): unknown;
   onSelect(option: O): void;
+  /** Removes the choice. Offered as "None" after the options. */
+  onEmpty?(): void;
   state_attrs?: Partial<FieldState>;
   label?: string;
   label_style?: StyleProp<TextStyle>;
@@ -39,8 +42,9 @@ interface RadioSelectionProps<O> {
 /** Options side by side, of which the user can choose one. */
 export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelectionProps<O>) => {
   const { options, value, keyExtractor, onSelect, state_attrs = {}, label, style, error, notice } = props;
-  const { field, record, show_tooltip, show_resources } = props;
+  const { field, record, show_tooltip, show_resources, onEmpty } = props;
   const { colors } = useTokens();
+  const translate = useTranslate();
   const readonly = !!state_attrs.readonly;
   const label_style = props.label_style ?? transformToNativeStyle(field?.label_style);
   const label_color = error ? colors.state.error.fg : colors.text.muted;
@@ -96,6 +100,7 @@ export const RadioSelection = observer(<O extends RadioOption>(props: RadioSelec
             />
           );
         })}
+        {onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null}
       </View>
       {notice}
     </View>

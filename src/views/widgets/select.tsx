@@ -24,6 +24,8 @@ interface Props<O> {
   picked?: readonly O[];
   item_key?(item: O): unknown;
   notice?: ReactNode;
+  /** Removes the value. The list offers this as "None". */
+  onEmpty?(): void;
 }
 
 type SelectProps<O> = Props<O> &
@@ -32,7 +34,7 @@ type SelectProps<O> = Props<O> &
 /** Shows a value. A press opens a list to choose another one. */
 export function Select<O extends object>(props: SelectProps<O>) {
   const { options, value, rec_name, dialog_title, placeholder, state_attrs, isDisabled } = props;
-  const { default_open, reset_modal, onModalOpen, picked, item_key, notice } = props;
+  const { default_open, reset_modal, onModalOpen, picked, item_key, notice, onEmpty } = props;
   const { colors } = useTokens();
   const [open, set_open] = useState(false);
   const lines = useLines(1);
@@ -89,6 +91,13 @@ export function Select<O extends object>(props: SelectProps<O>) {
       ) : (
         <SelectionList
           {...list}
+          onEmpty={
+            onEmpty &&
+            (() => {
+              close();
+              onEmpty();
+            })
+          }
           itemCallback={item => {
             close();
             props.onChange(item);

@@ -29,6 +29,8 @@ interface ListProps<O> {
   item_key?(item: O): unknown;
   /** Shown above the entries, for example when some could not be loaded. */
   notice?: ReactNode;
+  /** Called by the entry "None". Without this property, the list has no such entry. */
+  onEmpty?(): void;
 }
 
 type SelectionListProps<O> = ListProps<O> &
@@ -81,6 +83,11 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
   const wanted = folded(search.trim());
   const rows = wanted ? options.filter(item => folded((item as Option)[rec_name]).includes(wanted)) : options;
   const confirm = props.multi && (() => props.itemCallback([...picks]));
+  const footer = confirm ? (
+    <Button title="OK" style={styles.ok} onPress={confirm} />
+  ) : props.onEmpty ? (
+    <Button title={translate('None')} variant="transparent" onPress={props.onEmpty} />
+  ) : undefined;
   return (
     <Sheet
       open
@@ -90,7 +97,7 @@ function OpenList<O extends object>(props: OpenListProps<O>) {
       onLeave={confirm && picks !== former_picks ? confirm : onClose}
       close_label={translate('Close')}
       scroll={false}
-      footer={confirm ? <Button title="OK" style={styles.ok} onPress={confirm} /> : undefined}
+      footer={footer}
     >
       <View ref={list} {...arrow_keys(role)} style={styles.shrink}>
         {searchable ? (

@@ -60,6 +60,17 @@ export function error_of(
   return error === 'required' && field.has_value?.(record as Record) ? undefined : error;
 }
 
+/** Empties an optional field. Undefined if there is nothing to empty, and for filters, which users remove instead. */
+export function emptier({
+  field,
+  record,
+  state_attrs,
+  onChange,
+}: Pick<WidgetProps, 'field' | 'record' | 'state_attrs' | 'onChange'>): (() => void) | undefined {
+  const can_empty = !state_attrs.required && !record._is_filter && field.has_value(record);
+  return can_empty ? () => onChange(null) : undefined;
+}
+
 export const has_errors = ({ _errors }: Record) => Object.keys(_errors).length > 0;
 
 export type Widget = (props: WidgetProps) => ReactNode;
