@@ -330,9 +330,8 @@ async function run_action(
   const asked_for = asked_step(result);
   if (asked_for) await screen.open_human_input(asked_for, latest, false, seen);
   if (is_object(result) && result.next_action) return result;
-  // A link may open a dialog, whose action is still to come.
-  const goes_on = given.waits || (kind.leads_on && is_object(result));
-  if (!goes_on) screen.deselect_done(latest);
+  // A link only shows other records. Its rows are still selected when the user returns.
+  if (!given.waits && !kind.leads_on) screen.deselect_done(latest);
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown, sent_at);
   const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
