@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import type { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { snack_texts } from '../session/testing';
+import { sign_out } from '../session/unsaved-work';
+import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, until, with_server } from './testing';
 
 with_server();
@@ -37,4 +39,30 @@ test('work that a user started stops when another user signs in', async () => {
   expect(writes).toEqual([]);
   expect([sale.comment, sale.party]).not.toContain('Typed by Ana');
   expect(snack_texts(connection)).toEqual([]);
+});
+
+test.each([
+  ['signs out once a running action is done', '', false],
+  ['stays signed in if the running action fails', 'Not now', true],
+])('%s', async (_case, error, stays) => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const row = list.data.records.find(record => record.get_value('priority') !== 'urgent')!;
+  list.set_selected_record([row]);
+  const save = server.world.faults.hold('/data/save');
+  if (error) server.world.faults.add({ path: '/actions/classmethod', error });
+  const mark = list.actions.find(({ name }) => name === 'mark_urgent')!;
+  const running = mark.execute(undefined, false, true);
+  await save.ready;
+  sign_out(connection);
+  const [question] = connection.notifications.dialog_queue;
+  expect(question!.message).toMatch(/still running/);
+  expect(connection.status).toBe(true);
+  save.release();
+  await running;
+  await until(() => !question!.is_open, 'the end of the question');
+  expect([connection.status, server.world.db.get('sale', row.id)!.priority === 'urgent']).toEqual([
+    stays,
+    !stays,
+  ]);
+  expect(snack_texts(connection)).toEqual(error ? [error] : []);
 });

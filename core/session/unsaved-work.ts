@@ -11,6 +11,7 @@ import { unsent_files } from './offline/unsent-files';
 import { embedded_in, screens_of, with_opened } from './open-screens/in-sight';
 import type { ScreenGroup } from './open-screens/screen-group';
 import { in_background } from './requests/background';
+import { after_running_work } from './running-work';
 import { session_services } from './services';
 import { renew_session } from './session-owner';
 
@@ -114,6 +115,10 @@ export function ask_about_begun(screen: Screen, go_on: () => void, give_up: () =
 
 /** Ends the session, after asking about everything that would be lost with it. */
 export function sign_out(connection: Connection) {
+  after_running_work(connection, () => ask_before_end(connection));
+}
+
+function ask_before_end(connection: Connection) {
   const question = 'You have unsaved changes. Save them before signing out?';
   const screens = unsaved_of(connection.main_screen_group);
   ask_to_save(connection, question, screens, () => ask_about_messages(connection));

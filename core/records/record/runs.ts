@@ -1,6 +1,7 @@
 import { type ObservableSet, observable, runInAction } from 'mobx';
 import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
+import { note_running } from '../../session/running-work';
 import { session_of } from '../../session/session-owner';
 import { discards_in } from '../../session/unsaved-work';
 import type { RecordGroup } from '../record-group';
@@ -117,6 +118,7 @@ function join<Result>(
     });
   const done = former && saves !== 'at once' ? former.done.then(begin, begin) : begin();
   run.done = done.finally(() => runInAction(() => runs.delete(run)));
+  note_running(place, run.done);
   runInAction(() => runs.add(run));
   return run.done as Promise<Result>;
 }

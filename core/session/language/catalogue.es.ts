@@ -258,6 +258,9 @@ export const spanish: { [english: string]: string } = {
   'Not saved: {name}': 'No se ha guardado: {name}',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',
+  'An action is still running. You will be signed out when it is done.':
+    'Una acción sigue en curso. Se cerrará la sesión cuando termine.',
+  'Sign out now': 'Cerrar sesión ahora',
   'You have unsaved changes. Save them before signing out?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de cerrar la sesión?',
   'Unsaved changes wait here until their author signs in again. Discard them?':
