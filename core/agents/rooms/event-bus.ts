@@ -9,6 +9,7 @@ import { is_messages, type RoomMessages, read_entries } from '../reading';
 import type { ConversationEntry } from '../types';
 
 export const path_of = (room: string) => `/chat/sessions/${encodeURIComponent(room)}`;
+export const room_path = (room: string) => `/chat/rooms/${encodeURIComponent(room)}`;
 
 /** The manager that the bus belongs to. */
 interface RoomListener {

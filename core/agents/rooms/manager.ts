@@ -2,8 +2,6 @@ import { action, computed, observable, observableRef, runInAction } from 'mobx';
 import type { PickedFile } from '../../fields/types';
 import type { LiveContext } from '../../screens/screen/chat';
 import type { Missing } from '../../session/connection/recovery';
-import { translated } from '../../session/language/translated';
-import { same_id } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { Failure, is_lost, plain_answer, tell_failure } from '../../session/requests/failures';
 import { latest_only } from '../../session/requests/latest';
@@ -13,8 +11,7 @@ import { is_session_over } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { upload_attachment } from '../attachments';
 import { Conversation, refusal } from '../conversation';
-import { client_id, is_pending, merge_messages } from '../entries';
-import { answer_text } from '../question-steps';
+import { client_id, merge_messages } from '../entries';
 import { is_room, is_rooms, read_rooms } from '../reading';
 import type {
   ChatAnchor,
@@ -34,7 +31,7 @@ import type {
 import { new_key, room_key } from '../unsent/keys';
 import { OwnMessage } from '../unsent/written';
 import { handleViewLinkAction, tell_dead_action } from '../view-links';
-import { ChatEventBus, path_of } from './event-bus';
+import { ChatEventBus, path_of, room_path } from './event-bus';
 import { place_in_inbox, tell_removal } from './membership';
 import { buildMentions, with_answers } from './mentions';
 import type { RoomMessage } from './outbox';
@@ -46,6 +43,7 @@ import {
   search_users,
   tell_colleagues,
 } from './people';
+import { answer_question, decide } from './replies';
 import { Seen } from './seen';
 
 const capabilities: ChatCapabilities = {
@@ -61,8 +59,6 @@ const capabilities: ChatCapabilities = {
   hitl: true,
   clear: false,
 };
-
-const room_path = (uuid: string) => `/chat/rooms/${encodeURIComponent(uuid)}`;
 
 interface SendOptions {
   mentions?: ComposerSubmitOptions['mentions'];
@@ -595,53 +591,9 @@ export class ChatRoomManager extends Conversation implements ChatController {
       return this.download_attachment(click.attachment_id!, click.attachment_name);
     if (click.content_type === 'view_link') return handleViewLinkAction(this, click);
     if (click.hitl_action === 'open_plan') return this.open_plan_record(click.plan_id, click.plan_view_key);
-    if (click.content_type === 'hitl_question') return this.answer(click);
+    if (click.content_type === 'hitl_question') return answer_question(this, click);
     if (click.content_type === 'user_action') return tell_dead_action(this.connection);
-    return click.content_type === 'hitl_approval' ? this.decide(click) : undefined;
-  }
-  /** Agents in a room only read messages that mention them, so the answer to a question begins with the agent's name. */
-  private async answer(click: ChatEntryClick): Promise<unknown> {
-    const { id, author_name } = click;
-    if (!author_name) return this.tell_how_to_answer();
-    const text = answer_text(click);
-    // A second quick press comes before the view has closed the question.
-    if (!text || !is_pending(this.entries.find(entry => entry.id === id)?.status)) return refusal;
-    const content = `@${author_name} ${text}`;
-    const sent = await this.submit(content);
-    return sent === refusal ? refusal : { done: true };
-  }
-  private tell_how_to_answer() {
-    const message = translated(
-      this.connection.locale,
-      'Write your answer below, and mention the agent with @.',
-    );
-    this.connection.notifications.addSnack({ message, level: 'info' });
-    return refusal;
-  }
-  private async decide(click: ChatEntryClick): Promise<unknown> {
-    const { agent_session_uuid, hitl_action, reason = '', feedback = '', db_id = null } = click;
-    const uuid = this.active_session_uuid;
-    if (!uuid || !agent_session_uuid || !hitl_action) return undefined;
-    const was_decided = () => {
-      const entry = this.entries.find(({ id }) => same_id(id, click.id));
-      return !!entry && !is_pending(entry.status) && entry.status !== click.status;
-    };
-    // A colleague may have decided since the last poll.
-    await this.event_bus?.flush();
-    if (this.active_session_uuid !== uuid || was_decided()) return refusal;
-    if (this.load_failed) {
-      tell_failure(this, 'unreachable');
-      return refusal;
-    }
-    const body = { agent_session_uuid, action: hitl_action, reason, feedback, message_db_id: db_id };
-    const answer = await this.write('POST', `${room_path(uuid)}/plan_action`, body, { if_lost: 'caller' });
-    if (this.active_session_uuid !== uuid) return plain_answer(answer);
-    await this.event_bus?.flush();
-    if (!is_lost(answer)) return plain_answer(answer);
-    // The answer was lost. The entry's status in the room tells whether the decision arrived.
-    if (was_decided()) return { done: true };
-    tell_failure(this, this.load_failed ? 'uncertain' : 'repeat');
-    return plain_answer(answer);
+    return click.content_type === 'hitl_approval' ? decide(this, click) : undefined;
   }
 }
 
