@@ -341,6 +341,14 @@ journey('a list that waits for a search says so, and can show all records', asyn
   await page.getByText('Old truck').waitFor();
 });
 
+journey('"Clear filters" also shows the sales that a tab has hidden', async ({ page, server }) => {
+  for (const sale of sales(server)) if (sale.state === 'done') sale.state = 'cancelled';
+  await open_sales(page, server);
+  await page.getByRole('tab', { name: 'Done' }).click();
+  await button(page, 'Clear filters').click();
+  await results(page, sales(server).length).waitFor();
+});
+
 journey('the parts that a button lists can be opened and edited', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Machines', 'Samples', 'Every kind of setting');

@@ -1,3 +1,4 @@
+import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -40,7 +41,15 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   const clear = () => {
     const { filters } = screen;
     if (!filters) return;
-    for (const filter of [...filters.active_filters]) filters.removeFilter(filter);
+    runInAction(() => {
+      for (const filter of [...filters.active_filters]) filters.removeFilter(filter);
+      // A tab or a link may be what hides the records.
+      screen.active_tab_domain = false;
+      screen.active_smart_filter = false;
+      screen.search_text = '';
+      screen.action_params = [];
+      screen.action_id = false;
+    });
     filters.search(false);
   };
   return (
