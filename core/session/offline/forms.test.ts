@@ -4,6 +4,7 @@ import { is, is_not } from '../../../devserver/views/build';
 import '../..';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Record } from '../../records/record/record';
+import { saved_somewhere } from '../../records/record-ids';
 import type { FormScreen } from '../../screens/form';
 import { reload_data } from '../../screens/screen/reload';
 import type { ViewDefinition } from '../../screens/types';
@@ -95,6 +96,41 @@ test('a line that the device has not read yet keeps its values when it is change
   expect(await phone.store.copies([key])).toMatchObject([
     { quantity: 7, product, 'product.': { id: product } },
   ]);
+});
+
+test('a sale made offline has the date of the day on which it was made', async () => {
+  vi.setSystemTime(new Date(2026, 2, 10, 12));
+  onTestFinished(() => void vi.useRealTimers());
+  const { answers } = phone.store;
+  await answers.load_definitions(phone.connection);
+  const kept = () => answers.get('/app/v1/view/default_values', { view_id: 21 });
+  await vi.waitFor(async () => expect(await kept()).toEqual({ date: '' }));
+  vi.setSystemTime(new Date(2026, 2, 11, 12));
+  phone.network(false);
+  const { sale, save } = await open_sale();
+  sale().set_value('party', 1);
+  await save();
+  Object.assign(server.world.db, { today: '2026-03-12' });
+  phone.network(true);
+  await all_sent();
+  expect(server.world.db.all('sale').at(-1)).toMatchObject({ party: 1, date: '2026-03-11' });
+});
+
+test('new lines stay below the others, in the order of their entry, when their sale is saved offline', async () => {
+  const { sale, save } = await open_sale(1);
+  const lines = sale().get_field('lines') as One2ManyField;
+  lines.initialize(sale());
+  await vi.waitFor(() => expect(lines.getRecords().length).toBeGreaterThan(0));
+  phone.network(false);
+  for (const note of ['First', 'Second'])
+    lines.addRecord({ values: { product: 3, quantity: 2, price: 5, note } });
+  const ids = () => lines.getRecords().map(({ id }) => id);
+  const former = ids().filter(id => id > 0);
+  await save();
+  await vi.waitFor(() => expect(ids().every(saved_somewhere)).toBe(true));
+  const rows = lines.getRecords();
+  expect(rows.slice(0, -2).map(({ id }) => id)).toEqual(former);
+  expect(rows.slice(-2).map(row => row.get_value('note'))).toEqual(['First', 'Second']);
 });
 
 test('the form of a sale made offline shows the lines that were entered elsewhere, and gives up typed ones', async () => {

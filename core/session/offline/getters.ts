@@ -1,4 +1,5 @@
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { type DayDefaults, present_values } from './copies/day-defaults';
 import { as_row } from './copies/rows';
 import type { Database } from './database';
 import { delete_on_device } from './saves/deletions';
@@ -12,6 +13,9 @@ export function path_getters(store: Database): Map<string, Getter> {
     // The last answer is the menu of the company and role in which the user works.
     return (await store.answers.get(path, args)) ?? as_row(await store.getRoutes());
   };
+  const new_record: Getter = async (args, { path }) => [
+    present_values(((await store.answers.get(path, args)) ?? {}) as DayDefaults),
+  ];
   return new Map<string, Getter>([
     ['/app/v1/view/fields', args => store.fields_handler.getFields(args)],
     ['/app/v1/view/extended_fields', args => store.extra_fields.get(args)],
@@ -24,7 +28,7 @@ export function path_getters(store: Database): Map<string, Getter> {
     ['/app/v1/theme/host_theme', async () => as_row(await store.getTheme())],
     ['/app/v1/data/save', (_args, request) => save_offline(store, request)],
     ['/app/v1/data/delete', (_args, request) => delete_on_device(store, request)],
-    ['/app/v1/view/default_values', async () => [{}]],
+    ['/app/v1/view/default_values', new_record],
     ['/app/v1/view_handler/editor_definitions', async () => ({})],
     ['/app/v1/view_handler/view_wizards', async () => []],
     ['/app/v1/theme_logo', async () => false],

@@ -4,6 +4,7 @@ import type { SentRecords } from '../connection/requests';
 import { is_object, same_id, succeeded } from '../requests/answers';
 import { in_background } from '../requests/background';
 import type { OfflineArgs, OfflineRequest } from '../services';
+import { day_defaults } from './copies/day-defaults';
 import { with_files } from './copies/files';
 import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
@@ -197,7 +198,8 @@ export async function mirror(
   if (type === 'GET') {
     if (path === '/app/v1/data/get') await keep_read(store, args, res, asked_at);
     if (path === '/app/v1/view/extended_fields') return store.extra_fields.keep(args ?? {}, res);
-    return store.answers.keep(path, args, res);
+    const is_default = path === '/app/v1/view/default_values';
+    return store.answers.keep(path, args, is_default ? day_defaults(res) : res);
   }
   if (!succeeded(res)) return;
   if (path === '/app/v1/user/context/update') {

@@ -1,12 +1,13 @@
 import { environment } from '../../../expr/environment';
 import type { Connection } from '../../connection/connection';
 import { is_object } from '../../requests/answers';
+import { ask } from '../../requests/reading';
 import type { OfflineArgs } from '../../services';
 import { type Documents, read_document } from '../documents';
 
 /** Paths whose last good answer is stored, because screens need it offline. */
 const kept =
-  /^\/app\/v1\/(view\/definition|user\/context|user\/context_view|user\/menu|public\/lang\/.*|icon\/.*)$/;
+  /^\/app\/v1\/(view\/definition|user\/context|user\/context_view|user\/menu|view\/default_values|public\/lang\/.*|icon\/.*)$/;
 
 const key_of = (path: string, args: OfflineArgs | null | undefined) =>
   `answers:${path}${args?.view_id ? `?${args.view_id}` : ''}`;
@@ -47,10 +48,12 @@ export class KeptAnswers {
       await connection.dispatch('GET', path, { ...args }, false, true).catch(() => false);
   }
 
-  /** Loads the views that were not opened yet, so that they open offline too. */
+  /** Loads the views that were not opened yet, and the defaults of their new records, so that they open offline too. */
   async load_definitions(connection: Connection): Promise<void> {
     for (const route of connection.offline_routes) {
       if (route.__manifest) await connection.ensureRouteDefinition(route.id).catch(() => false);
+      const args = { view_id: route.id, search: {}, order: [], pivot_values: [] };
+      if (route.type === 'form') await ask(connection, '/view/default_values', args, Array.isArray);
     }
   }
 }

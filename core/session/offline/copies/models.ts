@@ -27,7 +27,7 @@ import { without_outdated } from '../saves/outdated';
 import { with_files, without_content } from './files';
 import { shown_values } from './links';
 import { LongReads } from './portions';
-import { listed, with_text } from './rows';
+import { by_age, listed, with_text } from './rows';
 import { SeenRows } from './seen';
 import {
   all_of,
@@ -314,11 +314,13 @@ export class Model {
     if (paths.length) await this.check_searchable(paths, copies);
     const fits = compile(wanted);
     const relaxed = await this.without_server_fields(wanted, paths, copies);
-    // Records created since the last load come first.
-    const place = (copy: RecordCopy) => places.get(copy.id) ?? -1;
+    // Records created since the last load come first. But in a list of lines, users look for their new ones at the end.
+    const { pending } = this.pool.db;
+    const is_new_line = (id: number) => is_lasting(id) && pending.is_line(id);
+    const place = ({ id }: RecordCopy) => places.get(id) ?? (is_new_line(id) ? places.size : -1);
     const docs = copies
       .filter(copy => fits(copy) || relaxed(copy))
-      .sort((a, b) => place(a) - place(b) || b.id - a.id);
+      .sort((a, b) => place(a) - place(b) || (place(a) < 0 ? by_age(b, a) : by_age(a, b)));
     if (!fields) return { docs };
     const picked = (copy: RecordCopy) =>
       Object.fromEntries(fields.filter(name => Object.hasOwn(copy, name)).map(name => [name, copy[name]]));

@@ -3,6 +3,7 @@ import { is_set } from '../../../expr/common/is-set';
 import type { Domain } from '../../../expr/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import type { OfflineArgs } from '../../services';
+import { is_lasting } from '../saves/lasting-ids';
 import { not_searchable, shown } from './selectors';
 
 /** Members of a copy that only the store uses. */
@@ -42,6 +43,10 @@ const collator =
     ? new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
     : { compare: (one: string, other: string) => (one < other ? -1 : one === other ? 0 : 1) };
 
+/** Sorts by age. Records that only this device has are the newest, although their ids are the lowest. */
+export const by_age = (one: StoredRow, other: StoredRow) =>
+  Number(is_lasting(one.id)) - Number(is_lasting(other.id)) || one.id - other.id;
+
 /** Sorts by what the user sees, with empty values last and equal rows by id. Without an order the rows stay. */
 export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']): StoredRow[] {
   const wanted = Array.isArray(order) ? order : [];
@@ -61,7 +66,7 @@ export function in_order(rows: readonly StoredRow[], order: OfflineArgs['order']
         : collator.compare(with_few_accents(String(left)), with_few_accents(String(right)));
       if (difference) return String(direction).toUpperCase() === 'DESC' ? -difference : difference;
     }
-    return newest_first ? other.row.id - one.row.id : one.row.id - other.row.id;
+    return newest_first ? by_age(other.row, one.row) : by_age(one.row, other.row);
   });
   return keyed.map(({ row }) => row);
 }
