@@ -39,6 +39,17 @@ test.each([
   vi.useRealTimers();
 });
 
+test('in a filter, an iPhone picks the whole day unless the user chooses a time', async () => {
+  vi.setSystemTime(new Date(2030, 0, 1, 10, 30));
+  const { DatePicker } = await import('./date-picker');
+  const onPick = vi.fn();
+  const props = { kind: 'datetime' as const, whole_days: true, translate: String, onPick, onClose: vi.fn() };
+  renderToStaticMarkup(createElement(DatePicker, props));
+  drawn.press?.();
+  expect(onPick).toHaveBeenCalledWith(new Date(2030, 0, 1), true);
+  vi.useRealTimers();
+});
+
 test('an iPhone shows the day and the time in two pickers, as a combined one would open its time below the app', async () => {
   const { DatePicker } = await import('./date-picker');
   drawn.modes = [];
