@@ -68,8 +68,8 @@ const level_names = new Map<string, SnackLevel>([
   ['warn', 'warning'],
   ['danger', 'error'],
 ]);
-/** Milliseconds that a slow reader needs for a text. The words of a server can be long. */
-const reading_time = (text: string) => 60 * text.length;
+/** How long a message stays, in milliseconds: at least as long as a slow reader needs. Servers can write long texts. */
+export const reading_time = (text: string, least: number) => Math.max(least, 60 * text.length);
 /** Milliseconds for the leaving animation. */
 const leave_delay = 150;
 
@@ -103,7 +103,7 @@ export class SnackNotification {
     this.level = normalizeSnackLevel(options.level);
     this.persistant = !!options.persistant;
     this.timeout =
-      !this.persistant && Math.max(options.timeout || default_timeouts[this.level], reading_time(this.text));
+      !this.persistant && reading_time(this.text, options.timeout || default_timeouts[this.level]);
     this.remaining = this.timeout || 0;
     this.action = options.action?.label ? options.action : null;
   }

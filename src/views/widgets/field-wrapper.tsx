@@ -4,6 +4,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { FieldState } from '../../../core/fields/types';
 import type { Record } from '../../../core/records/record/record';
+import { reading_time } from '../../../core/session/notices/snacks';
 import { is_focus_inside } from '../../host/keys';
 import { elevation, Icon, is_toast_shown, radii, show_toast, spacing, typography, useTokens } from '../../ui';
 import { Pressable } from '../../ui/pressable';
@@ -102,7 +103,8 @@ export const FieldWrapper = observer((props: FieldWrapperProps) => {
             style={styles.words}
             onPress={() => {
               if (!readonly) field.set_focus?.(true);
-              if (words && !is_toast_shown(words)) show_toast({ type: 'error', text: words });
+              if (words && !is_toast_shown(words))
+                show_toast({ type: 'error', text: words, duration: reading_time(words, 6000) });
             }}
           >
             {noLabel ? null : (

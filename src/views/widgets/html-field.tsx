@@ -34,6 +34,8 @@ export const HtmlField = observer(({ field, record, state_attrs, onType, handleF
   const html = typeof value === 'string' ? value : '';
   const preview = (
     <HtmlFrame
+      // The frame shows its former page until the new one is laid out, which must not be that of another record.
+      key={record.id}
       html={former ?? html}
       label={field.description}
       css={page_css}
