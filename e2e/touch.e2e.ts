@@ -19,7 +19,8 @@ import {
 } from './harness.ts';
 
 async function open_task(page: Page, title: string) {
-  await page.getByRole('button', { name: title, exact: true }).filter({ visible: true }).tap();
+  // By mouse, as a quick touch on a row that has just moved up doesn't count.
+  await page.getByRole('button', { name: title, exact: true }).filter({ visible: true }).click();
   await expect.poll(() => field(page, 'Title').inputValue()).toBe(title);
 }
 
@@ -322,16 +323,20 @@ journey("a slow action shows that it runs, and further presses don't repeat it",
   const [one, other] = db.all('product');
   const stocks = () => [one!.stock, other!.stock];
   const before = stocks();
-  for (const { name } of [one!, other!])
-    await page.getByRole('checkbox', { name: new RegExp(`^Select ${name}`) }).click();
+  const select = async () => {
+    for (const { name } of [one!, other!])
+      await page.getByRole('checkbox', { name: new RegExp(`^Select ${name}`) }).click();
+  };
+  await select();
   const order = button(page, 'Order 100 more');
   const ordering = faults.hold('/actions/classmethod');
   await order.click();
   await expect.poll(() => order.getAttribute('aria-busy')).toBe('true');
   await order.click();
   ordering.release();
-  await ended(order);
+  await page.getByText('2 selected').waitFor({ state: 'detached' });
   expect(stocks()).toEqual(before.map(stock => stock + 100));
+  await select();
   await order.click();
   await expect.poll(stocks).toEqual(before.map(stock => stock + 200));
 
@@ -382,3 +387,32 @@ journey("a text can't be changed while it is being sent", async ({ page, server 
   );
   expect(db.get('sale', 1)).toMatchObject({ state: 'confirmed', reason: 'Known' });
 });
+
+journey(
+  'a tap does not open the record that has just moved up under the finger',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByRole('checkbox', { name: /^Select S-0001/ }).click();
+    await button(page, 'Delete').click();
+    const deletion = server.world.faults.hold('/data/delete');
+    await button(page, 'OK').click();
+    await deletion.ready;
+    const place = (await page.getByText('S-0001 -').boundingBox())!;
+    const tap = () => page.touchscreen.tap(place.x + 20, place.y + 5);
+    // The browser's time stands still, so the tap comes at once, however slow the machine is.
+    await page.evaluate(() => {
+      const now = performance.now();
+      Object.assign(performance, { now: () => now });
+    });
+    deletion.release();
+    await page.getByText('S-0001 -').waitFor({ state: 'detached' });
+    await tap();
+    await nothing_follows(page);
+    await page.getByText('S-0002 -').waitFor();
+    await page.evaluate(() => Reflect.deleteProperty(performance, 'now'));
+    await page.waitForTimeout(500);
+    await tap();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');
+  },
+);

@@ -10,8 +10,9 @@ import {
 } from 'react-native';
 import { space_presses } from '../host/keys';
 import { type Place, press_timing } from '../host/press-timing';
+import { MovedAt } from './moved-rows';
 import { after_pressed_look, note_pressed_look } from './pressed-look';
-import { is_intended } from './second-press';
+import { is_aimed, is_intended } from './second-press';
 import { finish_typed_edit } from './typed-edit';
 
 export interface PressableProps extends NativeProps {
@@ -47,9 +48,11 @@ const controls = new Set<unknown>(['checkbox', 'radio', 'tab', 'option', 'menuit
 const once = (
   handler: Handler | undefined,
   { repeats, is_known }: Pick<PressableProps, 'repeats' | 'is_known'> = {},
+  moved_at = () => Number.NEGATIVE_INFINITY,
 ) =>
   handler
     ? (event: GestureResponderEvent) => {
+        if (!is_aimed(event, moved_at())) return;
         const name = typeof repeats === 'function' ? repeats() : repeats;
         if (!is_intended(event, name, is_known)) return;
         after_pressed_look(() => {
@@ -65,6 +68,7 @@ export const PressPlace = createContext<Place>(undefined);
 /** The base of every button, card and option. A quick second touch doesn't press what has only just appeared. */
 export function Pressable({ repeats, is_known, style, onPress, onPressIn, ...props }: PressableProps) {
   const timing = press_timing(useContext(PressPlace));
+  const moved_at = useContext(MovedAt);
   return (
     <NativePressable
       {...(controls.has(props.role) && space_presses)}
@@ -80,7 +84,7 @@ export function Pressable({ repeats, is_known, style, onPress, onPressIn, ...pro
         note_pressed_look();
         (onPressIn ?? timing.onPressIn)?.(event);
       }}
-      onPress={once(onPress, { repeats: repeats ?? state_of(props), is_known })}
+      onPress={once(onPress, { repeats: repeats ?? state_of(props), is_known }, moved_at)}
     />
   );
 }

@@ -4,10 +4,12 @@ import { beforeEach, expect, test, vi } from 'vitest';
 const touch = (timestamp: number, pageX = 100, more: object = {}) =>
   ({ nativeEvent: { timestamp, pageX, pageY: 100, ...more } }) as unknown as GestureResponderEvent;
 
+let is_aimed: typeof import('./second-press').is_aimed;
 let is_intended: typeof import('./second-press').is_intended;
+let note_touch: typeof import('./second-press').note_touch;
 beforeEach(async () => {
   vi.resetModules();
-  ({ is_intended } = await import('./second-press'));
+  ({ is_aimed, is_intended, note_touch } = await import('./second-press'));
 });
 
 test.each<[string, GestureResponderEvent, string | undefined, string | undefined, boolean]>([
@@ -37,4 +39,18 @@ test('rapid presses count once, and a slower new attempt counts again', () => {
   const pressed = (times: number[]) => times.filter(time => is_intended(touch(time)));
   expect(pressed([0, 200, 400, 600, 800, 1000])).toEqual([0]);
   expect(pressed([5000, 5500, 5900])).toEqual([5000, 5900]);
+});
+
+test.each<[string, number, object, boolean]>([
+  ['just after it has moved there', 20, {}, false],
+  ['half a second later', 500, {}, true],
+  ['that began before it has moved away', -20, {}, true],
+  ['of a mouse', 20, { pointerType: 'mouse' }, true],
+])('whether a touch on a row counts %s', (_case, later, more, expected) => {
+  const moved_at = performance.now();
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(moved_at + later);
+  note_touch(touch(0));
+  clock.mockReturnValue(moved_at + 100);
+  expect(is_aimed(touch(0, 100, more), moved_at)).toBe(expected);
+  clock.mockRestore();
 });

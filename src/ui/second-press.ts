@@ -6,6 +6,8 @@ const soon = 700;
 const awaited = 450;
 /** In ms: after an ignored press, the next one must wait this long. Rapid pressing is quicker, a new attempt slower. */
 const hammering = 300;
+/** In ms after something has moved: a finger may still be on its way to what was there before. */
+const on_its_way = 500;
 /** In points: touches closer than this are at the same place. */
 const near = 40;
 
@@ -17,13 +19,13 @@ interface Place {
 /** The last press that counted. Before the time `until`, a press at the same place needs the same `repeats`. */
 let last: (Place & { until: number; repeats?: string }) | undefined;
 
-/** The latest touch, whether or not it pressed something. */
-let touched: (Place & { time: number }) | undefined;
+/** The latest touch, whether or not it pressed something. `noted_at` is when the app got it. */
+let touched: (Place & { time: number; noted_at: number }) | undefined;
 
 /** Called by the app's root view for every touch. In browsers this event has its position only in `touches`. */
 export function note_touch({ nativeEvent, timeStamp }: GestureResponderEvent) {
   const { pageX: x, pageY: y } = nativeEvent.pageX === undefined ? nativeEvent.touches[0]! : nativeEvent;
-  touched = { x, y, time: nativeEvent.timestamp ?? timeStamp };
+  touched = { x, y, time: nativeEvent.timestamp ?? timeStamp, noted_at: performance.now() };
 }
 
 /** Counts the latest touch as a press. For components without our `Pressable`, such as the menu's backdrop. */
@@ -39,6 +41,12 @@ function touch_of({ nativeEvent, timeStamp }: GestureResponderEvent): (Place & {
   if (pageX === undefined || pageY === undefined || pointerType === 'mouse' || pointerType === '') return;
   // The time of the touch itself: a busy app gets the event later.
   return { x: pageX, y: pageY, time: timestamp ?? timeStamp };
+}
+
+/** False if the touch was meant for what was there before: what it has hit had just moved there, at `moved_at`. */
+export function is_aimed(event: GestureResponderEvent, moved_at: number): boolean {
+  const since = touched && touch_of(event) ? touched.noted_at - moved_at : on_its_way;
+  return since < 0 || since >= on_its_way;
 }
 
 /**

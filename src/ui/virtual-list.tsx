@@ -8,6 +8,7 @@ import {
   StyleSheet,
   type ViewStyle,
 } from 'react-native';
+import { MovingRow, useMoves } from './moved-rows';
 import { PressPlace } from './pressable';
 import { RefreshControl } from './refresh-control';
 import { useTokens } from './tokens';
@@ -47,12 +48,16 @@ interface VirtualListProps<Row>
   render_row: (row: Row, index: number) => ReactElement | null;
   /** Shown in place of the rows when there are none. */
   empty?: ReactElement | null;
+  /** Set if rows leave the list by themselves. A touch that is late by then must not press the next row. */
+  moves?: boolean;
   onRefresh?: () => void;
   refreshing?: boolean;
   label?: string;
   style?: StyleProp<ViewStyle>;
   ref?: Ref<FlatList<Row>>;
 }
+
+const none: readonly never[] = [];
 
 /** The instance that a `ref` of the list holds. */
 export type VirtualList<Row> = FlatList<Row>;
@@ -63,6 +68,7 @@ export function VirtualList<Row>({
   row_key,
   render_row,
   empty,
+  moves = false,
   onRefresh,
   refreshing = false,
   label,
@@ -73,6 +79,7 @@ export function VirtualList<Row>({
   ...list
 }: VirtualListProps<Row>) {
   const { colors } = useTokens();
+  const move = useMoves(moves ? rows : none, row_key);
   return (
     <PressPlace value="list">
       <FlatList
@@ -80,7 +87,15 @@ export function VirtualList<Row>({
         data={rows}
         // React Native stores row sizes by key in a plain object. The "#" makes a key such as "__proto__" harmless.
         keyExtractor={(row, index) => `#${row_key(row, index)}`}
-        renderItem={({ item, index }) => render_row(item, index)}
+        renderItem={({ item, index }) =>
+          moves ? (
+            <MovingRow index={index} move={move}>
+              {render_row(item, index)}
+            </MovingRow>
+          ) : (
+            render_row(item, index)
+          )
+        }
         ListEmptyComponent={empty}
         refreshControl={
           onRefresh && scrollEnabled ? (

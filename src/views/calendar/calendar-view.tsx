@@ -153,6 +153,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
             render_row={({ record, color }) => (
               <AgendaItem screen={screen} record={record} color={color} onMove={set_moving} />
             )}
+            moves
             extraData={calendarEventsKey}
             ListHeaderComponent={
               <>

@@ -86,6 +86,7 @@ export const SpreadSheet = observer(({ screen, show_header, scrollEnabled = true
         rows={records}
         row_key={record => record.id}
         render_row={draw}
+        moves
         empty={<Placeholder screen={screen} />}
         initialNumToRender={first_rows}
         ItemSeparatorComponent={Gap}
