@@ -344,6 +344,27 @@ journey('"New" asks about the sale that was begun before, and names it', async (
   expect(names).toEqual(['Castro Tools', 'Bianchi Market']);
 });
 
+journey('a sale that was begun is there again after a restart of the app', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  await pick(page, 'Customer', 'Castro Tools');
+  await open_route(page, 'Parties', 'Sales and customers');
+  const is_kept = () => page.evaluate(() => JSON.stringify(localStorage).includes('Sale: Castro Tools'));
+  await expect.poll(is_kept).toBe(true);
+  await page.reload();
+  await page.getByText('Begun and not saved yet: Sale: Castro Tools').waitFor();
+  await open_route(page, 'Sales', 'Sales and customers');
+  await button(page, 'New').click();
+  const question = page.getByRole('dialog');
+  await question.getByText('Sale: Castro Tools').waitFor();
+  await question.getByRole('button', { name: 'Go on' }).click();
+  await question.waitFor({ state: 'detached' });
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.all('sale').at(-1)!.party).toBe(3);
+  await expect.poll(is_kept).toBe(false);
+});
+
 journey('a record that failed to load is not shown as a new, empty one', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_route(page, 'Sales', 'Sales and customers');

@@ -69,6 +69,22 @@ journey('going back with unsaved work asks first', async given => {
   expect(sale(given, 'S-0002').comment).toBe('Unsaved');
 });
 
+journey('a half written comment is there again after the system has ended the app', async given => {
+  const { phone } = given;
+  await open_sale(given);
+  await phone.type('Comment', 'Half written');
+  const is_kept = () => [...phone.entries.keys()].some(name => name.includes('begun'));
+  await phone.until(is_kept, 'stored comment');
+  await phone.restart();
+  await phone.see(/^Begun and not saved yet: Sale: S-0002/);
+  await open_route(phone, 'Sales', 'Sales and customers');
+  await phone.press(/^Open S-0002/);
+  await phone.until(() => phone.text('Comment') === 'Half written', 'the comment');
+  await phone.press('Save');
+  await phone.see('Saved');
+  expect(sale(given, 'S-0002').comment).toBe('Half written');
+});
+
 journey('an order gets lines and a photo', async given => {
   const { phone, server } = given;
   const { db } = server.world;

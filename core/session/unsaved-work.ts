@@ -310,6 +310,7 @@ export function take_up_work(connection: Connection) {
   session_services.unsent_of?.(connection).go_on();
   unsent_files(connection).go_on();
   resume_work(connection);
+  session_services.kept_forms?.(connection).go_on();
 }
 
 /** Shows interrupted screens again, with their edits and dialogs, once their user is back in the same company. */

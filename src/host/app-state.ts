@@ -3,6 +3,12 @@ import { AppState } from 'react-native';
 /** True also while the system covers the app for a moment, for example with a permission dialog. */
 export const in_foreground = () => AppState.currentState !== 'background';
 
+/** Calls `run` when the user leaves the app. The system may end it from then on. */
+export function on_leaving(run: () => void): () => void {
+  const subscription = AppState.addEventListener('change', state => state !== 'active' && run());
+  return () => subscription.remove();
+}
+
 /** Milliseconds. After a shorter break, what the app shows still counts as up to date. */
 const short_break = 60_000;
 

@@ -1,8 +1,10 @@
 import { type ReactNode, useContext, useEffect } from 'react';
 import { SessionContext } from '../../core';
+import { kept_forms } from '../../core/screens/kept-forms';
 import { in_background } from '../../core/session/requests/background';
-import { poll_in_foreground } from '../host/app-state';
+import { on_leaving, poll_in_foreground } from '../host/app-state';
 import { is_connected, watch_network } from '../host/network';
+import { finish_typed_edit } from '../ui/typed-edit';
 
 /** Tells the session whether the device has a network, and when the user comes back to the app. */
 export function ConnectionWrapper({ children }: { children?: ReactNode }) {
@@ -18,6 +20,14 @@ export function ConnectionWrapper({ children }: { children?: ReactNode }) {
   }, [connection]);
   useEffect(
     () => poll_in_foreground(() => in_background(connection.db_handler?.renewal.renew())),
+    [connection],
+  );
+  useEffect(
+    () =>
+      on_leaving(() => {
+        finish_typed_edit();
+        kept_forms(connection).store();
+      }),
     [connection],
   );
   return children;

@@ -248,6 +248,7 @@ export function logout(connection: Connection, refused: boolean) {
   // When the user signs out, the stored session goes too. A refusal must not delete a newer session of another tab.
   const keep_stored = refused && replaced_in_another_tab(connection);
   if (refused) interrupt_work(connection);
+  else session_services.kept_forms?.(connection).forget_open();
   connection.status = false;
   connection.token = '';
   // The next user must not answer a question about this user's records.

@@ -255,6 +255,9 @@ export const spanish: { [english: string]: string } = {
   'You have begun this before and not saved it. Go on with it?':
     'Empezó esto antes y no lo guardó. ¿Continuar?',
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
+  'Begun and not saved yet: {names}': 'Empezado y aún sin guardar: {names}',
+  'This has changed on the server since, so what you had typed was left out:\n{values}':
+    'Esto ha cambiado después en el servidor, así que se omitió lo que había escrito:\n{values}',
   'Not saved: {name}': 'No se ha guardado: {name}',
   'You have unsaved changes. Save before moving to the next record?':
     'Tiene cambios sin guardar. ¿Guardarlos antes de pasar al registro siguiente?',

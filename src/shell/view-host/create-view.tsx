@@ -3,6 +3,7 @@ import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
 import { saved_somewhere } from '../../../core/records/record-ids';
+import { kept_forms } from '../../../core/screens/kept-forms';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { is_way_back } from '../../../core/screens/screen/search';
 import { view_at } from '../../../core/session/navigation/screen-names';
@@ -134,22 +135,37 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       set_screen(shown.current);
     };
     reopen.current = open;
-    const former = group.getScreen(definition.id);
-    // An open chat would hide the records that the link leads to. If the link names a chat, that opens later.
-    if (former?.chat_open) former.toggle_chat();
-    if (former && unsaved_in(former).length) {
-      // The screen may come from a former session, whose navigator no longer exists.
-      former.navigate = navigate;
-      // The screen has unsaved edits, so show it as it is. Before it opens another record, ask the user.
-      shown.current = former;
-      set_screen(former);
-      if (!params) return;
-      const state = search_state(params);
-      const give_up = () => former.single_record && give_up_edits(former);
-      if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
-      else if (was_begun(former, state)) ask_about_begun(former, open, give_up);
-      else ask_before_leaving(former, open, give_up);
-    } else open();
+    const show = () => {
+      const former = group.getScreen(definition.id);
+      // An open chat would hide the records that the link leads to. If the link names a chat, that opens later.
+      if (former?.chat_open) former.toggle_chat();
+      if (former && unsaved_in(former).length) {
+        // The screen may come from a former session, whose navigator no longer exists.
+        former.navigate = navigate;
+        // The screen has unsaved edits, so show it as it is. Before it opens another record, ask the user.
+        shown.current = former;
+        set_screen(former);
+        if (!params) return;
+        const state = search_state(params);
+        const give_up = () => former.single_record && give_up_edits(former);
+        if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
+        else if (was_begun(former, state)) ask_about_begun(former, open, give_up);
+        else ask_before_leaving(former, open, give_up);
+      } else open();
+    };
+    // The form may have unsaved changes from before the system ended the app.
+    const begun = kept_forms(group.connection).reopen(definition.id, state => {
+      searched.current = true;
+      shown.current = group.addScreen(definition, navigate, state);
+      set_screen(shown.current);
+      return shown.current;
+    });
+    if (!begun) return show();
+    let is_wanted = true;
+    in_background(begun.finally(() => is_wanted && show()));
+    return () => {
+      is_wanted = false;
+    };
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {
