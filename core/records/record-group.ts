@@ -1,4 +1,4 @@
-import { action, observable, observableRef, runInAction } from 'mobx';
+import { action, observable, observableRef } from 'mobx';
 import type { Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import type { One2ManyField } from '../fields/one2many/one2many';
@@ -8,6 +8,7 @@ import { translated } from '../session/language/translated';
 import type { RequestArgs } from '../session/types';
 import * as expansion from './group/expansion';
 import * as loading from './group/loading';
+import { show_page } from './group/paging';
 import { count_args } from './group/requests';
 import { fill_new_record } from './record/defaults';
 import { is_one2many } from './record/field-index';
@@ -31,7 +32,7 @@ import type {
   RecordValues,
 } from './types';
 
-type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>;
+export type PagePlace = Pick<RecordGroup, 'current_page' | 'moved_up' | 'deleted_here'>;
 
 /** The records of one screen, in the order shown. The rows of an open group follow the group's own row. */
 export class RecordGroup {
@@ -278,23 +279,8 @@ export class RecordGroup {
   async prevPage(): Promise<void> {
     if (this.current_page - 1 >= 1) await this.show_page(this.current_page - 1);
   }
-  private async show_page(page: number) {
-    const { current_page, moved_up, deleted_here } = this;
-    // After several quick turns, a failure returns to the page whose rows are still shown.
-    const turn = { former: this.turn?.former ?? { current_page, moved_up, deleted_here } };
-    const gone = page > current_page ? moved_up + deleted_here : moved_up;
-    // A page can't begin before the first record.
-    const turned = {
-      current_page: page,
-      moved_up: Math.min(gone, (page - 1) * (this.limit ?? 0)),
-      deleted_here: 0,
-    };
-    runInAction(() => Object.assign(this, turned, { turn }));
-    const answer = await this.loadData().catch(() => false);
-    if (this.turn !== turn) return;
-    // After a failure, the rows of the former page are still shown.
-    const place = answer === false && this.current_page === page && turn.former;
-    runInAction(() => Object.assign(this, place, { turn: undefined }));
+  private show_page(page: number): Promise<void> {
+    return show_page(this, page);
   }
   /** Loads another page if all records of this one were deleted and there are more. */
   async refill(): Promise<void> {

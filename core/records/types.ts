@@ -63,7 +63,7 @@ export interface RecordGroupOptions {
 export type LoadFailure = 'refused' | 'network' | 'gone';
 
 /**
- * Options of one load. `server_only`, `is_too_late`, `unasked`, `behind`, `with_groups` and `again` are for the app. All others are also sent
+ * Options of one load. `server_only`, `is_too_late`, `unasked`, `behind`, `revise` and `again` are for the app. All others are also sent
  * as arguments of the request.
  */
 export interface LoadOptions {
@@ -79,8 +79,8 @@ export interface LoadOptions {
   partial?: boolean;
   /** The user can go on working: nothing shows that data is read, or that it could not be read. */
   behind?: boolean;
-  /** Adds the rows of the open groups to the answer. */
-  with_groups?: (rows: StoredRow[]) => Promise<StoredRow[]>;
+  /** Completes or replaces the rows of the answer before they are shown. */
+  revise?: (rows: StoredRow[]) => Promise<StoredRow[]>;
   search?: Domain;
   current_grouping?: string;
   limit?: number | null;

@@ -13,6 +13,7 @@ import type { FormScreen } from './form';
 import { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from './testing';
+import type { SearchState } from './types';
 
 with_server();
 
@@ -84,6 +85,25 @@ test('paging after a deletion skips no record', async () => {
   await until(() => list.data.records.length === Math.min(7, others), 'the records after the deleted ones');
   // After each deletion, the list is read once more. The server would not answer that during the next test.
   await Promise.all(reloads.mock.results.map(({ value }) => value));
+});
+
+test.each([
+  ['five of this page', (page: number[]) => page.slice(3, 8)],
+  ['all of this page', (page: number[]) => page],
+])('the next pages skip no record when colleagues finish %s', async (_case, finished) => {
+  const search: SearchState = { current_search: [['state', '=', 'draft']], order: [['number', 'ASC']] };
+  const list = await open_view<SpreadsheetScreen>(connection, 20, search);
+  await list.set_limit(10);
+  const drafts = server.world.db.all('sale').filter(each => each.state === 'draft' && each.company === 1);
+  const page = list.data.records.map(({ id }) => id);
+  const seen = [...page];
+  for (const id of finished(page)) server.world.db.get('sale', id)!.state = 'done';
+  while (list.data.has_more_pages) {
+    await list.data.nextPage();
+    await until(() => list.data.is_counted && !list.data.loading);
+    seen.push(...list.data.records.map(({ id }) => id));
+  }
+  expect(seen).toEqual(drafts.map(({ id }) => id));
 });
 
 test('a list can be paged and sorted, and its page size changed', async () => {

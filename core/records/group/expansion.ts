@@ -89,14 +89,14 @@ export async function reload(group: RecordGroup, reset: boolean, options: LoadOp
   const { _preserve_groups, ...others } = options;
   let open: Domain[][] = [];
   const reading = read_open(group, others);
-  const with_groups = async (rows: StoredRow[]) => {
+  const revise = async (rows: StoredRow[]) => {
     const read = await reading;
     // The user may have opened or closed groups during the load.
     open = capture(group);
     const paths = new Set(open.map(path => JSON.stringify(path)));
     return put_below(rows, new Map([...read].filter(([path]) => paths.has(path))));
   };
-  const answer = await group.loadData(false, reset, { ...others, with_groups });
+  const answer = await group.loadData(false, reset, { ...others, revise });
   await group._restoreExpandedGroups(open);
   return answer;
 }

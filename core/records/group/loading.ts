@@ -168,7 +168,7 @@ export async function load_data(
 ): Promise<LoadedRows> {
   const { connection, screen, loads } = group;
   if (group.loadingInitialData || !(connection.status || screen.public)) return undefined;
-  const { server_only, is_too_late, unasked, behind, with_groups, again, ...asked } = options;
+  const { server_only, is_too_late, unasked, behind, revise, again, ...asked } = options;
   const partial = Boolean(options.partial);
   // Rows that are read behind the list don't count as one of its loads: it may have to be read again before they come.
   const is_apart = partial && behind;
@@ -195,7 +195,7 @@ export async function load_data(
         })
       : [];
     loads.answer_time = uptime() - asked_at;
-    const rows = !(answer instanceof Failure) && with_filled_groups((await with_groups?.(answer)) ?? answer);
+    const rows = !(answer instanceof Failure) && with_filled_groups((await revise?.(answer)) ?? answer);
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;
     if (answer instanceof Failure) {

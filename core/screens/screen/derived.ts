@@ -50,6 +50,10 @@ export abstract class DerivedScreen extends ScreenState {
   get list_type(): string | undefined {
     return undefined;
   }
+  /** Only set if the user sees the records in another order than `data` has them. */
+  get rows_in_order(): readonly Record[] | undefined {
+    return undefined;
+  }
 
   abstract has_pending_changes(): boolean;
 

@@ -8,6 +8,7 @@ import type { Connection } from '../connection/connection';
 import { same_id } from '../requests/answers';
 import { Failure } from '../requests/failures';
 import { ask, is_number, list_of, object_with } from '../requests/reading';
+import { place_behind } from './place-behind';
 
 const are_rows = list_of(object_with<{ id: RecordId }>({ id: is_number }));
 
@@ -26,23 +27,26 @@ interface ListSnapshot {
 /** The records that "next" and "previous" step through. */
 type ResultSet = Pick<
   ViewNavigationSession,
-  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'index' | 'shown_at'
+  'search_args' | 'limit' | 'count' | 'window_offset' | 'ids' | 'latest' | 'index' | 'shown_at'
 >;
 
 function result_set_of(screen: Screen): ResultSet {
   const { data } = screen;
-  const rows = data.records.filter(record => !record.grouped_by);
+  const records = screen.rows_in_order ?? data.records;
+  const rows = records.filter(record => !record.grouped_by);
   // In a grouped list only the rows of open groups are known, and its pages count groups.
-  const grouped = rows.length < data.records.length;
+  const grouped = rows.length < records.length;
   const limit = (!grouped && data.pagination_enabled && data.limit) || null;
   const window_offset = limit ? data.page_start : 0;
+  const ids = rows.map(record => record.id);
   return {
     // All filters of the list, including free text and tabs, so that the next record belongs to the list.
     search_args: plain_copy(screen.get_search_args()),
     limit,
     count: (!grouped && data.is_counted && data.count) || window_offset + rows.length,
     window_offset,
-    ids: rows.map(record => record.id),
+    ids,
+    latest: { ids, from: window_offset },
     index: -1,
     shown_at: -1,
   };
@@ -69,6 +73,7 @@ export function note_left_list(screen: Screen, stays: boolean) {
 /**
  * What the views of a linked group share: the records of the list that the user has left, and the current place among
  * them. A form steps through them across pages, and the list returns as it was. Positions count from 0 over all pages.
+ * They stay the same when records leave the list, so a user who finishes one after the other can still go back.
  */
 export class ViewNavigationSession {
   /** The view in which the shown record was opened: a list of the group, or any other view. */
@@ -76,8 +81,10 @@ export class ViewNavigationSession {
   search_args: SearchArgs | null = null;
   limit: number | null = null;
   @observable accessor count = 0;
-  /** The ids of the loaded page. */
+  /** The ids that were read so far, from position `window_offset` on. */
   ids: RecordId[] = [];
+  /** The page that was read last, and where it stood in the list then. */
+  latest: { ids: readonly RecordId[]; from: number } = { ids: [], from: 0 };
   window_offset = 0;
   /** The position to which the latest step leads. */
   @observable accessor index = -1;
@@ -199,14 +206,38 @@ export class ViewNavigationSession {
     return this.ids[position - this.window_offset] ?? null;
   }
 
+  /** Reads further records until the one at `position` is known, or none is left. */
   async _ensure_window(position: number): Promise<void> {
-    if (!this.limit) return;
-    if (position >= this.window_offset && position < this.window_offset + this.ids.length) return;
-    const offset = Math.floor(position / this.limit) * this.limit;
-    const args = { ...this.search_args, limit: this.limit, offset, environment: environment() };
-    const rows = await ask(this.connection, '/data/get', args, are_rows, { tell: true });
-    if (rows instanceof Failure) return;
-    this.window_offset = offset;
-    this.ids = rows.map(row => row.id);
+    const { ids, limit, window_offset } = this;
+    if (!limit || (position >= window_offset && position < window_offset + ids.length)) return;
+    const read = async (offset: number, size: number, tell = false) => {
+      const args = { ...this.search_args, limit: size, offset, environment: environment() };
+      const rows = await ask(this.connection, '/data/get', args, are_rows, { tell });
+      return rows instanceof Failure ? undefined : rows;
+    };
+    const is_before = position < window_offset;
+    const { latest } = this;
+    const end = is_before ? Math.max(0, window_offset - limit) : latest.from + latest.ids.length;
+    const finding = is_before ? end : place_behind(latest.ids, latest.from, read);
+    const expected = await read(end, limit, true);
+    const from = await finding;
+    const rows = expected && from !== end ? await read(from, limit, true) : expected;
+    // A quicker step may have read the same rows.
+    if (this.ids !== ids) return this._ensure_window(position);
+    if (!rows) return;
+    const known = new Set(ids);
+    const others = rows.map(({ id }) => id).filter(id => !known.has(id));
+    if (is_before) {
+      this.ids = [...others, ...ids];
+      this.window_offset -= others.length;
+    } else {
+      this.ids = [...ids, ...others];
+      this.latest = { ids: rows.map(({ id }) => id), from };
+    }
+    // Records that were shown may stand here again, such as those that got a later date.
+    const may_go_on = !is_before && rows.length > 0 && from < this.count;
+    if (others.length || may_go_on) return this._ensure_window(position);
+    // The list has become shorter, because colleagues have finished records that this user has not seen.
+    if (!is_before) this.count = window_offset + ids.length;
   }
 }

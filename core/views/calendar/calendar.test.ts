@@ -685,6 +685,22 @@ test('"Next" in the form of an event saves the typed text and shows the next eve
   expect([first, second].map(({ id }) => server.world.db.get('task', id)!.title)).toEqual(['Typed', 'Event']);
 });
 
+test('"Next" goes through the events of the chosen day before it goes on', async () => {
+  for (const { id } of [...server.world.db.all('task')]) server.world.db.remove('task', id);
+  const late = add_task('2026-03-12 22:00:00', '2026-03-12 22:30:00');
+  const fair = add_task('2026-03-10 06:00:00', '2026-03-13 12:00:00');
+  const next_day = add_task('2026-03-13 00:30:00', null);
+  const early = add_task('2026-03-12 00:30:00', null);
+  add_task('2026-03-11 09:00:00', '2026-03-11 10:00:00');
+  const calendar = await open_calendar(tasks);
+  calendar.setCurrentDate(moment([2026, 2, 12]));
+  calendar.view_event_detail([calendar.get_record_by_id(fair.id)!]);
+  const { flip_session } = await opened(calendar);
+  const seen: unknown[] = [];
+  while (flip_session && flip_session.has_next()) seen.push(await flip_session.next());
+  expect(seen).toEqual([early.id, late.id, next_day.id]);
+});
+
 test('a selection with Shift holds its last day, although the first one begins at 1:00', async () => {
   process.env.TZ = 'America/Santiago';
   const calendar = await open_calendar(tasks);

@@ -130,6 +130,9 @@ export class CalendarScreen extends SpreadsheetScreen {
   }
 
   // Events.
+  override get rows_in_order(): readonly Record[] | undefined {
+    return this.type === 'list' ? undefined : times.by_day(this);
+  }
   get start_date_field(): Field | undefined {
     return this.get_field_by_original_name(this.start_date_field_name ?? '');
   }

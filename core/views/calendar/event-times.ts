@@ -70,6 +70,26 @@ export function end_of(
   return start?.valueOf() === end.valueOf() ? (end.clone().add(30, 'minutes') as Temporal) : end;
 }
 
+/**
+ * All events as the user goes through them: those of the chosen day as its agenda lists them, between those of earlier
+ * and of later days. An event of several days belongs to the chosen one, if that is among them.
+ */
+export function by_day(screen: CalendarScreen): Record[] {
+  const day = moment_of(screen.currentDate).startOf('day');
+  const next = add_days(day, 1);
+  const place_of = (start: Temporal, end: Temporal | null) => {
+    if (!start.isBefore(next)) return 1;
+    return (end ? end.isAfter(day) : !start.isBefore(day)) ? 0 : -1;
+  };
+  return screen.data.records
+    .flatMap(record => {
+      const start = start_of(screen, record);
+      return start ? { record, start, place: place_of(start, end_of(screen, record, start)) } : [];
+    })
+    .sort((one, other) => one.place - other.place || Number(one.start) - Number(other.start))
+    .map(({ record }) => record);
+}
+
 /** Turns the end that a calendar shows into the one to store: the reverse of `end_of`. */
 export function storage_end(screen: CalendarScreen, start: Moment, end: Moment): Temporal | undefined {
   if (!end) return;

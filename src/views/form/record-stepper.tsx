@@ -1,14 +1,15 @@
 import { observer } from 'mobx-react-lite';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, Text, View } from 'react-native';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { FlipDirection } from '../../../core/screens/types';
 import { useTranslate } from '../../hooks/translate';
-import { IconButton } from '../../ui';
+import { IconButton, typography, useTokens } from '../../ui';
 import type { AfterSave } from './after-save';
 
 /** Buttons to the previous and next record of the list from which the form was opened. */
 export const RecordStepper = observer(({ screen, after_save }: { screen: Screen; after_save: AfterSave }) => {
+  const { colors } = useTokens();
   const translate = useTranslate();
   const step = (direction: FlipDirection) => after_save.go_on(() => screen.request_flip(direction));
   const session = screen.flip_session;
@@ -37,8 +38,23 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
         repeats="step"
         onPress={() => step('next')}
       />
+      {/* Changes with each press. On a slow network, the record itself comes later. */}
+      <Text aria-live="polite" style={[styles.place, { color: colors.text.muted }]}>
+        {`${session.index + 1} / ${session.count}`}
+      </Text>
     </View>
   );
 });
 
-const styles = StyleSheet.create({ row: { flexDirection: 'row' } });
+const styles = StyleSheet.create({
+  row: { flexDirection: 'row' },
+  // Below the arrows, as the bar has no room beside them.
+  place: {
+    ...typography.labelSmall,
+    position: 'absolute',
+    bottom: -4,
+    width: '100%',
+    textAlign: 'center',
+    pointerEvents: 'none',
+  },
+});
