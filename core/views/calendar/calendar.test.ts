@@ -349,6 +349,14 @@ test('a new calendar searches once, with the range that its view has set meanwhi
   expect(calendar.data.records.map(record => record.get_value('title'))).toEqual(['In May']);
 });
 
+test('a calendar can not be grouped, as it would show no events', async () => {
+  const calendar = await open_calendar(tasks);
+  expect(calendar.group_by_fields).toEqual([]);
+  await calendar.set_group_by(['state'], true, false);
+  await settled(calendar);
+  expect(calendar.data.records.every(event => calendar.get_start_date_value(event))).toBe(true);
+});
+
 test('the events of the selected day stay when another month is shown', async () => {
   const titles = ['Chosen', 'In between', 'In June'];
   for (const [place, title] of titles.entries())

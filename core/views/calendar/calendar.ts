@@ -82,8 +82,12 @@ export class CalendarScreen extends SpreadsheetScreen {
   getCalendarRangeDomain(): Domain {
     return times.range_domain(this);
   }
+  /** A month has no place for groups. The list of a read-only calendar has. */
+  override get group_by_fields(): Field[] {
+    return this.type === 'list' ? super.group_by_fields : [];
+  }
   override get_search_args(): SearchArgs {
-    const args = super.get_search_args();
+    const args = { ...super.get_search_args(), ...(this.type !== 'list' && { group_by: [] }) };
     const range = this.getCalendarRangeDomain();
     return range.length ? { ...args, search: and_domains(range, args.search) } : args;
   }

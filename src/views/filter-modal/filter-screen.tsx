@@ -44,7 +44,7 @@ const Content = observer(({ screen, search }: { screen: Screen; search(): void }
   );
 });
 
-/** The sheet to filter a dashboard, or to filter, sort and group a list or calendar. */
+/** The sheet to filter a dashboard, or to filter, sort and group a list. */
 export const FilterScreen = observer(({ open, toogleFilters, screen }: FilterScreenProps) => {
   const translate = useTranslate();
   const title = translate('Search');
