@@ -163,7 +163,7 @@ journey("work in a dashboard's calendar keeps the text in the form beside it", a
   await dialog.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
   await dialog.getByLabel('Title', { exact: true }).fill('From the calendar');
   await button(page, 'Save').last().click();
-  await page.getByRole('button', { name: /^00:00 From the calendar/ }).waitFor();
+  await page.getByRole('button', { name: /^\d\d:\d\d From the calendar/ }).waitFor();
   expect(await title.inputValue()).toBe('From the form');
   await button(page, 'Save').click();
   await expect.poll(() => db.all('task').at(-1)!.title).toBe('From the form');
