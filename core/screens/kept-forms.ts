@@ -56,6 +56,8 @@ interface KeptForm extends KeptRow {
   /** Such as "Sale: S-0001". */
   name: string;
   lists: { [field_name: string]: KeptList };
+  /** Whether a save was begun, which may have stored new rows. */
+  is_sent: boolean;
   /** For a new record that was sent, and perhaps stored: the highest id that the app knew before. */
   newest?: number;
 }
@@ -205,11 +207,13 @@ export class KeptForms {
     });
     const changed = Object.entries(record.get_changed_childs_records());
     const lists = changed.map(([name, rows]) => [name, list_of(rows)]);
-    const may_exist = !saved_somewhere(record.id) && record.work.sent_at !== undefined;
+    const is_sent = record.work.sent_at !== undefined;
+    const may_exist = is_sent && !saved_somewhere(record.id);
     return {
       ...this.row_of(record, false),
       name: screen.name_of_edits,
       lists: Object.fromEntries(lists),
+      is_sent,
       ...(may_exist && { newest }),
     };
   }
@@ -257,11 +261,13 @@ export class KeptForms {
   reopen(view: ViewId, add: (search: SearchState) => Screen | false): Promise<void> | undefined {
     const key = this.key_of(view);
     const form = this.forms.get(key);
-    const group = this.connection.main_screen_group;
+    const { db_handler, main_screen_group: group } = this.connection;
     const known = this.opening.get(key);
     if (known || !form || !group || group.getScreen(view)) return known;
     const opened = (async () => {
-      const current_search = form.id ? [['id', '=', form.id]] : [];
+      // A record that was saved on this device may have got the server's id since.
+      const id = db_handler?.pending.created.get(form.id) ?? form.id;
+      const current_search = id ? [['id', '=', id]] : [];
       const screen = add({ current_search, action_params: [] } as SearchState);
       if (!screen) return;
       await when(() => screen.initialized || screen.load_failed);
@@ -279,8 +285,7 @@ export class KeptForms {
       // If something can't be read, the changes stay on the device until the next start.
       if (screen.load_failed || screen.data.load_failure || shown.includes(false)) return;
       this.taken.set(screen, key);
-      if (record && (form.id ? record.id === form.id : !saved_somewhere(record.id)))
-        await this.put_back(record, form);
+      if (record && (id ? record.id === id : !saved_somewhere(record.id))) await this.put_back(record, form);
       else this.tell_missed([form.name]);
     })().finally(() => runInAction(() => this.opening.delete(key)));
     runInAction(() => this.opening.set(key, opened));
@@ -292,7 +297,7 @@ export class KeptForms {
     const missed = await this.put_values(record, form);
     for (const [name, list] of Object.entries(form.lists)) {
       const field = screen.get_field_by_name(name);
-      if (field && is_one2many(field)) missed.push(...(await this.put_rows(field, list)));
+      if (field && is_one2many(field)) missed.push(...(await this.put_rows(field, list, form.is_sent)));
     }
     if (form.newest !== undefined) {
       const { newest } = form;
@@ -352,13 +357,19 @@ export class KeptForms {
     this.file_keys.set(holder, { key: String(key), data });
     return holder;
   }
-  private async put_rows(field: One2ManyField, { rows, known }: KeptList): Promise<string[]> {
+  private async put_rows(
+    field: One2ManyField,
+    { rows, known }: KeptList,
+    is_sent: boolean,
+  ): Promise<string[]> {
     const missed: string[] = [];
     // The app may have ended during a save. Then the server has the new rows already.
-    const created = field.getRecords().filter(({ id }) => saved_somewhere(id) && !known.includes(id));
+    const is_new = ({ id }: Record) => is_sent && saved_somewhere(id) && !known.includes(id);
+    const created = field.getRecords().filter(is_new);
     const was_created = ({ values }: KeptRow) => {
       const is_it = comparison(field.list_screen!, { values, is_stored: false });
-      const at = created.findIndex(row => is_it(row._values, 0));
+      // The server may have rounded the numbers, or worked them out.
+      const at = created.findIndex(row => is_it(row._values, Number.POSITIVE_INFINITY));
       return at >= 0 && created.splice(at, 1).length > 0;
     };
     for (const kept of rows) {
