@@ -102,7 +102,7 @@ journey('closing a dialog during a slow save asks no question', async ({ page, s
   await save.ready;
   await dialog.getByRole('button', { name: 'Close' }).click();
   save.release();
-  await page.getByRole('button', { name: /^00:00 In a hurry/ }).waitFor();
+  await page.getByRole('button', { name: /^\d\d:\d\d In a hurry/ }).waitFor();
   expect(await page.getByText('You have unsaved changes').count()).toBe(0);
   await expect.poll(() => dialog.count()).toBe(0);
 });
