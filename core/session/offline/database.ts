@@ -33,18 +33,19 @@ import {
 } from './documents';
 import { type Getter, path_getters } from './getters';
 import { answers_itself, has_sent, type Mirrored, may_begin, mirror, with_typed } from './requests';
+import { Refusals } from './saves/ask/refusals';
+import { title_of, type WaitingRecord, waiting_records } from './saves/ask/waiting-work';
+import { settle_doubts } from './saves/carry-out/doubts';
+import { finish_done } from './saves/carry-out/finishing';
+import { follow_plan, send_again } from './saves/carry-out/follow-plan';
+import { complete_open_forms, take_over_sent } from './saves/carry-out/take-over';
+import { Closing } from './saves/decide/closing';
+import { make_plan, type Plan } from './saves/decide/plan';
 import { drop_unsent } from './saves/deletions';
-import { settle_doubts } from './saves/doubts';
-import { finish_done } from './saves/finishing';
-import { follow_plan, hold } from './saves/follow-plan';
 import { members_with_ids } from './saves/lasting-ids';
 import { Outbox } from './saves/outbox';
 import { PendingWork } from './saves/pending';
-import { make_plan, type Plan } from './saves/plan';
-import { Refusals } from './saves/refusals';
 import { register } from './saves/saving';
-import { complete_open_forms, take_over_sent } from './saves/take-over';
-import { title_of, type WaitingRecord, waiting_records } from './saves/waiting-work';
 import { open_remote } from './sync/remote';
 import { Renewal } from './sync/renewal';
 import { Replications } from './sync/replication';
@@ -92,6 +93,7 @@ export class Database {
   readonly extra_fields = new ExtraFields(this);
   readonly refusals = new Refusals(this);
   readonly uploads = new Uploads(this);
+  readonly closing = new Closing(this);
   /** What becomes of the saves that wait. */
   @observableRef accessor plan: Plan = make_plan([]);
   /** New records for which the user was already asked in this session whether the server has them. */
@@ -335,14 +337,6 @@ export class Database {
     this.is_shut_out = true;
     this.say(shut_out, 'warning');
   }
-  /** Another server, or another line, may take what was too large. */
-  private async try_large_again(): Promise<void> {
-    await this.exclusively(async () => {
-      for (const each of await this.outbox.all())
-        if (this.outbox.state_of(each) === 'too large')
-          await hold(this, (await this.outbox.read(each._id))!, [], { again_at: 0 });
-    });
-  }
   /** Called when the server accepts what was saved on this device. */
   note_exchange() {
     this.resuming.stop();
@@ -415,7 +409,7 @@ export class Database {
   async resync(): Promise<string | undefined> {
     this.refusals.repeat();
     this.asked.clear();
-    await this.try_large_again();
+    await this.exclusively(() => send_again(this));
     if (await this.start_structure_sync(false, false)) this.is_described = true;
     await this.start_transactions_sync(false, false);
     await this.initialize_pool();

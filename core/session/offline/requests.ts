@@ -9,11 +9,11 @@ import { with_files } from './copies/files';
 import { NotOffline } from './copies/selectors';
 import type { Database } from './database';
 import { is_row } from './documents';
-import { discard } from './saves/discarding';
-import { follow_plan, send_refused } from './saves/follow-plan';
+import { discard } from './saves/ask/discarding';
+import { follow_plan, type Stored, send_refused } from './saves/carry-out/follow-plan';
+import { picked, typed_values, without_twins } from './saves/carry-out/matching';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
-import { type Part, split, take_ids, written_names } from './saves/lines';
-import { picked, typed_values, without_twins } from './saves/matching';
+import { owners_of, type Part, split, take_ids, written_names } from './saves/lines';
 import { without_outdated } from './saves/outdated';
 import { with_links } from './saves/saving';
 
@@ -232,8 +232,9 @@ export async function mirror(
         if (!(sent.id > 0)) made.push(parts[0]);
         made.push(...parts.filter(({ values }) => !(values.id > 0)));
         await take_ids(store, parts, rows[at]);
-        const lines = parts.slice(1).filter(({ values }) => values.id > 0);
-        await send_refused(store, stored_in(store, lines));
+        const stored = parts.filter(({ values }) => values.id > 0);
+        const lines = stored.filter(part => part !== parts[0]);
+        await send_refused(store, await stored_in(store, stored));
         await store.pool.save(await with_links(store, lines), answered_at);
       }
       // Similar records that were made offline must not get the ids of these.
@@ -253,7 +254,7 @@ export async function mirror(
       // A line can be deleted because it was refused within its record.
       const copies = await store.copies(ids);
       const parts = copies.map(values => ({ model: model.name, values }));
-      await send_refused(store, stored_in(store, parts));
+      await send_refused(store, await stored_in(store, parts));
       await model.delete(ids);
     });
     const own = ids.flatMap(id =>
@@ -264,12 +265,15 @@ export async function mirror(
 }
 
 /** The values of records that the server has just stored, or deleted. */
-const stored_in = (store: Database, parts: readonly Part[]) =>
-  parts.map(part => ({
-    copy: store.get_record_id(part.model, part.values.id),
-    names: written_names(part),
-    at: Number.POSITIVE_INFINITY,
-  }));
+const stored_in = (store: Database, parts: readonly Part[]): Promise<Stored[]> =>
+  Promise.all(
+    parts.map(async part => ({
+      copy: store.get_record_id(part.model, part.values.id),
+      names: written_names(part),
+      owners: await owners_of(store, part.model, part.values),
+      at: Number.POSITIVE_INFINITY,
+    })),
+  );
 
 /** Keeps what the user sees: the rows of the list from which the copies are made, of forms, and what others show anew. */
 async function keep_read(

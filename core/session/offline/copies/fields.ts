@@ -8,7 +8,7 @@ import { is_text } from '../../requests/reading';
 import type { OfflineArgs } from '../../services';
 import type { Database } from '../database';
 import { is_row } from '../documents';
-import { without_twins } from '../saves/matching';
+import { without_twins } from '../saves/carry-out/matching';
 import { as_row } from './rows';
 import type { ViewRow } from './views';
 

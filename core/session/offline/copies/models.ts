@@ -20,9 +20,9 @@ import {
   read_document,
   type Written,
 } from '../documents';
+import { typed_values, without_twins } from '../saves/carry-out/matching';
 import { is_lasting } from '../saves/lasting-ids';
 import { type Part, with_lists } from '../saves/lines';
-import { typed_values, without_twins } from '../saves/matching';
 import { without_outdated } from '../saves/outdated';
 import { with_files, without_content } from './files';
 import { shown_values } from './links';
@@ -370,6 +370,10 @@ export class Model {
       memory.catch(() => this.memory === memory && this.release());
     }
     return this.memory;
+  }
+
+  async copies(): Promise<Iterable<RecordCopy>> {
+    return (await this.all()).copies.values();
   }
 
   private async keep_order(ids: RecordId[]): Promise<void> {

@@ -6,12 +6,12 @@ import { write } from '../../requests/writing';
 import type { OfflineRequest } from '../../services';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
-import type { DoneTransaction } from './finishing';
-import { follow_plan, keep_only } from './follow-plan';
+import { name_of } from './ask/waiting-work';
+import type { DoneTransaction } from './carry-out/finishing';
+import { follow_plan, keep_only } from './carry-out/follow-plan';
 import { is_lasting } from './lasting-ids';
 import { deletion_of, type LightTransaction } from './outbox';
 import { ids_in, named_in, record_in, without_records } from './values';
-import { name_of } from './waiting-work';
 
 /**
  * For a record made on this device that the server has, but whose id there is unknown. Saving it again would make a

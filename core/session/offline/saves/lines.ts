@@ -9,8 +9,8 @@ import type { Found } from '../copies/models';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import { is_row } from '../documents';
+import { without_twins } from './carry-out/matching';
 import { lasting_ids_in, with_lasting_ids } from './lasting-ids';
-import { without_twins } from './matching';
 import type { LightTransaction } from './outbox';
 import type { Note } from './pending';
 import { type Place, places_in, record_in, type SavedRows } from './values';
@@ -161,9 +161,8 @@ export async function noted(store: Database, parts: readonly Part[], sent: unkno
     if (place?.owner) lines = { ...lines, [copy]: { names: written_names(part), links, list: place.list } };
     else {
       names.push(...written_names(part));
-      const links = await links_of(store, model, values);
-      links_to.push(...links.keys());
-      for (const [copy, name] of links) if (await has_row(store, copy, model, name)) owners.push(copy);
+      links_to.push(...(await links_of(store, model, values)).keys());
+      owners.push(...(await owners_of(store, model, values)));
     }
     if (made.includes(values.id)) highest[model] ??= (await store.pool.models[model]?.newest()) ?? 0;
   }
@@ -187,13 +186,18 @@ export async function choices_in({ fields_handler, pool }: Database, part: Part)
   return choices;
 }
 
-/** Whether a record has a list that finds its rows by this link. */
-async function has_row(store: Database, owner: string, model: string, link: string): Promise<boolean> {
-  const [owner_model = '', id] = owner.split(':');
-  const lists = [...(await lists_of(store, owner_model)).values()];
-  return lists.some(
-    list => model_of(list) === model && link in links_to({ id: Number(id) }, owner_model, list),
-  );
+/** The copies of the records in whose lists a record is a row, such as the trip of a stop. */
+export async function owners_of(store: Database, model: string, values: StoredRow): Promise<string[]> {
+  const owners: string[] = [];
+  for (const [owner, link] of await links_of(store, model, values)) {
+    const [owner_model = '', id] = owner.split(':');
+    const lists = [...(await lists_of(store, owner_model)).values()];
+    const has_row = lists.some(
+      list => model_of(list) === model && link in links_to({ id: Number(id) }, owner_model, list),
+    );
+    if (has_row) owners.push(owner);
+  }
+  return owners;
 }
 
 /** The copies of the records to which a record refers, before this change and after it, with the names of the links. */

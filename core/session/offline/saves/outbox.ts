@@ -10,9 +10,9 @@ import {
   read_document,
   type Transaction,
 } from '../documents';
+import { with_args } from './carry-out/matching';
+import type { State } from './decide/plan';
 import { lasting_ids_in } from './lasting-ids';
-import { with_args } from './matching';
-import type { State } from './plan';
 import { LongText, longest_text } from './values';
 
 /** Limits how many transactions are read at once, because each may contain a photo. */

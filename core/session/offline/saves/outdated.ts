@@ -4,7 +4,7 @@ import type { FieldDefinition } from '../../../fields/types';
 import type { RecordValues, StoredRow } from '../../../records/types';
 import { is_list, model_of } from '../copies/fields';
 import type { Database } from '../database';
-import { written_by } from './matching';
+import { written_by } from './carry-out/matching';
 import type { Note } from './pending';
 
 /*

@@ -20,16 +20,6 @@ interface Line {
   list?: string;
 }
 
-/** A save that was added to a refused one of its record. */
-export interface Tried {
-  /** The fields that it writes. */
-  added: StoredRow;
-  /** The refused values that it replaces. */
-  former?: StoredRow;
-  created_at?: string;
-  order?: number;
-}
-
 /** What the device remembers of a transaction. Once it is done, the server may keep no more of it than its id. */
 export interface Note {
   copies: string[];
@@ -48,19 +38,17 @@ export interface Note {
   owners?: string[];
   /** The names of the fields in which the user has chosen something, such as a state. */
   choices?: string[];
-  /** A later save that is sent with it because it was refused, to see whether it lacks that. */
-  tried?: Tried;
-  /** True for such a later save that was taken out again. */
-  was_tried?: boolean;
   /** The highest id that the server had given before, for each model of which the transaction creates records. */
   highest?: { [model: string]: number };
   /** If it was joined with later saves after a refusal: the fields that were refused first. */
   refused_first?: StoredRow;
+  /** The server's words, if it was refused and has taken in all that waited of its record. It is sent as a whole then. */
+  refusal?: string;
   /** Withdrawn, because the record of this name was deleted. The server may have carried it out before. */
   withdrawn?: string;
 }
 
-type Sent = Omit<Note, 'withdrawn' | 'refused_first' | 'order'>;
+type Sent = Omit<Note, 'withdrawn' | 'refused_first' | 'refusal' | 'order'>;
 
 const all_of = (...lists: (readonly string[] | undefined)[]) => [
   ...new Set(lists.flatMap(list => list ?? [])),
@@ -103,7 +91,7 @@ export function reduced(
     lines: Object.fromEntries(lines),
     ...(made.length && { highest }),
     refused_first: undefined,
-    tried: undefined,
+    refusal: undefined,
   };
 }
 
@@ -121,7 +109,7 @@ export class PendingWork {
   readonly unnamed = new Set<string>();
 
   /** The time of the latest transaction, in milliseconds. */
-  private last_time = 0;
+  last_time = 0;
 
   constructor(
     private readonly outbox: Outbox,
@@ -165,9 +153,6 @@ export class PendingWork {
   }
   note_of(transaction: string): Readonly<Note> | undefined {
     return this.notes.get(transaction);
-  }
-  tried_choices(): [string, Note][] {
-    return [...this.notes].filter(([, note]) => note.was_tried);
   }
   /** The transactions of this device for the user's current company. Other devices look after theirs. */
   get own(): string[] {

@@ -6,13 +6,13 @@ import { as_row } from '../copies/rows';
 import { NotOffline } from '../copies/selectors';
 import type { Database } from '../database';
 import type { PendingTransaction, RecordCopy, Written } from '../documents';
+import { name_of } from './ask/waiting-work';
+import { follow_plan } from './carry-out/follow-plan';
 import { stored_since } from './deletions';
-import { follow_plan } from './follow-plan';
 import { is_lasting, with_lasting_ids } from './lasting-ids';
 import { noted, type Part, type SentPart, split, with_lists } from './lines';
 import { deletion_of, new_transaction } from './outbox';
 import { nested } from './values';
-import { name_of } from './waiting-work';
 import { by_transaction, type Entry } from './ways';
 
 const secret = /^(authorization|x-auth-.*|cookie)$/i;

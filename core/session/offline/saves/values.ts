@@ -15,6 +15,8 @@ export const record_in = ({ args }: { args: { values?: SavedRecords } }): Stored
 
 /** Characters. Weak lines and gateways take as much at once. */
 export const small_save = 500_000;
+/** Characters. Servers refuse larger documents. */
+export const largest_save = 7_000_000;
 /** Characters. Longer texts, such as photos, don't stay in memory. */
 export const longest_text = 10_000;
 

@@ -20,7 +20,7 @@ function device_with(created: StoredRow): Database {
       note_of: () => ({ lines }),
       origin_of: (id: number) => (made.includes(id) ? 'creation' : undefined),
     },
-    refusals: { words_about: () => undefined, kept: new Set() },
+    refusals: { words_about: () => undefined, is_kept: () => false },
     get_record_id: (model: string, id: number) => `${model}:${id}`,
     pool: { models: {} },
     fields_handler: { getFieldByName: async () => ({ type: 'char' }) },

@@ -2,7 +2,7 @@ import { action, observable, observableRef, runInAction } from 'mobx';
 import type { Connection } from '../../connection/connection';
 import { in_background } from '../../requests/background';
 import type { Database } from '../database';
-import type { WaitingRecord } from '../saves/waiting-work';
+import type { WaitingRecord } from '../saves/ask/waiting-work';
 
 /** How far the device and the server are synchronised, for the screen that shows it. Needs an open store. */
 export class SyncStatus {

@@ -4,8 +4,8 @@ import { in_background } from '../../requests/background';
 import { Retry } from '../../requests/retry';
 import type { Database } from '../database';
 import type { Documents, PendingTransaction } from '../documents';
-import { take_off } from '../saves/discarding';
-import { follow_plan, hold } from '../saves/follow-plan';
+import { take_off } from '../saves/ask/discarding';
+import { follow_plan, hold, send_again } from '../saves/carry-out/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
 import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
 import { ids_in, is_photo, length_of, record_in, small_save, without_records } from '../saves/values';
@@ -14,6 +14,11 @@ import { ids_in, is_photo, length_of, record_in, small_save, without_records } f
 const one_day = 24 * 60 * 60_000;
 /** Milliseconds between two attempts. The user waits for small saves. A large one can fail for hours. */
 const longest_pause = { small: 30_000, large: 10 * 60_000 };
+
+/** Milliseconds after which a refused save is sent again whose photos don't get over the line. */
+const pause_of_refused = 10 * 60_000;
+/** How often the request of a refused save may be cut off before the user is asked. */
+const most_breaks = 4;
 
 interface Revised extends PendingTransaction {
   /** The latest revision comes first, without its number. */
@@ -69,8 +74,13 @@ export class Uploads {
   readonly photos = new Set<string>();
   /** How often the request of such a save was cut off, by revision. */
   readonly breaks = new Map<string | undefined, number>();
+  /** The same of refused saves that can't be taken apart, since they were changed last. */
+  private readonly whole_breaks = new Map<string | undefined, number>();
   /** The revision of the large save that was sent last. */
   private last_large?: string;
+  /** Whether refused saves were sent again since the start, because the server may take them now. */
+  private has_begun = false;
+  private readonly again = new Retry(pause_of_refused);
   /** Aborts the requests of an exchange. */
   requests = new AbortController();
   /** For small saves and for large ones. Empty without a network. */
@@ -89,6 +99,11 @@ export class Uploads {
     }
     const is_unsure = (each: LightTransaction) =>
       store.outbox.state_of(each) === 'sent' && !each.doubt && !left.has(each._id);
+    // At the start, the server may take what it has refused before. Another network may take photos.
+    const is_whole = ({ _id }: LightTransaction) => !!store.pending.note_of(_id)?.refusal;
+    if (!this.lanes.length)
+      await store.exclusively(() => send_again(store, this.has_begun ? is_whole : undefined));
+    this.has_begun = true;
     if (!(await this.look_for((await store.outbox.all()).filter(is_unsure)))) return;
     if (!this.lanes.length)
       this.lanes = [
@@ -120,6 +135,7 @@ export class Uploads {
     this.exchange++;
     for (const lane of this.lanes) lane.stop();
     this.lanes = [];
+    this.again.stop();
     this.left.clear();
     // The next network may be better.
     this.breaks.clear();
@@ -150,6 +166,7 @@ export class Uploads {
           this.breaks.set(first!._rev, (this.breaks.get(first!._rev) ?? 0) + 1);
           this.last_large = first!._rev;
           await this.look_for(documents);
+          await this.give_up(first!);
         }
         throw error;
       }
@@ -159,13 +176,31 @@ export class Uploads {
     }
   }
 
+  /** The server has refused a save without its photos, and the line doesn't take these. Only the user can decide then. */
+  private async give_up({ _id, _rev }: PendingTransaction): Promise<void> {
+    const { store, whole_breaks } = this;
+    const { refusal } = store.pending.note_of(_id) ?? {};
+    if (!refusal || !this.cut_off.has(_id)) return;
+    whole_breaks.set(_rev, (whole_breaks.get(_rev) ?? 0) + 1);
+    if (whole_breaks.get(_rev)! < most_breaks) return;
+    await store.exclusively(async () => {
+      const save = await store.outbox.read(_id);
+      if (save?._rev === _rev)
+        await hold(store, save!, [], { error: refusal, again_at: Date.now() + pause_of_refused });
+      await follow_plan(store);
+    });
+    const ask = () => in_background(store.getDoneTransactions());
+    this.again.later(ask, Number.POSITIVE_INFINITY);
+    ask();
+  }
+
   /** The server doesn't take a save. The user can replace its photo. */
   private async note_denied(id: string): Promise<void> {
     const { store } = this;
     this.left.delete(id);
     await store.exclusively(async () => {
       const save = await store.outbox.read(id);
-      const error = translated(store.connection.locale, denied);
+      const error = store.pending.note_of(id)?.refusal || translated(store.connection.locale, denied);
       if (save) await hold(store, save, [], { error, again_at: Date.now() + one_day });
       await follow_plan(store);
     });

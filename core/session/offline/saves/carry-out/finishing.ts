@@ -1,14 +1,14 @@
-import type { RecordId, StoredRow } from '../../../records/types';
-import { is_object } from '../../requests/answers';
-import type { Database } from '../database';
-import type { Document, PendingTransaction, RecordCopy } from '../documents';
-import { delete_withdrawn } from './deletions';
+import type { RecordId, StoredRow } from '../../../../records/types';
+import { is_object } from '../../../requests/answers';
+import type { Database } from '../../database';
+import type { Document, PendingTransaction, RecordCopy } from '../../documents';
+import { delete_withdrawn } from '../deletions';
+import { is_lasting, lasting_ids_in, members_with_ids } from '../lasting-ids';
+import { deletion_of } from '../outbox';
+import { outdated_values } from '../outdated';
+import { record_in } from '../values';
 import { follow_plan, follow_saves } from './follow-plan';
-import { is_lasting, lasting_ids_in, members_with_ids } from './lasting-ids';
 import { id_given, typed_values, untaken, with_args, with_ids_of_lines } from './matching';
-import { deletion_of } from './outbox';
-import { outdated_values } from './outdated';
-import { record_in } from './values';
 
 /** A transaction that the server has carried out. Some servers keep only its id and revision. */
 export type DoneTransaction = Document & Partial<Pick<PendingTransaction, 'args' | 'update_records'>>;

@@ -1,18 +1,18 @@
-import type { StoredRow } from '../../../records/types';
-import { ask_about_twin } from '../../notices/questions';
-import { bare_id } from '../../requests/answers';
-import { Failure } from '../../requests/failures';
-import { ask, is_text, list_of } from '../../requests/reading';
-import { is_session_over } from '../../session-owner';
-import type { Database } from '../database';
-import { is_row, type PendingTransaction } from '../documents';
+import type { StoredRow } from '../../../../records/types';
+import { ask_about_twin } from '../../../notices/questions';
+import { bare_id } from '../../../requests/answers';
+import { Failure } from '../../../requests/failures';
+import { ask, is_text, list_of } from '../../../requests/reading';
+import { is_session_over } from '../../../session-owner';
+import type { Database } from '../../database';
+import { is_row, type PendingTransaction } from '../../documents';
+import { is_lasting, members_with_ids, with_ids } from '../lasting-ids';
+import { rows_in } from '../lines';
+import { with_known_ids } from '../outbox';
+import { nested, record_in } from '../values';
 import { take_over_ids } from './finishing';
 import { follow_plan, hold, keep_only } from './follow-plan';
-import { is_lasting, members_with_ids, with_ids } from './lasting-ids';
-import { rows_in } from './lines';
 import { nearly_same, type Rows, with_ids_of_lines } from './matching';
-import { with_known_ids } from './outbox';
-import { nested, record_in } from './values';
 
 /**
  * A new record whose first save got no answer may be on the server. It waits on the device until the server was

@@ -1,17 +1,17 @@
-import { emptied } from '../../../expr/dependencies';
-import type { RecordId, StoredRow } from '../../../records/types';
-import { screens_of } from '../../open-screens/in-sight';
-import { in_background } from '../../requests/background';
-import { is_session_over } from '../../session-owner';
-import type { Database } from '../database';
-import type { RecordCopy } from '../documents';
-import { follow_plan, keep_only } from './follow-plan';
-import { is_lasting } from './lasting-ids';
-import { record_of } from './lines';
-import type { LightTransaction } from './outbox';
-import { outdated_values } from './outdated';
-import { type Discarded, take_back_discarded } from './take-over';
-import { ids_in, outline_of, record_in, without, without_records } from './values';
+import { emptied } from '../../../../expr/dependencies';
+import type { RecordId, StoredRow } from '../../../../records/types';
+import { screens_of } from '../../../open-screens/in-sight';
+import { in_background } from '../../../requests/background';
+import { is_session_over } from '../../../session-owner';
+import type { Database } from '../../database';
+import type { RecordCopy } from '../../documents';
+import { follow_plan, keep_only } from '../carry-out/follow-plan';
+import { type Discarded, take_back_discarded } from '../carry-out/take-over';
+import { is_lasting } from '../lasting-ids';
+import { record_of } from '../lines';
+import type { LightTransaction } from '../outbox';
+import { outdated_values } from '../outdated';
+import { ids_in, outline_of, record_in, without, without_records } from '../values';
 import { name_of } from './waiting-work';
 
 /** What goes with a discarded save. */

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { models } from '../../../../devserver/data/models';
-import '../../..';
-import type { RecordValues, StoredRow } from '../../../records/types';
-import type { PendingTransaction } from '../documents';
-import { phone, server, with_phone } from '../testing';
-import { denied } from './outbox';
+import { models } from '../../../../../devserver/data/models';
+import '../../../..';
+import type { RecordValues, StoredRow } from '../../../../records/types';
+import type { PendingTransaction } from '../../documents';
+import { phone, server, with_phone } from '../../testing';
+import { denied } from '../outbox';
 
 /** Characters that get over the line in one request, and that the server takes. */
 let line: number;

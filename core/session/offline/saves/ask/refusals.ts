@@ -1,18 +1,18 @@
 import { observable, when } from 'mobx';
-import type { RecordId } from '../../../records/types';
-import type { SentRecords } from '../../connection/requests';
-import { translated } from '../../language/translated';
-import { ask_person } from '../../notices/questions';
-import type { DialogNotification } from '../../notices/snacks';
-import { is_in_sight, screens_of } from '../../open-screens/in-sight';
-import { in_background } from '../../requests/background';
-import type { Database } from '../database';
+import type { RecordId } from '../../../../records/types';
+import type { SentRecords } from '../../../connection/requests';
+import { translated } from '../../../language/translated';
+import { ask_person } from '../../../notices/questions';
+import type { DialogNotification } from '../../../notices/snacks';
+import { is_in_sight, screens_of } from '../../../open-screens/in-sight';
+import { in_background } from '../../../requests/background';
+import type { Database } from '../../database';
+import { follow_plan, hold } from '../carry-out/follow-plan';
+import { update_states } from '../carry-out/take-over';
+import { deleted_meanwhile, record_of, rows_in } from '../lines';
+import type { LightTransaction } from '../outbox';
+import { nested, record_in, without } from '../values';
 import { discard, loss_of, take_off } from './discarding';
-import { follow_plan, hold } from './follow-plan';
-import { deleted_meanwhile, record_of, rows_in } from './lines';
-import type { LightTransaction } from './outbox';
-import { update_states } from './take-over';
-import { nested, record_in, without } from './values';
 import { describe, open_record, waiting_records } from './waiting-work';
 
 /** Milliseconds. */
@@ -27,13 +27,21 @@ interface Question {
   dialog?: DialogNotification;
 }
 
+/** What a question tells: the refused values with the server's words, and what else "Discard" gives up. */
+interface Told {
+  refused: string;
+  lost: readonly string[];
+}
+
 /**
  * Writes that the server has refused stay on the device until the user corrects or discards them. The user is told
  * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
-  /** The refusals that the user keeps, by revision, until the app starts again. Related work goes on then. */
-  readonly kept = new Set<string | undefined>();
+  /** What the user keeps though it is refused: the server's words, by transaction. Until the app starts again. */
+  private readonly kept = new Map<string, string>();
+  /** When the user was asked about a transaction. What they save afterwards may be their answer. */
+  private readonly asked_at = new Map<string, number>();
   /** The refusals whose rows were searched on the server, by revision. */
   private readonly searched = new Set<string | undefined>();
   /** The server's words, by transaction. */
@@ -50,6 +58,21 @@ export class Refusals {
   /** Asks again about everything that is still refused, as after a start. */
   repeat() {
     this.kept.clear();
+  }
+  /** Whether the user knows of a refusal, and leaves the save as it is. */
+  is_kept({ _id, error }: LightTransaction): boolean {
+    return this.kept.has(_id) && this.kept.get(_id) === String(error);
+  }
+  /** To be called when the user has corrected a save. Another refusal is a new question, also with the same words. */
+  note_corrected(transaction: string) {
+    this.kept.delete(transaction);
+    this.asked_at.delete(transaction);
+  }
+  time_of_question(transaction: string): number | undefined {
+    return this.asked_at.get(transaction);
+  }
+  is_asking(transaction: string): boolean {
+    return this.question?.id === transaction && !!this.question.dialog?.is_open;
   }
   get count(): number {
     return this.refused.size;
@@ -99,11 +122,11 @@ export class Refusals {
     const all = await store.outbox.all();
     // A save that was not corrected comes up again after the others, because other work waits for it.
     const next = all.findIndex(({ _id }) => _id === this.last) + 1;
-    for (const { _id, _rev } of [...all.slice(next), ...all.slice(0, next)]) {
+    for (const save of [...all.slice(next), ...all.slice(0, next)]) {
       const is_occupied = this.question && this.question.dialog?.is_open !== false;
       if (is_occupied || this.waiting_actions) return;
       // The user corrects refused changes of other devices and other companies there.
-      if (store.plan.ask.includes(_id) && !this.kept.has(_rev)) await this.ask_about(_id, true);
+      if (store.plan.ask.includes(save._id) && !this.is_kept(save)) await this.ask_about(save._id, true);
     }
   }
 
@@ -149,7 +172,7 @@ export class Refusals {
     let goes_on = false;
     const go_on = () => {
       goes_on = true;
-      for (const { _rev } of saves) this.kept.add(_rev);
+      for (const { _id, error } of saves) this.kept.set(_id, String(error));
     };
     const message = [intro, ...described, question].join('\n\n');
     const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], {
@@ -196,26 +219,27 @@ export class Refusals {
     this.question = asked;
     try {
       if (can_wait && (await this.drop_deleted_rows(id))) return;
-      const message = await this.message_about(id);
+      const told = await this.told_about(id);
       // Meanwhile, the save may have been sent again, or the user may have pressed another one, or an action.
-      if (!message || this.question !== asked || (can_wait && this.waiting_actions)) return;
-      this.show(asked, message, can_wait);
+      if (!told || this.question !== asked || (can_wait && this.waiting_actions)) return;
+      this.show(asked, told, can_wait);
     } finally {
       if (!asked.dialog) this.end(asked);
     }
   }
 
-  private show(asked: Question, message: string, interrupts: boolean) {
+  private show(asked: Question, told: Told, interrupts: boolean) {
     const { store } = this;
     const { id } = asked;
     const correct = ['Correct', 'primary', () => this.correct(asked)] as const;
     const keep = async () => {
-      this.kept.add((await store.outbox.read(id))?._rev);
+      this.kept.set(id, String((await store.outbox.read(id))?.error));
       this.end(asked);
       in_background(store.getDoneTransactions());
     };
     const give_up = async () => {
-      const is_told = (await this.message_about(id)) === message;
+      const now = await this.told_about(id);
+      const is_told = now?.refused === told.refused && now.lost.every(name => told.lost.includes(name));
       await (is_told ? discard(store, [id]) : this.ask_about(id));
     };
     const others = [
@@ -224,30 +248,30 @@ export class Refusals {
     ] as const;
     const choices = store.pending.has(id) ? [correct, ...others] : others;
     this.last = id;
+    this.asked_at.set(id, store.pending.last_time);
+    const { locale } = store.connection;
+    const names = told.lost.join(', ');
+    const loss = names && translated(locale, '"Discard" also discards what builds on it: {names}', { names });
+    const message = [translated(locale, refused_offline), told.refused, loss].filter(Boolean).join('\n\n');
     asked.dialog = ask_person(store.connection, message, choices, { interrupts });
   }
 
-  /** The question about a refused transaction. Undefined if it isn't refused any more. */
-  private async message_about(id: string): Promise<string | undefined> {
+  /** What the question about a refused transaction tells. Undefined if it isn't refused any more. */
+  private async told_about(id: string): Promise<Told | undefined> {
     const { store } = this;
     const transaction = await store.outbox.read(id);
     if (!transaction || !store.outbox.needs_user(transaction)) return undefined;
-    const intro = translated(store.connection.locale, refused_offline);
-    return `${intro}\n\n${await describe(store, transaction)}${await this.lost_with(id)}`;
+    return { refused: await describe(store, transaction), lost: await this.lost_with(id) };
   }
 
-  /** Names the other records whose changes are discarded with a transaction, because they build on it. */
-  private async lost_with(id: string): Promise<string> {
+  /** The other records whose changes are discarded with a transaction, because they build on it. */
+  private async lost_with(id: string): Promise<string[]> {
     const { store } = this;
     const { saves } = await loss_of(store, id);
     const [own, ...others] = saves.map(each => record_of(store, each));
-    const names = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
+    return (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       key !== own && others.includes(key) ? `${kind}: ${name}` : [],
     );
-    const text = '"Discard" also discards what builds on it: {names}';
-    return names.length
-      ? `\n\n${translated(store.connection.locale, text, { names: names.join(', ') })}`
-      : '';
   }
 
   /** Opens the record, which shows the refused values. */

@@ -1,9 +1,9 @@
-import type { RecordValues, StoredRow } from '../../../records/types';
-import { bare_id, same_id } from '../../requests/answers';
-import type { Database } from '../database';
-import type { PendingTransaction, RecordCopy } from '../documents';
-import { is_lasting } from './lasting-ids';
-import type { Note, PendingWork } from './pending';
+import type { RecordValues, StoredRow } from '../../../../records/types';
+import { bare_id, same_id } from '../../../requests/answers';
+import type { Database } from '../../database';
+import type { PendingTransaction, RecordCopy } from '../../documents';
+import { is_lasting } from '../lasting-ids';
+import type { Note, PendingWork } from '../pending';
 
 /** The named values of a copy, and the data of the records that they link to. */
 export function picked(copy: RecordCopy, names: readonly string[]): RecordValues {

@@ -1,13 +1,13 @@
 import { runInAction } from 'mobx';
-import type { Record } from '../../../records/record/record';
-import type { RecordId, RecordValues } from '../../../records/types';
-import type { Screen } from '../../../screens/screen/screen';
-import { screens_within } from '../../open-screens/in-sight';
-import type { ScreenGroup } from '../../open-screens/screen-group';
-import { bare_id } from '../../requests/answers';
-import { in_background } from '../../requests/background';
-import { is_lasting, with_ids } from './lasting-ids';
-import type { PendingWork } from './pending';
+import type { Record } from '../../../../records/record/record';
+import type { RecordId, RecordValues } from '../../../../records/types';
+import type { Screen } from '../../../../screens/screen/screen';
+import { screens_within } from '../../../open-screens/in-sight';
+import type { ScreenGroup } from '../../../open-screens/screen-group';
+import { bare_id } from '../../../requests/answers';
+import { in_background } from '../../../requests/background';
+import { is_lasting, with_ids } from '../lasting-ids';
+import type { PendingWork } from '../pending';
 
 /**
  * Gives the server's ids to open records made offline, also in links and searches. These records, and those with copies

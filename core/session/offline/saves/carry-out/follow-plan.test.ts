@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { models } from '../../../../devserver/data/models';
-import { users } from '../../../../devserver/data/users';
-import { type DevServer, start_server } from '../../../../devserver/server';
-import '../../..';
-import type { RecordValues, StoredRow } from '../../../records/types';
-import type { Doubt } from '../../connection/requests';
-import type { PendingTransaction } from '../documents';
-import { Phone, with_short_pauses } from '../testing';
+import { models } from '../../../../../devserver/data/models';
+import { users } from '../../../../../devserver/data/users';
+import { type DevServer, start_server } from '../../../../../devserver/server';
+import '../../../..';
+import type { RecordValues, StoredRow } from '../../../../records/types';
+import type { Doubt } from '../../../connection/requests';
+import type { PendingTransaction } from '../../documents';
+import { Phone, with_short_pauses } from '../../testing';
 
 let server: DevServer;
 let phone: Phone;
@@ -363,12 +363,11 @@ test('a refused product gets the unit that it lacks, and is ticked only after th
   await save('product', { id: product, active: true });
   phone.network(true);
   await is_asked();
-  // The device has tried whether the tick is what the product lacks.
-  expect(tried).toEqual(['!Hat,HAT,3', '!Hat,HAT,3,true', '!Hat,HAT,3']);
+  expect(tried).toEqual(['!Hat,HAT,3']);
   await save('product', { id: product, unit: 'pallet' });
   await all_sent();
   const { id } = server.world.db.all('product').find(({ code }) => code === 'HAT')!;
-  expect(tried.slice(3)).toEqual(['Hat,HAT,3,pallet', `${id},Came`, 'true']);
+  expect(tried.slice(1)).toEqual(['Hat,HAT,3,pallet', `${id},Came`, 'true']);
 });
 
 test('a record whose save got no answer holds up no others if the server can not search for it', async () => {

@@ -1,21 +1,21 @@
-import { evalExpr, filled_text } from '../../../expr/templates';
-import type { FieldDefinition } from '../../../fields/types';
-import type { RecordValues, StoredRow } from '../../../records/types';
-import type { ViewDefinition } from '../../../screens/types';
-import { createUrl } from '../../connection/addresses';
-import { translated } from '../../language/translated';
-import { address_of } from '../../navigation/screen-names';
-import { create_form, set_form_record } from '../../open-screens/stand-alone-form';
-import { same_id } from '../../requests/answers';
-import { in_background } from '../../requests/background';
-import type { OfflineArgs } from '../../services';
-import { model_of } from '../copies/fields';
-import { as_row } from '../copies/rows';
-import type { Database } from '../database';
-import type { PendingTransaction, RecordCopy } from '../documents';
-import { is_lasting } from './lasting-ids';
-import type { LightTransaction } from './outbox';
-import { record_in, rows_of, within } from './values';
+import { evalExpr, filled_text } from '../../../../expr/templates';
+import type { FieldDefinition } from '../../../../fields/types';
+import type { RecordValues, StoredRow } from '../../../../records/types';
+import type { ViewDefinition } from '../../../../screens/types';
+import { createUrl } from '../../../connection/addresses';
+import { translated } from '../../../language/translated';
+import { address_of } from '../../../navigation/screen-names';
+import { create_form, set_form_record } from '../../../open-screens/stand-alone-form';
+import { same_id } from '../../../requests/answers';
+import { in_background } from '../../../requests/background';
+import type { OfflineArgs } from '../../../services';
+import { model_of } from '../../copies/fields';
+import { as_row } from '../../copies/rows';
+import type { Database } from '../../database';
+import type { PendingTransaction, RecordCopy } from '../../documents';
+import { is_lasting } from '../lasting-ids';
+import type { LightTransaction } from '../outbox';
+import { record_in, rows_of, within } from '../values';
 
 /** A record whose changes the server has not taken yet. */
 export interface WaitingRecord {
