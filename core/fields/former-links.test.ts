@@ -57,3 +57,22 @@ test('the sale of the former customer goes once the options can be read', async 
   expect(chosen()).toBe(sale.id);
   await until(() => chosen() === null, 'the empty link');
 });
+
+test('a sale that is no option any more stays when its customer is only chosen once more', async () => {
+  const { form, sale, correct, chosen } = await with_sale();
+  server.world.faults.add({ path: '/field/field_options', body: [] });
+  correct(sale.party);
+  type(form, 'title', 'Ring');
+  await active(form).answered();
+  expect(chosen()).toBe(sale.id);
+});
+
+test('after a correction, the options are read once, not after each further edit', async () => {
+  const { form, sale, correct, chosen } = await with_sale();
+  server.world.faults.add({ path: '/field/field_options', body: [{ id: sale.id }], times: 1 });
+  correct();
+  await active(form).answered();
+  type(form, 'title', 'Ring');
+  await active(form).answered();
+  expect(chosen()).toBe(sale.id);
+});

@@ -1,9 +1,12 @@
+import { compareStructural } from 'mobx';
 import { read_json } from '../expr/common/json';
+import { made_once } from '../expr/common/made-once';
 import { type_of } from '../expr/field-types';
 import { browseObject, find_value } from '../expr/templates';
 import type { Clause } from '../expr/types';
 import type { Record } from '../records/record/record';
 import { latest_record } from '../records/record/replacing';
+import { saved_somewhere } from '../records/record-ids';
 import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { missing_in } from '../session/connection/recovery';
@@ -111,10 +114,20 @@ export async function get_options(
   );
 }
 
-/** The latest edit of a field that narrows the options, if the link was chosen before it. */
-function edit_since(field: Many2OneField, { work: { edits } }: Record): number | undefined {
+/** For each record, the links that were found among the options, with the values that narrowed these. */
+const fitting = new WeakMap<Record, Map<string, string>>();
+
+/**
+ * The latest edit of a field that narrows the options, if the link was chosen before it. Undefined if the server has
+ * stored the link together with the same values: the user has only chosen one of them again.
+ */
+function edit_since(field: Many2OneField, record: Record): number | undefined {
+  const { before = {}, edits } = record.work;
   const heads = (field.key_fields ?? []).map(key => key.split('.', 1)[0]);
   const names = heads.map(head => field.layout_screen?.get_field_by_any_name(head)?.name ?? '');
+  const is_as_stored = (name: string) =>
+    !Object.hasOwn(before, name) || compareStructural(before[name], record.get_value(name));
+  if (saved_somewhere(record.id) && [field.name, ...names].every(is_as_stored)) return undefined;
   const latest = Math.max(...names.map(name => edits.edit_of(name)));
   return latest > edits.edit_of(field.name) ? latest : undefined;
 }
@@ -128,7 +141,11 @@ export async function unlink_former(field: Many2OneField, edited: Record): Promi
   if (!field.has_value(edited) || !edit_since(field, edited)) return;
   const { invisible, readonly } = get_state_attrs(field, edited, 0, true);
   if (invisible || readonly) return;
-  const asked = JSON.stringify(field.get_key_fields_values(edited));
+  const state_of = (record: Record) =>
+    JSON.stringify([field.get_key_fields_values(record), field._current_value_ids(record)]);
+  const asked = state_of(edited);
+  const known = made_once(fitting, edited, () => new Map());
+  if (known.get(field.name) === asked) return;
   const rows = await request_options(field, edited, true).catch(error => {
     const read = () => field.unlink_former(latest_record(edited));
     const again = missing_in(edited.screen, `options of ${field.name}`, read, edited);
@@ -136,11 +153,14 @@ export async function unlink_former(field: Many2OneField, edited: Record): Promi
   });
   const record = latest_record(edited);
   const edit = edit_since(field, record);
-  if (!rows || !edit || JSON.stringify(field.get_key_fields_values(record)) !== asked) return;
+  if (!rows || !edit || state_of(record) !== asked) return;
   const options = rows.map(row => to_option(field, row));
   const linked = field._current_value_ids(record);
   const kept = options.filter(({ id }) => linked.some(other => same_id(other, id)));
-  if (kept.length >= linked.length) return;
+  if (kept.length >= linked.length) {
+    known.set(field.name, asked);
+    return;
+  }
   field.choose(field.is_multi_link && kept.length ? kept : null, record);
   // The user didn't edit this field: the server's answer to that edit may still bring a new link.
   record.work.edits.note([field.name], edit);
