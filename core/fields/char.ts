@@ -11,7 +11,7 @@ export class CharField extends Field {
   /** Phone keyboards add a blank after a suggested word, which is no part of a name, a code or an e-mail address. */
   override read_text(text: string): string {
     const line = text.replace(/[\r\n]+/g, ' ');
-    return this.hide_value ? line : line.trim();
+    return this.hide_value ? line : line.trimEnd();
   }
 }
 

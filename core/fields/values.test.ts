@@ -225,6 +225,15 @@ test.each([
   expect(field('it').get_string_value(record)).toBe(text);
 });
 
+test('of a typed line, only the blank behind it goes: codes can begin with blanks', () => {
+  const { record, field } = sketch([
+    { name: 'code', type: 'char' },
+    { name: 'pin', type: 'char', hide_value: true },
+  ]);
+  expect(['  07 ', ' '].map(text => field('code').read_text(text, record))).toEqual(['  07', '']);
+  expect(field('pin').read_text('1 ', record)).toBe('1 ');
+});
+
 test.each([
   ['float', 12.5, '12,50'],
   ['date', '2026-03-01', '01/03/2026'],
