@@ -230,16 +230,8 @@ test('stepping to the next record first asks about unsaved changes', async () =>
   expect(server.world.db.get('party', first)!.phone).toBe('555');
 });
 
-test('discards a new line also if another sale has moved the shown one to the next place in the list', async () => {
-  await go('Sales');
-  await until(() => shown().initialized && shown().actions.length);
-  const list = shown<SpreadsheetScreen>();
-  await list.set_limit(1);
-  await settled(list);
-  await until(() => list.data.count, 'the number of sales');
-  await list.open_record(list.data.records[0]);
-  await until(() => shown() !== list && shown().active_record && shown().actions.length);
-  const form = shown<FormScreen>();
+test('discards a new line also if the user returns to its sale before the next one has come', async () => {
+  const form = await open_first('Sales');
   const sale = form.active_record as Record;
   const lines = form.get_field_by_name('lines') as One2ManyField;
   lines.initialize(sale);
@@ -247,14 +239,20 @@ test('discards a new line also if another sale has moved the shown one to the ne
   await settled(lines.list_screen!);
   const { length } = lines.getRecords();
   lines.addRecord({ values: { product: 1 } });
-  const { id, ...values } = server.world.db.get('sale', sale.id)!;
-  server.world.db.insert('sale', values);
-  form.request_flip('next');
-  await connection.notifications.dialog_queue[0]!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  const discard_and_step = (direction: 'next' | 'prev') => {
+    form.request_flip(direction);
+    const { dialog_queue } = connection.notifications;
+    return dialog_queue.at(-1)!.actions.find(({ name }) => name === 'Discard')!.callback!();
+  };
+  const next = server.world.faults.hold('/data/get');
+  await discard_and_step('next');
+  await next.ready;
+  await discard_and_step('prev');
+  next.release();
   await until(() => !form.has_pending_changes(), 'the stored lines');
   lines.initialize(form.active_record as Record);
   await settled(lines.list_screen!);
-  expect([(form.active_record as Record).id, lines.getRecords().length]).toEqual([id, length]);
+  expect([(form.active_record as Record).id, lines.getRecords().length]).toEqual([sale.id, length]);
 });
 
 test('typing while the next record is loading keeps the current one open', async () => {

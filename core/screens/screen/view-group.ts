@@ -247,7 +247,7 @@ export async function do_flip(screen: Screen, session: FlipSession, direction: F
   const answer = await screen.do_search(search_of(id), false, { is_too_late }).catch(() => false);
   const { active_record: shown } = screen;
   if (!is_last() || !shown) return;
-  // New records in the list can move the shown one to the next place. Its own lists still have the discarded rows.
+  // The user has returned before the next record came. The lists of the shown one still have the discarded rows.
   if (answer && is_same_record(former, shown)) return reload_data(screen, true);
   if (answer !== false) return;
   // The former record is still shown, so the next step must start there.

@@ -63,14 +63,14 @@ test('steps through the records of a list across pages', async () => {
 
   session.locate(139);
   expect(await session.next()).toBe(140);
-  expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 40, limit: 20, search_text: 'ana' });
+  expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 39, limit: 21, search_text: 'ana' });
   session.locate(120);
   expect(await session.prev()).toBe(119);
   expect(dispatch.mock.lastCall![2]).toMatchObject({ offset: 0, limit: 20 });
 
   session.capture(list(2));
   session.locate(139);
-  dispatch.mockResolvedValueOnce(false).mockResolvedValueOnce(false);
+  dispatch.mockResolvedValueOnce(false);
   expect([await session.next(), session.index]).toEqual([null, 39]);
   expect(told).toHaveBeenCalledTimes(1);
   expect(await session.next()).toBe(140);

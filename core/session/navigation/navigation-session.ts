@@ -208,20 +208,25 @@ export class ViewNavigationSession {
 
   /** Reads further records until the one at `position` is known, or none is left. */
   async _ensure_window(position: number): Promise<void> {
-    const { ids, limit, window_offset } = this;
+    const { ids, latest, limit, window_offset } = this;
     if (!limit || (position >= window_offset && position < window_offset + ids.length)) return;
-    const read = async (offset: number, size: number, tell = false) => {
+    let has_failed = false;
+    const read = async (offset: number, size: number) => {
       const args = { ...this.search_args, limit: size, offset, environment: environment() };
-      const rows = await ask(this.connection, '/data/get', args, are_rows, { tell });
+      const rows = await ask(this.connection, '/data/get', args, are_rows, { tell: true });
+      has_failed = rows instanceof Failure;
       return rows instanceof Failure ? undefined : rows;
     };
     const is_before = position < window_offset;
-    const { latest } = this;
-    const end = is_before ? Math.max(0, window_offset - limit) : latest.from + latest.ids.length;
-    const finding = is_before ? end : place_behind(latest.ids, latest.from, read);
-    const expected = await read(end, limit, true);
-    const from = await finding;
-    const rows = expected && from !== end ? await read(from, limit, true) : expected;
+    let from = is_before ? Math.max(0, window_offset - limit) : latest.from + latest.ids.length;
+    // Read the last known record again, to see whether the rows behind it still stand where they did.
+    const again = is_before ? 0 : 1;
+    const answer = await read(from - again, limit + again);
+    let rows = answer?.slice(again);
+    if (again && answer && !same_id(answer[0]?.id, latest.ids.at(-1))) {
+      from = await place_behind(latest.ids, latest.from, read);
+      rows = has_failed ? undefined : await read(from, limit);
+    }
     // A quicker step may have read the same rows.
     if (this.ids !== ids) return this._ensure_window(position);
     if (!rows) return;
