@@ -68,6 +68,35 @@ test('a new sale with lines is there again after the system has ended the app', 
   expect((kept_forms(await start(store)) as Json).forms.size).toBe(0);
 });
 
+test('what the user types while the form opens again stays, and an emptied default stays empty', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  for (const [name, value] of [
+    ['comment', 'Former'],
+    ['reason', 'Former'],
+    ['date', null],
+  ] as const)
+    set(form, name, value);
+  await end(before);
+
+  const after = await start(store);
+  const actions = server.world.faults.hold('/view/actions');
+  const opening = reopen(after);
+  const opened = () => (after.main_screen_group as ScreenGroup).getScreen(21);
+  await until(() => opened()?.active_record, 'the new sale');
+  set(opened()!, 'comment', 'Typed');
+  actions.release();
+  const again = (await opening) as Screen;
+  await shown(again).answered();
+  expect(['comment', 'reason', 'date'].map(name => shown(again).get_value(name))).toEqual([
+    'Typed',
+    'Former',
+    null,
+  ]);
+});
+
 test("unsaved changes never replace what a colleague has changed since, and don't show to others", async () => {
   const { db } = server.world;
   const sale = db.all('sale').find(({ state, company }) => state === 'draft' && company === 1)!;

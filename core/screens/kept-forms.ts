@@ -321,9 +321,11 @@ export class KeptForms {
     const typed: RecordValues = {};
     const follows: RecordValues = {};
     for (const [name, value] of Object.entries(values)) {
-      if (name.endsWith('.')) continue;
+      // The form can be used while it opens. What the user has typed there is newer.
+      if (name.endsWith('.') || record.work.edits.is_typed(name)) continue;
       const shown = this.plain(record.get_value(name));
-      if (is_same(shown, value)) continue;
+      // The defaults of a new record may still arrive, also for a field that the user had emptied.
+      if (saved_somewhere(record.id) && is_same(shown, value)) continue;
       // The former file of a field is unknown, so a file is only put back into an empty field.
       const is_unchanged = Object.hasOwn(before, name)
         ? is_same(shown, before[name])
