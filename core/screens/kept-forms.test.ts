@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
+import { Phone } from '../session/offline/testing';
 import { add_screen } from '../session/open-screens/add-screen';
 import { ScreenGroup } from '../session/open-screens/screen-group';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
@@ -135,27 +136,36 @@ test("unsaved changes never replace what a colleague has changed since, and don'
   ]);
 });
 
-test('a chosen file is there again, too, and is stored only once', async () => {
+test('a photo is there again, too, and the device forgets it when the record is saved', async () => {
+  const device = new Phone(server.url).Database;
+  const start_there = async (store: MemoryStore) => {
+    const connection = await start(store);
+    connection.db_adapter = async () => device;
+    return connection;
+  };
+  const stored = async (connection: Connection) => {
+    const db = await (kept_forms(connection) as Json).documents.open();
+    return (await db.allDocs({})).rows.length;
+  };
   const specimen = server.world.db.all('specimen')[0]!;
   specimen.file = null;
   const store = new MemoryStore();
-  const before = await start(store);
+  const before = await start_there(store);
   const view = before.routes.find(({ name }) => name === 'Specimen')!.id;
   const form = await open_view(before, view, { current_search: [['id', '=', specimen.id]] });
-  set(form, 'file', { name: 'a.txt', type: 'text/plain', data: 'QSBmaWxl', readed: true, size: 6 });
-  await until(() => (shown(form).get_value('file') as Json).data, 'the file');
+  const data = 'QSBwaG90'.repeat(300_000);
+  set(form, 'file', { name: 'a.jpg', type: 'image/jpeg', data, readed: true, size: 1_800_000 });
+  await until(() => (shown(form).get_value('file') as Json).data, 'the photo');
   await end(before);
-  const entries = () => [...store.entries.values()].filter(text => text.includes('QSBmaWxl')).length;
-  expect(entries()).toBe(1);
 
-  const after = await start(store);
+  const after = await start_there(store);
   const again = (await reopen(after, Number(view))) as Screen;
   await end(after);
-  expect(entries()).toBe(1);
+  expect(await stored(after)).toBe(1);
   await again.save_active_record();
-  expect(JSON.stringify(specimen)).toContain('a.txt');
+  expect(specimen.file).toMatchObject({ name: 'a.jpg' });
   await end(after);
-  expect(entries()).toBe(0);
+  expect(await stored(after)).toBe(0);
 });
 
 test('what the user has discarded before signing out does not come back', async () => {

@@ -14,6 +14,8 @@ import type { RecordId, RecordValues } from '../records/types';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
+import { read_document } from '../session/offline/documents';
+import { OwnDocuments } from '../session/offline/own-documents';
 import { screens_of } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
@@ -34,7 +36,6 @@ const longest_wait = 3000;
 const longest_read = 30_000;
 /** In characters: phones can't read longer storage entries. */
 const longest_entry = 500_000;
-const longest_file = 1_000_000;
 
 interface KeptRow {
   /** 0 for a new record. */
@@ -62,7 +63,7 @@ interface KeptForm extends KeptRow {
   newest?: number;
 }
 
-/** Stands for a chosen file, which has a storage entry of its own. */
+/** Stands for a chosen file, which is too large for the storage entry. */
 const file_key = '_kept_file';
 
 const is_same = (one: unknown, other: unknown) =>
@@ -86,7 +87,9 @@ export class KeptForms {
   private readonly opening = observable.map<string, Promise<void>>(undefined, { deep: false });
   /** The key of each screen whose changes were noted or put back. Other forms wait to be opened again. */
   private readonly taken = new WeakMap<Screen, string>();
+  /** The chosen files by key, and null for those that are stored. */
   private readonly files = new Map<string, BinaryValue['data']>();
+  private readonly documents: OwnDocuments;
   private readonly file_keys = new WeakMap<BinaryValue, { key: string; data: unknown }>();
   private readonly entry: string;
   private stored = '';
@@ -102,6 +105,7 @@ export class KeptForms {
   ) {
     begin_in_session(this);
     this.entry = connection.storageKey(`brimora_begun_${person}`);
+    this.documents = new OwnDocuments(connection, this.entry);
   }
 
   /** Called when the user is signed in. */
@@ -110,7 +114,10 @@ export class KeptForms {
     if (this.person) this.loaded ??= this.load();
   }
   private async load() {
-    const known = read_json(await this.connection.storage.getItem(this.entry));
+    const text = await this.connection.storage.getItem(this.entry);
+    const known = read_json(text);
+    for (const [, key] of String(text).matchAll(new RegExp(`"${file_key}":"([^"]+)"`, 'g')))
+      this.files.set(key!, null);
     if (is_object(known)) this.forms = new Map(Object.entries(known) as [string, KeptForm][]);
     this.stored = this.text;
     this.may_store = true;
@@ -160,24 +167,30 @@ export class KeptForms {
   }
   /** Stores the latest state at once, because the app may be about to end. */
   store() {
-    const text = this.may_store ? this.note_all() : this.stored;
+    if (this.may_store) this.write(this.note_all());
+  }
+  private write(text: string) {
     if (text === this.stored) return;
     this.stored = text;
     const { storage } = this.connection;
     this.writes = this.writes.then(async () => {
-      try {
-        for (const [key, data] of this.files) {
-          const is_used = text.includes(key);
-          if (is_used && data) await storage.setItem(key, JSON.stringify(data));
-          else if (!is_used) await storage.removeItem(key);
-          if (is_used) this.files.set(key, null);
-          else this.files.delete(key);
-        }
-        await (text ? storage.setItem(this.entry, text) : storage.removeItem(this.entry));
-      } catch (error) {
-        console.warn('Unsaved changes could not be kept on the device', String(error));
-      }
+      await this.store_files(text);
+      await (text ? storage.setItem(this.entry, text) : storage.removeItem(this.entry));
     });
+  }
+  /** Stores the files that the text names, and deletes the others. */
+  private async store_files(text: string) {
+    for (const [key, data] of this.files) {
+      const is_used = text.includes(key);
+      if (is_used && !data) continue;
+      try {
+        await this.documents.write(key, is_used ? { data } : undefined);
+        if (is_used) this.files.set(key, null);
+        else this.files.delete(key);
+      } catch (error) {
+        console.warn('A chosen file could not be kept on the device', String(error));
+      }
+    }
   }
   /** Called when the user signs out, after they have saved or discarded what is open. */
   forget_open() {
@@ -185,13 +198,7 @@ export class KeptForms {
       const key = this.taken.get(screen);
       if (key) this.forms.delete(key);
     }
-    const text = this.may_store ? this.text : this.stored;
-    if (text === this.stored) return;
-    this.stored = text;
-    const { storage } = this.connection;
-    this.writes = this.writes.then(async () => {
-      await (text ? storage.setItem(this.entry, text) : storage.removeItem(this.entry));
-    });
+    if (this.may_store) this.write(this.text);
   }
 
   private form_of(screen: Screen, newest = newest_known(screen)): KeptForm | undefined {
@@ -249,7 +256,7 @@ export class KeptForms {
     if (known?.data !== data) {
       known = { key: `${this.entry}_${++this.last_file}`, data };
       this.file_keys.set(value, known);
-      if (JSON.stringify(data).length <= longest_file) this.files.set(known.key, data);
+      this.files.set(known.key, data);
     }
     return { ...file, [file_key]: known!.key };
   }
@@ -351,11 +358,15 @@ export class KeptForms {
     return missed;
   }
   private async file(record: Record, name: string, { [file_key]: key, ...file }: RecordValues) {
-    const data = read_json(await this.connection.storage.getItem(String(key)));
-    if (typeof data !== 'string') return undefined;
+    const db = await this.documents.open().catch(() => undefined);
+    const { data } = db ? await read_document(db, String(key)).catch(() => ({ data: undefined })) : {};
+    if (typeof data !== 'string') {
+      const message = translated(this.connection.locale, 'The file could not be read');
+      this.connection.notifications.addSnack({ message, level: 'error' });
+      return undefined;
+    }
     const field = record.get_field(name) as BinaryField;
     const holder = BinaryValue.of(field, record, { ...file, data, data_changed: true });
-    this.files.set(String(key), null);
     this.file_keys.set(holder, { key: String(key), data });
     return holder;
   }

@@ -129,7 +129,7 @@ test('a photo that is sent while it is being stored is stored as one that may ha
   const dispatch = connection.dispatch.bind(connection);
   const kept: unknown[] = [];
   vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
-    const { rows } = await (await (unsent as Json).open()).allDocs({ include_docs: true });
+    const { rows } = await (await (unsent as Json).documents.open()).allDocs({ include_docs: true });
     kept.push(...rows.map(({ doc }: Json) => doc.is_lost));
     return dispatch(...request);
   });

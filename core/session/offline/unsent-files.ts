@@ -10,7 +10,8 @@ import { Retry } from '../requests/retry';
 import { write } from '../requests/writing';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session-owner';
 import type { RequestArgs } from '../types';
-import { type Document, type Documents, name_part, read_document } from './documents';
+import type { Document } from './documents';
+import { OwnDocuments } from './own-documents';
 import { is_same_file, type SentFile, shown_with } from './same-file';
 
 /** A photo or another file that could not be sent, and is sent when the network is back. */
@@ -54,7 +55,7 @@ class UnsentFiles {
   /** Names the database, and the storage entry that tells whether there is one to open. */
   private readonly name: string;
   private loaded?: Promise<void>;
-  private documents?: Promise<Documents | undefined>;
+  private readonly documents: OwnDocuments;
   private stored = Promise.resolve();
 
   constructor(
@@ -63,6 +64,7 @@ class UnsentFiles {
   ) {
     begin_in_session(this);
     this.name = connection.storageKey(`brimora_files_aside_${person}`);
+    this.documents = new OwnDocuments(connection, this.name);
     reaction(
       () => connection.offline_mode,
       () => this.send(),
@@ -81,7 +83,7 @@ class UnsentFiles {
   }
   private async load(): Promise<void> {
     const { storage } = this.connection;
-    const db = (await storage.getItem(this.name)) && (await this.open());
+    const db = (await storage.getItem(this.name)) && (await this.documents.open());
     if (!db) return;
     const { rows } = await db.allDocs<UnsentFile & Document>({ include_docs: true });
     const known = new Set(this.files.map(({ key }) => key));
@@ -105,36 +107,21 @@ class UnsentFiles {
     await this.store(file, true);
   }
 
-  private open(): Promise<Documents | undefined> {
-    const { db_adapter } = this.connection;
-    this.documents ??= (async () => {
-      const Database = db_adapter && (await db_adapter());
-      return Database ? new Database(name_part(this.name), { auto_compaction: true }) : undefined;
-    })().catch(error => {
-      this.documents = undefined;
-      throw error;
-    });
-    return this.documents;
-  }
   /** Writes one state of a file after another, because the database refuses two writes of a document at once. */
   private store(file: UnsentFile, deleted = false): Promise<void> {
     this.stored = this.stored.then(() => this.put(file, deleted));
     return this.stored;
   }
-  private async put(file: UnsentFile, _deleted: boolean) {
+  private async put(file: UnsentFile, deleted: boolean) {
     try {
-      const db = await this.open();
-      if (!db) throw new Error('There is no database');
-      const { _rev } = await read_document(db, file.key);
-      const document = _deleted ? { _deleted } : file;
-      if (_rev || !_deleted) await db.put({ ...document, _id: file.key, ...(_rev && { _rev }) });
+      await this.documents.write(file.key, deleted ? undefined : file);
       const { storage } = this.connection;
       // When the stored files could not be read, there may be others than these.
       await (this.files.length || !this.loaded
         ? storage.setItem(this.name, 'yes')
         : storage.removeItem(this.name));
     } catch (error) {
-      if (!_deleted) this.are_kept = false;
+      if (!deleted) this.are_kept = false;
       console.warn('A file that waits could not be kept on the device', String(error));
     }
   }
