@@ -98,7 +98,7 @@ journey('a line made without a network is changed after a restart, and sent once
   expect(lines()).toHaveLength(1);
 
   phone.set_network(true);
-  await phone.until(() => lines().length > 1, 'line on the server');
+  await phone.until(() => lines().some(({ quantity }) => quantity === 8), 'changed line on the server');
   expect(lines()).toMatchObject([{}, { product: 3, quantity: 8, price: 5 }]);
 });
 

@@ -1,8 +1,9 @@
+import { when } from 'mobx';
 import http_adapter from 'pouchdb-adapter-http';
 import memory_adapter from 'pouchdb-adapter-memory';
 import PouchDB from 'pouchdb-core';
 import replication from 'pouchdb-replication';
-import { afterEach, beforeEach, expect, vi } from 'vitest';
+import { afterEach, beforeEach } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import { declare_environment } from '../../expr/environment';
 import { change_delays } from '../../testing';
@@ -79,7 +80,7 @@ export class Phone {
   /** Signs in, and waits until everything needed offline is on the device. */
   async get_ready(email = 'eva@example.com') {
     await this.sign_in(email);
-    await vi.waitFor(() => expect(this.store.last_sync).toMatch(/GMT/), 60_000);
+    await when(() => !!this.store?.last_sync?.includes('GMT'));
   }
   async close_app() {
     await this.store?.close();

@@ -1,3 +1,4 @@
+import { when } from 'mobx';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { models } from '../../../../../devserver/data/models';
 import '../../../..';
@@ -34,7 +35,7 @@ async function save(values: StoredRow, model = 'sale'): Promise<StoredRow> {
   const answer = (await phone.connection.dispatch('POST', '/data/save', args)) as { [id: string]: StoredRow };
   return answer[values.id]!;
 }
-const all_sent = () => vi.waitFor(() => expect(phone.store.pending.own).toEqual([]), patience);
+const all_sent = () => when(() => !phone.store.pending.own.length);
 const questions = () => phone.connection.notifications.dialog_queue.map(({ message }) => message);
 async function press(name: string) {
   const [dialog] = phone.connection.notifications.dialog_queue;
