@@ -25,6 +25,7 @@ import { apply_refusal } from '../action/run';
 import { read_apart } from '../group/apart';
 import { before_save } from '../record/before-save';
 import { find_name, name_of } from '../record/name';
+import { adopt_edits } from '../record/on-change';
 import type { Record } from '../record/record';
 import { latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
@@ -137,6 +138,8 @@ class HumanInputForm {
   /** The answer to a submit got lost, so the server may have done it. */
   private is_in_doubt = false;
   private submission?: Promise<unknown>;
+  /** The record of this form before it had to make way. The user goes on with what they had typed there. */
+  private begun?: Record | false;
 
   constructor(
     public screen: Screen,
@@ -352,6 +355,7 @@ class HumanInputForm {
   private ask_again() {
     const { modal, place, screen, step, subject } = this;
     const next = new HumanInputForm(screen, step, subject, true, this.seen);
+    next.begun = modal.active_record || this.begun;
     all_forms.set(
       place,
       forms_in(place).map(form => (form === this ? next : form)),
@@ -367,6 +371,7 @@ class HumanInputForm {
       const given = Object.entries(this.step.defaults ?? {}).filter(([, value]) => value !== null);
       const defaults: RecordValues = record.work.edits.without_later(Object.fromEntries(given), 0);
       if (Object.keys(defaults).length) record.take_values(defaults);
+      if (this.begun) adopt_edits(record, this.begun, Object.keys(this.begun._changed));
       const buttons = modal.workflow ? modal.workflow.buttons : [];
       for (const button of buttons) {
         const transition_id = Number.parseInt(button.name, 10);

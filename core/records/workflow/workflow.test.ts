@@ -340,6 +340,20 @@ test.each([
   expect(notice).not.toContain('State');
 });
 
+test('an approval that made way for another record opens again at its own, with what was typed', async () => {
+  const { id, screen, form } = await approval();
+  const other = sales().find(sale => sale.id !== id && sale.company === 1)!;
+  const show = async (wanted: number) => {
+    await screen.do_search({ current_search: [['id', '=', wanted]] });
+    await until(() => shown(screen).id === wanted, 'the record');
+  };
+  await show(other.id);
+  expect([screen.current_modals, form.is_open]).toEqual([[], false]);
+  await show(id);
+  expect(shown(await step_form(screen)).get_value('reason')).toBe('A good customer');
+  expect(asked('/cancel')).toBe(0);
+});
+
 /** A list with sales that wait for their approval. */
 async function checked_at_once(count: number) {
   const drafts = sales()
