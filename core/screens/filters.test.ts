@@ -4,6 +4,7 @@ import { moment } from '../expr/temporal';
 import type { Clause } from '../expr/types';
 import { createField } from '../fields/create-field';
 import { getOperator } from '../fields/filter-operators';
+import { Action } from '../records/action/action';
 import { plain_screen } from '../records/testing';
 import { snack_texts } from '../session/testing';
 import { Filter } from './filter';
@@ -391,4 +392,20 @@ test.each<[string, Clause, Json, string[]]>([
     offered,
   ]);
   expect(row.field && row.field.get_string_value(bar.record)).toBeTruthy();
+});
+
+test('"Clear filters" in a dialog with the sales of one customer does not show those of others', async () => {
+  const party = await open_view(connection, 11, { current_search: [['id', '=', 1]] });
+  const { id } = party.actions.find(({ name }) => name === 'sales')!;
+  const link = { type: 'link', target_view: 20, key_fields: 'id', modal: true, inline_loading: true };
+  await new Action({ ...link, id }, party).execute();
+  const dialog = party.current_modals[0] as SpreadsheetScreen;
+  await settled(dialog);
+  const own = dialog.data.records.map(({ id }) => id);
+  await dialog.do_search({ ...dialog.search_state, current_search: [['number', '=', 'None']] });
+  await settled(dialog);
+  expect([own.length > 0, dialog.data.records]).toEqual([true, []]);
+  dialog.filters && dialog.filters.show_all();
+  await settled(dialog);
+  expect(dialog.data.records.map(({ id }) => id)).toEqual(own);
 });

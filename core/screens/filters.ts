@@ -213,6 +213,17 @@ export class Filters {
     return true;
   }
 
+  /** Searches without what may hide records: filters, a tab, or the link that has opened the list. */
+  @action show_all(): void {
+    const { screen } = this;
+    this.clean();
+    screen.active_tab_domain = false;
+    screen.active_smart_filter = false;
+    screen.search_text = '';
+    if (screen.is_linked) Object.assign(screen, { action_params: [], action_id: false });
+    this.search(false);
+  }
+
   /** Searches for the default values as a dashboard opens. A required row may have none. */
   search_defaults(): void {
     this.built = undefined;

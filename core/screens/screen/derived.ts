@@ -328,6 +328,13 @@ export abstract class DerivedScreen extends ScreenState {
   get search_context(): { [name: string]: unknown } {
     return domain_to_object([...this.current_search, ...this.action_params]);
   }
+  /**
+   * Whether a link has narrowed the list to the records of another one, such as "Sales of Almeida Bakery", and the user
+   * may remove that. A dialog is about these records alone.
+   */
+  get is_linked(): boolean {
+    return this.action_params.length > 0 && !this.is_childed && !this.modal;
+  }
   @computed get ordered_column(): { name: string | false; order: Direction | false } {
     const [[name, order] = [false, false] as const] = this.chosen_order || this.order;
     return { name, order };

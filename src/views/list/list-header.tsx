@@ -42,9 +42,6 @@ function Chip({ label, name, onPress }: ChipProps) {
   );
 }
 
-/** Whether a link has opened the list for a record of another view, such as "Sales of Almeida Bakery". */
-const is_linked = (screen: Screen) => screen.action_params.length > 0 && !screen.is_childed && !screen.modal;
-
 /** The filter with which the view opens, once the user has removed it. Tabs are shown in any case. */
 function removed_filter({ active_smart_filter, field_instance, smart_filters }: Screen) {
   const own = !field_instance && smart_filters.find(filter => filter.default);
@@ -75,7 +72,7 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
   };
   return (
     <ScrollView horizontal showsHorizontalScrollIndicator={false} contentContainerStyle={styles.chips}>
-      {is_linked(screen) ? <Chip label={screen.title} name={screen.title} onPress={show_all} /> : null}
+      {screen.is_linked ? <Chip label={screen.title} name={screen.title} onPress={show_all} /> : null}
       {/* A link, an agent or the view can set this filter. The chip tells the user that records are missing. */}
       {linked ? (
         <Chip label={linked.name} name={linked.name} onPress={() => screen.apply_smart_filter()} />
@@ -99,7 +96,7 @@ export const ActiveFilterChips = observer(({ screen }: { screen: Screen }) => {
 export function is_filtered(screen: Screen): boolean {
   const { filters, active_smart_filter } = screen;
   const has_filter = (!!filters && filters.sent.length > 0) || !!active_smart_filter;
-  return has_filter || !!removed_filter(screen) || is_linked(screen);
+  return has_filter || !!removed_filter(screen) || screen.is_linked;
 }
 
 /** The active filters and the tabs, above the scrolling rows. */

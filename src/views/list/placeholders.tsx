@@ -1,4 +1,3 @@
-import { runInAction } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -38,20 +37,6 @@ export const EmptyState = observer(() => {
 export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
   const translate = useTranslate();
   const is_unsearched = !screen.data.loads.has_answer;
-  const clear = () => {
-    const { filters } = screen;
-    if (!filters) return;
-    runInAction(() => {
-      for (const filter of [...filters.active_filters]) filters.removeFilter(filter);
-      // A tab or a link may be what hides the records.
-      screen.active_tab_domain = false;
-      screen.active_smart_filter = false;
-      screen.search_text = '';
-      screen.action_params = [];
-      screen.action_id = false;
-    });
-    filters.search(false);
-  };
   return (
     <EmptyPanel
       icon={is_unsearched ? 'search' : 'search-off'}
@@ -64,7 +49,7 @@ export const NoResultsState = observer(({ screen }: { screen: Screen }) => {
         variant="transparent"
         size="sm"
         title={translate(is_unsearched ? 'Show all' : 'Clear filters')}
-        onPress={clear}
+        onPress={() => screen.filters && screen.filters.show_all()}
       />
     </EmptyPanel>
   );
