@@ -110,7 +110,9 @@ test('lets users turn the pages although the records could not be counted', asyn
   expect(data.page_qty).toBe(2);
   const next = data.nextPage();
   await asked[2].answer([{ id: 3 }]);
-  await asked[3].lose();
+  // The place of the last row before this page.
+  await asked[3].answer([{ id: 2 }]);
+  await asked[4].lose();
   await next;
   expect([ids(data.records), data.page_qty]).toEqual([[3], 2]);
 });

@@ -57,6 +57,7 @@ export function plain_screen(members: Json = {}, options: RecordGroupOptions = {
     action_params: [],
     parent_selected_records: [],
     current_modals: [],
+    acted_on: new Set(),
     actions: [],
     record_style: '',
     get_search_args: () => ({ search: screen.current_search, action_params: screen.action_params }),

@@ -9,6 +9,7 @@ import { saved_somewhere } from '../records/record-ids';
 import { add_screen } from '../session/open-screens/add-screen';
 import type { ScreenGroup } from '../session/open-screens/screen-group';
 import { snack_texts } from '../session/testing';
+import { quiet } from '../testing';
 import type { FormScreen } from './form';
 import { Screen } from './screen/screen';
 import type { SpreadsheetScreen } from './spreadsheet';
@@ -104,6 +105,39 @@ test.each([
     seen.push(...list.data.records.map(({ id }) => id));
   }
   expect(seen).toEqual(drafts.map(({ id }) => id));
+});
+
+test.each([
+  ['the page', false],
+  ['its place', true],
+])(
+  'the next page skips no record that has moved up, though the first answer with %s is lost',
+  async (_case, is_place) => {
+    const search: SearchState = { current_search: [['state', '=', 'draft']], order: [['number', 'ASC']] };
+    const list = await open_view<SpreadsheetScreen>(connection, 20, search);
+    await list.set_limit(4);
+    const drafts = server.world.db.all('sale').filter(each => each.state === 'draft' && each.company === 1);
+    for (const sale of drafts.slice(0, 2)) sale.state = 'done';
+    await quiet(server);
+    const { faults } = server.world;
+    const page = is_place ? faults.hold('/data/get') : undefined;
+    faults.add({ path: '/data/get', drop: true, times: 1 });
+    const turning = list.data.nextPage();
+    page?.release();
+    await turning;
+    expect(list.data.current_page).toBe(1);
+    await list.data.nextPage();
+    expect(list.data.records.map(({ id }) => id)).toEqual(drafts.slice(4, 8).map(({ id }) => id));
+  },
+);
+
+test('records that colleagues create at the top of a list are on its first page after the next one', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20, { order: [['number', 'DESC']] });
+  const [sale] = server.world.db.all('sale');
+  const made = ['Z-1', 'Z-2'].map(number => server.world.db.insert('sale', { ...sale, number }).id);
+  await list.data.nextPage();
+  await list.data.prevPage();
+  expect(list.data.records.slice(0, 2).map(({ id }) => id)).toEqual(made.reverse());
 });
 
 test('a list can be paged and sorted, and its page size changed', async () => {

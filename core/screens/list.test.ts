@@ -4,6 +4,7 @@ import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import { a_draft, active, open_sale } from '../records/record/testing';
 import type { UserContext } from '../session/user-context';
+import { quiet } from '../testing';
 import { reload_parent } from './screen/reload';
 import type { Screen } from './screen/screen';
 import type { SelectionGesture } from './selection';
@@ -131,6 +132,20 @@ test('no rows stay ticked when the user changes the company', async () => {
   await open_view(connection, 20);
   await (connection.user_context as UserContext).updateUserContext({ portal_company: 2 });
   expect(list.selected_records).toEqual([]);
+});
+
+test('a row that is selected after its save stays selected when the user turns the page and refreshes', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, 20);
+  const [row] = list.data.records as [Record];
+  row.set_value('priority', 'urgent');
+  await list.default_save_action!.execute([row]);
+  list.changeSelection({ id: row.id });
+  await list.data.nextPage();
+  const [other] = list.data.records as [Record];
+  list.changeSelection({ id: other.id });
+  await list.reload_data();
+  await quiet(server);
+  expect(list.selected_records.map(({ id }) => id)).toEqual([row.id, other.id]);
 });
 
 test('ticked lines stay ticked when a background step of their record ends', async () => {

@@ -1,5 +1,6 @@
 import { runInAction } from 'mobx';
 import { place_behind } from '../../session/navigation/place-behind';
+import { Unreachable } from '../../session/requests/answers';
 import type { RecordGroup } from '../record-group';
 import { saved_somewhere } from '../record-ids';
 import type { StoredRow } from '../types';
@@ -12,20 +13,22 @@ const read_behind = (group: RecordGroup) => async (offset: number, limit: number
 
 /** Turns to another page. The next one begins behind the rows that are shown, wherever these stand by now. */
 export async function show_page(group: RecordGroup, page: number): Promise<void> {
-  const { current_page, moved_up, deleted_here, limit, load_failure, loading, page_start, records } = group;
+  const { current_page, moved_up, deleted_here, limit, loading, page_start, records } = group;
   // After several quick turns, a failure returns to the page whose rows are still shown.
   const turn = { former: group.turn?.former ?? { current_page, moved_up, deleted_here } };
   const gone = page > current_page ? moved_up + deleted_here : moved_up;
-  // A page can't begin before the first record.
+  // The first page begins with the first record, and no page before it.
   const turned = {
     current_page: page,
-    moved_up: Math.min(gone, (page - 1) * (limit ?? 0)),
+    moved_up: page > 1 ? Math.min(gone, (page - 1) * (limit ?? 0)) : 0,
     deleted_here: 0,
   };
   runInAction(() => Object.assign(group, turned, { turn }));
+  // From now on, the user knows that the rows of the former page are out of sight, so they stay selected.
+  group.screen.records_screen.acted_on.clear();
 
   // During a load, the rows may be those of another search or page.
-  const goes_on = page > current_page && !loading && !load_failure && !records.some(row => row.grouped_by);
+  const goes_on = page > current_page && !loading && !records.some(row => row.grouped_by);
   const read = read_behind(group);
   const find_start = async () => {
     // Request the page itself first. The user may also turn further by then.
@@ -37,8 +40,10 @@ export async function show_page(group: RecordGroup, page: number): Promise<void>
   const finding = find_start();
   const revise = async (rows: StoredRow[]) => {
     const start = await finding;
-    const moved = start !== group.page_start && limit && is_wanted() && (await read(start, limit));
-    if (!moved || !is_wanted()) return rows;
+    if (start === group.page_start || !limit || !is_wanted()) return rows;
+    const moved = start !== undefined && (await read(start, limit));
+    if (!moved) throw new Unreachable('The place of the next page was not read');
+    if (!is_wanted()) return rows;
     runInAction(() => {
       group.moved_up += group.page_start - start;
     });

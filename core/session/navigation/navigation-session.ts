@@ -210,11 +210,9 @@ export class ViewNavigationSession {
   async _ensure_window(position: number): Promise<void> {
     const { ids, latest, limit, window_offset } = this;
     if (!limit || (position >= window_offset && position < window_offset + ids.length)) return;
-    let has_failed = false;
     const read = async (offset: number, size: number) => {
       const args = { ...this.search_args, limit: size, offset, environment: environment() };
       const rows = await ask(this.connection, '/data/get', args, are_rows, { tell: true });
-      has_failed = rows instanceof Failure;
       return rows instanceof Failure ? undefined : rows;
     };
     const is_before = position < window_offset;
@@ -224,8 +222,10 @@ export class ViewNavigationSession {
     const answer = await read(from - again, limit + again);
     let rows = answer?.slice(again);
     if (again && answer && !same_id(answer[0]?.id, latest.ids.at(-1))) {
-      from = await place_behind(latest.ids, latest.from, read);
-      rows = has_failed ? undefined : await read(from, limit);
+      const place = await place_behind(latest.ids, latest.from, read);
+      if (place === undefined) return;
+      from = place;
+      rows = await read(from, limit);
     }
     // A quicker step may have read the same rows.
     if (this.ids !== ids) return this._ensure_window(position);

@@ -6,15 +6,21 @@ type Read = (offset: number, limit: number) => Promise<readonly { id: RecordId }
 
 /**
  * The position behind the records that were shown, of which the first stood at `from`. Records that are finished leave
- * the list, and those behind them move up: with the former positions, the user would never see them.
+ * the list, and those behind them move up: with the former positions, the user would never see them. Undefined if the
+ * place could not be read.
  */
-export async function place_behind(shown: readonly RecordId[], from: number, read: Read): Promise<number> {
+export async function place_behind(
+  shown: readonly RecordId[],
+  from: number,
+  read: Read,
+): Promise<number | undefined> {
   const end = from + shown.length;
-  const last = shown.length && (await read(end - 1, 1));
-  if (!last || (last[0] && same_id(last[0].id, shown.at(-1)))) return end;
+  if (!shown.length) return end;
+  const last = await read(end - 1, 1);
+  if (!last || (last[0] && same_id(last[0].id, shown.at(-1)))) return last && end;
   const first = Math.max(0, from - shown.length);
   const rows = await read(first, end + shown.length - first);
-  if (!rows) return end;
+  if (!rows) return undefined;
   const ids = new Set(shown);
   const are_shown = rows.map(({ id }) => ids.has(id));
   const place = are_shown.lastIndexOf(true, end - 1 - first);
