@@ -198,7 +198,7 @@ journey('a form prints its record, and steps through the records of its list', a
   const download = page.waitForEvent('download');
   await button(page, 'Print').click();
   expect((await download).suggestedFilename()).toBe('report.pdf');
-  await page.getByText('Printed', { exact: true }).waitFor();
+  await page.getByText('S-0001: Printed').waitFor();
 
   await button(page, 'Next record').click();
   await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0002');

@@ -317,8 +317,8 @@ export class Action {
   execute_custom_validation(records: readonly Record[]): Promise<boolean> {
     return steps.run_validation_script(this, records);
   }
-  showSuccessMessage(): void {
-    steps.show_success_message(this);
+  showSuccessMessage(records?: readonly Record[]): void {
+    steps.show_success_message(this, records);
   }
   toogleProcessing(value?: boolean | string): void {
     const { screen } = this;

@@ -339,7 +339,9 @@ async function run_action(
   );
   // Look for stored rows now. Later, colleagues may have changed them.
   if (kind.may_store) in_background(find_rows(in_doubt()));
-  if (action.show_success_message) action.showSuccessMessage();
+  // The user goes on to another record only when a save is done, so "Saved" needs no name.
+  if (action.show_success_message)
+    action.showSuccessMessage(action.type === 'create_update' ? [] : latest_records(latest));
   if (!action.is_async && action.return_action) void follow_up(action, answer, latest);
   return answer;
 }

@@ -20,6 +20,7 @@ import { own } from '../by-name';
 import { type SavedParent, saved_parent } from '../parent';
 import { without_deleted } from '../record/deleted-rows';
 import { has_changes, is_closed } from '../record/edits';
+import { names_in_message } from '../record/name';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
 import { latest_record, latest_records, note_unsaved, server_id } from '../record/replacing';
@@ -60,25 +61,26 @@ export async function run_on_server(
   records: readonly Record[] = [],
 ): Promise<unknown> {
   const { connection } = screen;
+  const name = names_in_message(screen, records);
   const answer =
     method === 'GET'
       ? await ask(connection, path, body, is_outcome, { timeout: work_timeout })
       : await write(screen, method, path, body, is_outcome, {
           if_lost: 'caller',
           timeout: work_timeout,
-          about: { model: screen.model, ids: records.map(({ id }) => id), is_whole: true },
+          about: { model: screen.model, ids: records.map(({ id }) => id), name, is_whole: true },
         });
   if (is_session_over(screen)) return answer;
   screen.note_work(records);
   if (!(answer instanceof Failure) || is_lost(answer)) send_refused(screen, records, answer);
   if (is_nothing(answer)) {
-    if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain');
+    if (if_lost[type] === 'uncertain') tell_failure(screen, 'uncertain', name);
     else look_at_records(screen);
   }
   if (!(answer instanceof Failure)) return answer;
   if (method === 'GET') tell_refusal(connection, answer);
   if (!is_lost(answer)) return answer;
-  tell_failure(screen, message_of_lost(answer, 'uncertain'));
+  tell_failure(screen, message_of_lost(answer, 'uncertain'), name);
   if (answer instanceof Unsent) return answer;
   if (if_lost[type] === 'look at records') look_at_records(screen);
   return answer;

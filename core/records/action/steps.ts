@@ -9,6 +9,7 @@ import { in_background } from '../../session/requests/background';
 import { is_session_over } from '../../session/session-owner';
 import { put_defaults } from '../record/defaults';
 import { is_closed, is_record_dirty, next_moment } from '../record/edits';
+import { names_in_dialog, names_in_message } from '../record/name';
 import { Record } from '../record/record';
 import { go_on_to, latest_record, record_in_form, typed_since } from '../record/replacing';
 import { save_in_turn } from '../record/runs';
@@ -95,12 +96,23 @@ export async function run_pre_action(action: Action, records: readonly Record[])
   if (pre_action === 'save_parent') return save_parent_record(action, records);
 }
 
-export function show_success_message({ screen, success_message, success_message_type }: Action) {
+export function show_success_message(
+  { screen, success_message, success_message_type }: Action,
+  records: readonly Record[] = [],
+) {
   const message = success_message || translated(screen.connection.locale, 'Action executed successfully');
   if (success_message_type === 'snack')
-    screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
+    screen.notifications.addSnack({
+      message,
+      about: names_in_message(screen, records),
+      level: 'success',
+      timeout: 5000,
+    });
   if (success_message_type === 'dialog')
-    screen.notifications.addDialog({ message, html: true, actions: [] }, true);
+    screen.notifications.addDialog(
+      { message: names_in_dialog(screen, records) + message, html: true, actions: [] },
+      true,
+    );
 }
 
 /**

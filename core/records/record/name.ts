@@ -1,4 +1,6 @@
+import { escape_text } from '../../expr/common/html-scanner';
 import type { Screen } from '../../screens/screen/screen';
+import { translated } from '../../session/language/translated';
 import { Failure } from '../../session/requests/failures';
 import { ask, list_of, object_with } from '../../session/requests/reading';
 import { known_to_server, saved_somewhere } from '../record-ids';
@@ -14,6 +16,19 @@ export function name_of(record: Record): string {
   const { connection, model } = record.screen;
   const is_made_here = saved_somewhere(record.id) && !known_to_server(record.id);
   return (is_made_here && model && connection.db_handler?.title_of(model, record._values)) || '';
+}
+
+/** What a message says that concerns these records, as the screen may show others by now. */
+export function names_in_message({ connection }: Screen, records: readonly Record[]): string {
+  const [first, second] = records;
+  if (second) return translated(connection.locale, '{count} records', { count: records.length });
+  return first ? name_of(first) : '';
+}
+
+/** The same as the first line of a dialog. */
+export function names_in_dialog(screen: Screen, records: readonly Record[]): string {
+  const names = names_in_message(screen, records);
+  return names && `<p><b>${escape_text(names)}</b></p>`;
 }
 
 /** Like `name_of`. A new record has no name yet, so users know it by what they have typed first. */

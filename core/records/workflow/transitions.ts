@@ -5,6 +5,7 @@ import type { Screen } from '../../screens/screen/screen';
 import { Action } from '../action/action';
 import { execute_with } from '../action/execute';
 import { from_press_on } from '../record/before-save';
+import { names_in_dialog } from '../record/name';
 import type { Record } from '../record/record';
 import type { WorkflowDefinition } from '../types';
 import { asked_step } from './human-input';
@@ -76,7 +77,9 @@ export class Workflow {
     const result = await execute_with(this.transition_action, records, options);
     if (!result || asked_step(result)) return;
     const message = button.attributes.transition_message;
-    if (message && screen.navigate) screen.navigate('/checkout', { title: '', message, is_html: true });
-    else screen.actions_map.on_workflow_transition?.(Array.isArray(result) ? result : [], screen);
+    if (message && screen.navigate) {
+      const named = names_in_dialog(screen, records) + message;
+      screen.navigate('/checkout', { title: '', message: named, is_html: true });
+    } else screen.actions_map.on_workflow_transition?.(Array.isArray(result) ? result : [], screen);
   }
 }

@@ -9,7 +9,7 @@ import { object_with } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_session_over, type Owner, this_session } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
-import { find_name } from '../record/name';
+import { find_name, names_in_message } from '../record/name';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
@@ -81,7 +81,9 @@ export function handle_workflow_waiting(
         callback: () => screen.open_workflow_session(watched.session_uuid, watched),
       }
     : undefined;
-  screen.notifications.addSnack({ message, level: 'info', action });
+  const record = waits.length === 1 && first.record && screen.get_record_by_id(first.record.id);
+  const about = names_in_message(screen, record ? [record] : []);
+  screen.notifications.addSnack({ message, about, level: 'info', action });
   return watch_waits(
     screen,
     waits.map(({ id }) => id),
@@ -153,28 +155,26 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
     return;
   }
   const step = wait.node || wait.workflow;
+  const tell = async (message: string, level: 'error' | 'success', timeout?: number) => {
+    // The user may see another record by now.
+    const about =
+      wait.record && !is_set_run(wait) ? await find_name(screen, wait.record.model, wait.record.id) : '';
+    if (!is_session_over(screen)) screen.notifications.addSnack({ message, about, level, timeout });
+  };
   if (wait.failed) {
     const text = translated(screen.locale, '{node} failed', {
       node: step || translated(screen.locale, 'A workflow step'),
     });
     const message = wait.message ? `${text}: ${wait.message}` : text;
     note_failed_step(screen, wait, message);
-    const name = await name_in_list(screen, wait);
-    if (is_session_over(screen)) return;
-    screen.notifications.addSnack({ message: name ? `${name}, ${message}` : message, level: 'error' });
+    await tell(message, 'error');
   } else {
     const message = translated(screen.locale, '{node} finished', {
       node: step || translated(screen.locale, 'The workflow step'),
     });
-    screen.notifications.addSnack({ message, level: 'success', timeout: 5000 });
+    await tell(message, 'success', 5000);
   }
 }
-
-/** The name of the step's record, if the screen shows others beside it. */
-const name_in_list = (screen: Screen, wait: WorkflowWait) =>
-  !screen.single_record && wait.record && !is_set_run(wait)
-    ? find_name(screen, wait.record.model, wait.record.id)
-    : '';
 
 /**
  * A list leaves the question to a form that shows the record, because the form must show what follows from the

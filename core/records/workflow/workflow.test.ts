@@ -632,9 +632,42 @@ test('when a step fails for one of several records in a list, the message names 
   const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', 'in', ids]] });
   await list.run_actions_workflow(1, list.data.records, { as_set: true });
   server.world.workflows.settle();
-  const told = () => snack_texts(connection).filter(text => text.includes('Credit check failed: '));
+  const texts = () => connection.notifications.snack_queue.map(({ text }) => text);
+  const told = () => texts().filter(text => text.includes('Credit check failed: '));
   await until(() => told().length, 'the failure');
   expect(told()).toEqual([expect.stringContaining(`${chosen[1]!.number}`)]);
+});
+
+test.each([
+  ['a failed step', undefined],
+  ['a refusal', { path: '/workflow/*', status: 400, error: 'Not today' }],
+  ['a lost answer', { path: '/workflow/*', drop: 'after' as const }],
+])('%s is told with the name of its sale, as the form may show another one', async (_case, fault) => {
+  const [first, next] = [draft(false), sales().find(({ state }) => state === 'done')!];
+  const screen = await open_sale(first);
+  const { number } = sales().find(({ id }) => id === first)!;
+  if (fault) server.world.faults.add(fault);
+  const confirming = press(screen, 'confirm');
+  await until(() => asked('/run_transition/confirm'), 'the request');
+  await screen.do_search({ current_search: [['id', '=', next.id]] });
+  await confirming;
+  server.world.workflows.settle();
+  const errors = () => connection.notifications.snack_queue.filter(({ level }) => level === 'error');
+  await until(() => errors().length, 'the message');
+  expect([shown(screen).id, errors().map(({ text }) => text)]).toEqual([
+    next.id,
+    [expect.stringContaining(number)],
+  ]);
+});
+
+test('the message after a transition names its sale', async () => {
+  const sale = sales().find(({ state }) => state === 'confirmed')!;
+  const screen = await open_sale(sale.id);
+  const navigate = vi.fn();
+  screen.navigate = navigate;
+  await press(screen, 'deliver');
+  const closing = navigate.mock.calls.find(([page]) => page === '/checkout')!;
+  expect(closing[1].message).toMatch(new RegExp(`${sale.number}.*On its way`));
 });
 
 test('the failure of a step is not told to the next user', async () => {

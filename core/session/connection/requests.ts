@@ -45,6 +45,8 @@ export interface Doubt {
 export interface SentRecords {
   model: string;
   ids: readonly RecordId[];
+  /** How a message about a refusal names the records. */
+  name?: string;
   /** True for work on the values that the user sees. Without refused changes, it only begins if the user says so. */
   is_whole?: boolean;
 }
@@ -187,8 +189,8 @@ function end_refused_session(connection: Connection, { Authorization }: Headers)
   return !!Authorization;
 }
 
-function show_error(connection: Connection, message: string) {
-  connection.notifications.addSnack({ message, level: 'error', persistant: false });
+function show_error(connection: Connection, message: string, about?: string) {
+  connection.notifications.addSnack({ message, about, level: 'error', persistant: false });
 }
 
 /** Sends a request. Any answer, even a gateway's, proves that the device has a network. */
@@ -412,7 +414,7 @@ async function read_written(
   const { status } = answer;
   const refuse = (words: string, refusal: { [name: string]: unknown } = {}, detail = words) => {
     if (opts.silent) console.warn(`${method} ${answer.url} failed:`, detail);
-    else show_error(connection, words);
+    else show_error(connection, words, opts.about?.name);
     if (fits) return new Failure('refused', words, refusal, status);
     return refusal.error && (refusal.invalid_fields || refusal.record_status) ? refusal : false;
   };

@@ -38,6 +38,13 @@ test('an equal message counts up and starts its time again', () => {
   expect(manager.addSnack({ message: 'Saved' })).not.toBe(snack);
 });
 
+test('equal messages about two records are two messages, which name them', () => {
+  const manager = new NotificationManager();
+  const snacks = ['S-0001', 'S-0002'].map(about => manager.addSnack({ message: 'Delivered', about }));
+  expect(snacks.map(({ text }) => text)).toEqual(['S-0001: Delivered', 'S-0002: Delivered']);
+  expect(manager.current_snack_messages).toEqual(['Delivered', 'Delivered']);
+});
+
 test('a long refusal stays as long as it takes to read, also if it asks for less', () => {
   const manager = new NotificationManager();
   const message = 'The order cannot be confirmed. '.repeat(12);

@@ -14,6 +14,8 @@ interface SnackAction {
 
 export interface SnackOptions {
   message: string;
+  /** The name of the record that the message concerns. The screen may show another one by now. */
+  about?: string;
   /** Any text. Aliases and capital letters are understood. */
   level?: string;
   /** Milliseconds. Missing or 0 means the default for the level. A long message stays longer. */
@@ -84,6 +86,7 @@ export class SnackNotification {
   readonly id = new_uuid();
   /** Changes while the work that it reports goes on. */
   @observable accessor message: string;
+  readonly about: string;
   readonly level: SnackLevel;
   readonly persistant: boolean;
   readonly timeout: number | false;
@@ -100,6 +103,7 @@ export class SnackNotification {
     readonly manager: NotificationManager,
   ) {
     this.message = options.message;
+    this.about = options.about ?? '';
     this.level = normalizeSnackLevel(options.level);
     this.persistant = !!options.persistant;
     this.timeout =
@@ -110,7 +114,8 @@ export class SnackNotification {
 
   /** The message in the user's language, as hosts show it. */
   get text(): string {
-    return translated(this.manager.locale, this.message);
+    const message = translated(this.manager.locale, this.message);
+    return this.about ? `${this.about}: ${message}` : message;
   }
 
   start() {
@@ -245,9 +250,11 @@ export class NotificationManager {
 
   /** Shows a message, and gives its snack. If an equal message is already queued, that one counts up instead. */
   @action addSnack(options: SnackOptions): SnackNotification {
+    const { about = '', message } = options;
     const level = normalizeSnackLevel(options.level);
     let snack = this.snack_queue.find(
-      queued => !queued.leaving && queued.message === options.message && queued.level === level,
+      queued =>
+        !queued.leaving && queued.message === message && queued.about === about && queued.level === level,
     );
     if (snack) snack.bump();
     else {

@@ -104,8 +104,8 @@ export const message_of_lost = (answer: Failure, usual: 'repeat' | 'unreachable'
  * Tells the user what has failed, unless the session is over: the next user has nothing to do with it. Equal messages
  * share one snack, so every step of an operation may call this.
  */
-export function tell_failure(owner: Owner, message: keyof typeof messages): void {
+export function tell_failure(owner: Owner, message: keyof typeof messages, about?: string): void {
   if (is_session_over(owner)) return;
   const { locale, notifications } = owner.connection;
-  notifications.addSnack({ message: failure_text(locale, message), level: 'error' });
+  notifications.addSnack({ message: failure_text(locale, message), about, level: 'error' });
 }
