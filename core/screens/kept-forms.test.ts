@@ -136,6 +136,39 @@ test("unsaved changes never replace what a colleague has changed since, and don'
   ]);
 });
 
+test('a price that was typed after the choice of the product is there again', async () => {
+  const { db } = server.world;
+  const sale = db.all('sale').find(({ state, company }) => state === 'draft' && company === 1)!;
+  const [line] = db.all('sale.line').filter(each => each.sale === sale.id) as [Json];
+  const [product] = db.all('product').filter(({ id }) => id !== line.product);
+  const store = new MemoryStore();
+  const row_of = async (form: Screen) => {
+    const lines = await lines_of(form);
+    const find = () => lines.getRecords().find(({ id }) => id === line.id);
+    await until(find, 'the line');
+    const row = find() as Record;
+    const choose = async (name: string, value: unknown) => {
+      (lines.list_screen as Screen).get_field_by_name(name)!.choose(value, row);
+      await row.answered();
+    };
+    return { row, choose };
+  };
+  const before = await start(store);
+  const form = await open_view(before, 21, { current_search: [['id', '=', sale.id]] });
+  const { row, choose } = await row_of(form);
+  await choose('product', { id: product!.id, rec_name: 'Product' });
+  expect(row.get_value('price')).toBe(product!.price);
+  await choose('price', 1.23);
+  await end(before);
+
+  const after = await start(store);
+  const again = (await reopen(after)) as Screen;
+  const { row: same } = await row_of(again);
+  await same.answered();
+  expect([same.get_value('product'), same.get_value('price')]).toEqual([product!.id, 1.23]);
+  expect(after.notifications.dialog_queue).toEqual([]);
+});
+
 test('a photo is there again, too, and the device forgets it when the record is saved', async () => {
   const device = new Phone(server.url).Database;
   const start_there = async (store: MemoryStore) => {

@@ -353,8 +353,9 @@ export class KeptForms {
     const names = Object.keys(typed).filter(name => !name.endsWith('.'));
     if (names.length) record.set_values(typed);
     record.take_values(follows);
-    // For a stored record, the server works out again what follows from the values.
-    if (names.length && saved_somewhere(record.id)) in_background(record.run_default_on_change(names));
+    // For a stored record, the server works out again what follows from the values. It must not replace any of them: the
+    // user may have typed a price after choosing the product.
+    if (names.length && saved_somewhere(record.id)) in_background(record.run_default_on_change(names, 0));
     return missed;
   }
   private async file(record: Record, name: string, { [file_key]: key, ...file }: RecordValues) {

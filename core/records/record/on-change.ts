@@ -13,7 +13,7 @@ import { changes_since, last_moment } from './edits';
 import { field_index, is_one2many } from './field-index';
 import type { Record } from './record';
 import { latest_record } from './replacing';
-import { edits_behind, unread_lists } from './values';
+import { edits_behind, note_unedited, unread_lists } from './values';
 
 /** Null if nothing follows from the change. */
 const is_reaction = or_null(object_with<RecordValues>({}));
@@ -223,6 +223,7 @@ export function apply_answer(
   { asked, edit = last_moment() }: Question,
 ) {
   const names = Object.keys(answer);
+  note_unedited(record, names);
   record.store(answer);
   record.mark_changed(
     names.filter(name => {

@@ -27,8 +27,7 @@ export const edit_of_script = (): number | undefined => script_run()?.edit;
 export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
   const edit = edit_of_script();
   const given = edit === undefined ? values : record.work.edits.without_later(values, edit);
-  const unedited = Object.keys(given).filter(name => !own(record._changed, name));
-  note_before(record, Object.fromEntries(unedited.map(name => [name, record.get_value(name)])));
+  note_unedited(record, Object.keys(given));
   record.store(given);
   // JSON leaves out `undefined`, so the server would keep its former value.
   const emptied = Object.keys(given).filter(name => given[name] === undefined);
@@ -43,6 +42,12 @@ export function set_values(record: Record, values: RecordValues, one2many: boole
 /** Remembers the server's values of edited fields. */
 export function note_before({ work }: Record, values: RecordValues) {
   work.before = { ...work.before, ...values };
+}
+
+/** Call this before these fields get new values, which the user may then edit. */
+export function note_unedited(record: Record, names: readonly string[]) {
+  const unedited = names.filter(name => !own(record._changed, name));
+  note_before(record, Object.fromEntries(unedited.map(name => [name, record.get_value(name)])));
 }
 
 export function set_changed(record: Record, names: string[], force: boolean) {
