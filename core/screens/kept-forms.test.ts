@@ -37,8 +37,8 @@ async function reopen(connection: Connection, view_id = 21): Promise<Screen | un
   await kept_forms(connection).reopen(view_id, search => add_screen(group, view, { search }));
   return group.getScreen(view_id);
 }
-async function lines_of(form: Screen) {
-  const field = form.get_field_by_name('lines') as One2ManyField;
+async function lines_of(form: Screen, name = 'lines') {
+  const field = form.get_field_by_name(name) as One2ManyField;
   field.initialize(shown(form));
   await until(() => field.list_screen?.initialized && !field.list_screen.data.loading, 'the lines');
   return field;
@@ -168,6 +168,40 @@ test('a price that was typed after the choice of the product is there again', as
   expect([same.get_value('product'), same.get_value('price')]).toEqual([product!.id, 1.23]);
   expect(after.notifications.dialog_queue).toEqual([]);
 });
+
+test.each([
+  ['a stored', false],
+  ['a new', true],
+])(
+  'what was typed into the form of %s row is there again, with the rows of its own list',
+  async (_case, is_new) => {
+    const { db } = server.world;
+    const { specimen } = db.all('specimen.item')[0]!;
+    const store = new MemoryStore();
+    const before = await start(store);
+    const form = await open_view(before, 81, { current_search: [['id', '=', specimen]] });
+    const items = await lines_of(form, 'items');
+    await until(() => items.getRecords().length, 'the items');
+    const row = items.openMemberForm(is_new ? undefined : items.getRecords()[0]) as Screen;
+    await until(
+      () => row.active_record && row.default_save_action && !row.data.loading,
+      'the form of the item',
+    );
+    set(row, 'name', 'An item');
+    set(row, 'remark', 'Typed');
+    (await lines_of(row, 'parts')).addRecord({ values: { name: 'A part' } });
+    await row.default_save_action!.execute([shown(row)]);
+    await end(before);
+
+    const again = (await reopen(await start(store), 81)) as Screen;
+    expect(await again.save_active_record({ with_childs: true })).toBeTruthy();
+    const item = db.all('specimen.item').find(({ name }) => name === 'An item')!;
+    expect(item).toMatchObject({ specimen, remark: 'Typed' });
+    expect(db.all('specimen.part').filter(({ name }) => name === 'A part')).toMatchObject([
+      { item: item.id },
+    ]);
+  },
+);
 
 test('a photo is there again, too, and the device forgets it when the record is saved', async () => {
   const device = new Phone(server.url).Database;

@@ -3,11 +3,14 @@ import { at_most } from '../expr/common/at-most';
 import { read_json } from '../expr/common/json';
 import type { BinaryField } from '../fields/binary';
 import type { One2ManyField } from '../fields/one2many/one2many';
+import { take_row_fields } from '../fields/one2many/row-fields';
+import type { FieldDefinition } from '../fields/types';
 import { own } from '../records/by-name';
 import { BinaryValue } from '../records/holders/binary-value';
 import { has_changes } from '../records/record/edits';
 import { is_one2many } from '../records/record/field-index';
 import { comparison, newest_known, search_for_sent } from '../records/record/lost-creation';
+import { next_row_id } from '../records/record/new-rows';
 import type { Record } from '../records/record/record';
 import { known_to_server, saved_somewhere } from '../records/record-ids';
 import type { RecordId, RecordValues } from '../records/types';
@@ -52,6 +55,8 @@ interface KeptList {
   rows: KeptRow[];
   /** The ids of all rows that the server had. */
   known: RecordId[];
+  /** The fields that only the form of a row has, not the list. */
+  row_fields: FieldDefinition[];
 }
 interface KeptForm extends KeptRow {
   /** Such as "Sale: S-0001". */
@@ -68,6 +73,19 @@ const file_key = '_kept_file';
 
 const is_same = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+
+/** For new rows within a row. Their ids may belong to other rows in this run of the app. */
+function with_new_ids(value: unknown): unknown {
+  if (!Array.isArray(value)) return value;
+  const renew = (row: RecordValues) =>
+    Object.fromEntries(
+      Object.entries(row).map(([name, each]) => [
+        name,
+        name === 'id' && !saved_somewhere(each) ? next_row_id() : with_new_ids(each),
+      ]),
+    );
+  return value.map(row => (is_object(row) ? renew(row) : row));
+}
 
 /** Waits for the rows of a list. False if they can't be read. */
 async function rows_of(field: One2ManyField, record: Record): Promise<boolean> {
@@ -206,14 +224,15 @@ export class KeptForms {
     // A form that is being saved is read again when the save ends.
     void screen.processing;
     if (!record || !has_edits(screen)) return undefined;
-    const list_of = (rows: readonly Record[]): KeptList => ({
+    const list_of = (name: string, rows: readonly Record[]): KeptList => ({
       rows: rows
         .map(row => this.row_of(row, true))
         .filter(({ id, values }) => !id || Object.keys(values).length > 0),
       known: rows.map(({ id }) => id).filter(saved_somewhere),
+      row_fields: (screen.get_field_by_name(name) as One2ManyField).row_fields.map(each => each.attributes),
     });
     const changed = Object.entries(record.get_changed_childs_records());
-    const lists = changed.map(([name, rows]) => [name, list_of(rows)]);
+    const lists = changed.map(([name, rows]) => [name, list_of(name, rows)]);
     const is_sent = record.work.sent_at !== undefined;
     const may_exist = is_sent && !saved_somewhere(record.id);
     return {
@@ -227,7 +246,8 @@ export class KeptForms {
   private row_of(record: Record, is_row: boolean): KeptRow {
     const { before = {}, edits } = record.work;
     const is_stored = saved_somewhere(record.id);
-    const is_list = (name: string) => record.get_field(name)?.type === 'one2many';
+    // The lists of the form are kept as `lists`. A row has the lists of its own form as plain values.
+    const is_list = (name: string) => !is_row && record.get_field(name)?.type === 'one2many';
     // The server gives new defaults, such as the date of the day.
     const is_kept = (name: string) => (is_stored ? edits.is_typed(name) : !edits.is_default(name));
     const names =
@@ -333,10 +353,13 @@ export class KeptForms {
       const shown = this.plain(record.get_value(name));
       // The defaults of a new record may still arrive, also for a field that the user had emptied.
       if (saved_somewhere(record.id) && is_same(shown, value)) continue;
-      // The former file of a field is unknown, so a file is only put back into an empty field.
-      const is_unchanged = Object.hasOwn(before, name)
-        ? is_same(shown, before[name])
-        : !record.get_field(name)?.has_value(record);
+      // The former file of a field is unknown, so a file is only put back into an empty field. And a list has not read
+      // what only the form of its rows shows.
+      const is_unchanged =
+        shown === undefined ||
+        (Object.hasOwn(before, name)
+          ? is_same(shown, before[name])
+          : !record.get_field(name)?.has_value(record));
       if (known_to_server(record.id) && !is_unchanged) {
         const related = values[`${name}.`];
         const text = is_object(related) ? related.rec_name : is_object(value) ? value.name : value;
@@ -345,7 +368,7 @@ export class KeptForms {
       }
       const given = filled.includes(name) ? follows : typed;
       const is_file = is_object(value) && file_key in value;
-      const restored = is_file ? await this.file(record, name, value) : value;
+      const restored = is_file ? await this.file(record, name, value) : with_new_ids(value);
       if (is_file && !restored) continue;
       given[name] = restored;
       if (`${name}.` in values) given[`${name}.`] = values[`${name}.`];
@@ -373,9 +396,10 @@ export class KeptForms {
   }
   private async put_rows(
     field: One2ManyField,
-    { rows, known }: KeptList,
+    { rows, known, row_fields }: KeptList,
     is_sent: boolean,
   ): Promise<string[]> {
+    take_row_fields(field, row_fields);
     const missed: string[] = [];
     // The app may have ended during a save. Then the server has the new rows already.
     const is_new = ({ id }: Record) => is_sent && saved_somewhere(id) && !known.includes(id);

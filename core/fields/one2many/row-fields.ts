@@ -16,6 +16,7 @@ import { copy_mark, is_unread, mark_copy } from '../../session/offline/copies/un
 import { is_kept } from '../../session/open-screens/in-sight';
 import { Failure } from '../../session/requests/failures';
 import { createField } from '../create-field';
+import type { FieldDefinition } from '../types';
 import type { One2ManyField } from './one2many';
 
 /**
@@ -29,8 +30,17 @@ export function keep_row_fields(field: One2ManyField, form: Screen) {
   field.form_names = new Set(form.fields.filter(({ visible }) => visible).map(({ name }) => name));
   const columns = new Set(list.field_names);
   const more = form.fields.filter(each => shows_value(each.type) && !columns.has(each.name));
-  field.row_fields = more.map(({ attributes }) =>
-    createField({ ...attributes, on_change: false, external_label: false }, list),
+  take_row_fields(
+    field,
+    more.map(({ attributes }) => attributes),
+  );
+}
+/** `definitions` are those of the fields that only the form has. */
+export function take_row_fields(field: One2ManyField, definitions: readonly FieldDefinition[]) {
+  const { list_screen: list } = field;
+  if (!list) return;
+  field.row_fields = definitions.map(each =>
+    createField({ ...each, on_change: false, external_label: false }, list),
   );
   list.row_fields = field.row_fields;
 }
