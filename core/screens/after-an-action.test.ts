@@ -79,6 +79,18 @@ test.each<[string, (list: SpreadsheetScreen, button: Action) => Promise<unknown>
   expect(ids(list.selected_records)).toEqual([third]);
 });
 
+test('printing and exporting leave the rows selected for the next action', async () => {
+  const { list } = await sales_with(() => {});
+  list.set_selected_record(list.data.records.slice(0, 2));
+  const chosen = ids(list.selected_records);
+  list.set_file_handler(() => true);
+  for (const name of ['print', 'export']) {
+    const action = list.actions.find(each => each.name === name)!;
+    expect(await action.execute()).toBeTruthy();
+    expect(ids(list.selected_records)).toEqual(chosen);
+  }
+});
+
 test('a row that an action moves to another page is deselected although its answer got lost, but not one that a colleague moves', async () => {
   const { list, button } = await sales_with(([first]) => move_to_end(first!));
   const [first, second, third] = ids(list.data.records) as [number, number, number];

@@ -89,6 +89,8 @@ interface Kind {
   may_store?: true;
   /** Opens another view. Every call runs by itself, because each may lead elsewhere. */
   leads_on?: true;
+  /** Changes nothing, so the user may need the same selected rows for the next action. */
+  only_reads?: true;
 }
 
 const kinds = new Map<string, Kind>(
@@ -113,8 +115,11 @@ const kinds = new Map<string, Kind>(
       leads_on: true,
     },
     // Without given records, it exports the selected ones or else the whole list.
-    export_data: { run: (action, _, { records }) => action.executeExportData(records) },
-    report: { run: (action, records, { extra }) => action.executeReportAction(records, options_in(extra)) },
+    export_data: { run: (action, _, { records }) => action.executeExportData(records), only_reads: true },
+    report: {
+      run: (action, records, { extra }) => action.executeReportAction(records, options_in(extra)),
+      only_reads: true,
+    },
     classmethod: {
       run: (action, records, { extra }) =>
         blocked(action, () => action.executeClassMethod(records, options_in(extra))),
@@ -331,7 +336,7 @@ async function run_action(
   if (asked_for) await screen.open_human_input(asked_for, latest, false, seen);
   if (is_object(result) && result.next_action) return result;
   // A link only shows other records. Its rows are still selected when the user returns.
-  if (!given.waits && !kind.leads_on) screen.deselect_done(latest);
+  if (!given.waits && !kind.leads_on && !kind.only_reads) screen.deselect_done(latest);
 
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown, sent_at);
   const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
