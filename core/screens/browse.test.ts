@@ -165,6 +165,14 @@ test('a list can be paged and sorted, and its page size changed', async () => {
   expect(read(list)).toHaveLength(count);
 });
 
+test('an order that is chosen for the next search also applies when the user groups the list instead', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, parties, { order: [['name', 'ASC']] });
+  await list.set_order('name', 'DESC', false, false);
+  await list.set_group_by(['kind'], true, false);
+  await settled(list);
+  expect([list.group_by, list.order]).toEqual([['kind'], [['name', 'DESC']]]);
+});
+
 test('an order that is chosen for the next search leaves the pages of the current one alone', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, parties, { order: [['name', 'ASC']] });
   const all = server.world.db.all('party').filter(({ company }) => !company || company === 1);

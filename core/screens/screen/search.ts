@@ -169,8 +169,9 @@ export function apply_tab_domain(screen: Screen, filter: SmartFilter | false | n
   in_background(search_here(screen, screen.search_state));
 }
 
-/** A search that the user starts in the list. It begins on the first page. */
-export function search_here(screen: Screen, state: SearchState): Promise<unknown> {
+/** A search that the user starts in the list. It begins on the first page, in the order chosen for the next search. */
+export function search_here(screen: Screen, given: SearchState): Promise<unknown> {
+  const state = screen.chosen_order ? { ...given, order: screen.chosen_order } : given;
   return screen.do_search(state, false, { _skip_restore: true });
 }
 
