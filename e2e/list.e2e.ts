@@ -242,6 +242,25 @@ journey(
   },
 );
 
+journey(
+  'after a look at the sales of one customer, the menu leads back to the open sales',
+  async ({ page, server }) => {
+    await open_sales(page, server);
+    await page.getByRole('tab', { name: 'Open' }).click();
+    const open = sales(server).filter(({ state }) => state !== 'done' && state !== 'cancelled').length;
+    await results(page, open).waitFor();
+    await open_route(page, 'Parties');
+    await button(page, 'Actions Castro Tools').click();
+    await page.getByRole('dialog', { name: 'Actions' }).getByText('Sales', { exact: true }).click();
+    const party = server.world.db.all('party').find(({ name }) => name === 'Castro Tools')!.id;
+    await results(page, sales(server).filter(sale => sale.party === party).length).waitFor();
+    // The menu's entry is the current one, but the list shows only some of its records.
+    await open_route(page, 'Sales');
+    await results(page, open).waitFor();
+    expect(await page.getByRole('tab', { name: 'Open' }).getAttribute('aria-selected')).toBe('true');
+  },
+);
+
 journey('a list that fails to load keeps its rows and can be loaded again', async ({ open, server }) => {
   const page = await open({ viewport: tablet });
   server.world.faults.add({ path: '/data/get', drop: true });

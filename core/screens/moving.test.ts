@@ -157,6 +157,29 @@ test.each([
   },
 );
 
+test('after a look at the sales of one customer, the menu brings back what was chosen in the list', async () => {
+  const menu: SearchState = { current_search: [], action_params: [] };
+  await go('Sales', menu);
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  const [open] = list.tab_domains;
+  if (list.active_tab_domain !== open) list.apply_tab_domain(open);
+  await settled(list);
+  await list.do_search({ current_search: [['priority', '=', 'urgent']], order: [['number', 'DESC']] });
+  await settled(list);
+  const chosen = list.data.records.map(({ id }) => id);
+  const party = server.world.db.all('sale').find(({ state }) => state === 'done')!.party as number;
+  for (const customer of [party, 3]) {
+    await go('Sales', { action_params: [['party', '=', customer]] });
+    await settled(list);
+    expect(list.data.records.every(row => row.get_value('party') === customer)).toBe(true);
+  }
+  await go('Sales', menu);
+  await settled(list);
+  expect(list.data.records.map(({ id }) => id)).toEqual(chosen);
+  expect([list.active_tab_domain, list.filters && list.filters.applied_qty]).toEqual([open, 1]);
+});
+
 test('a link to an open list shows what the link names, without the former filters', async () => {
   await go('Sales', {});
   await until(() => shown().initialized && shown().actions.length);

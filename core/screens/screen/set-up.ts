@@ -42,6 +42,7 @@ import { return_edits } from './carried-edits';
 import { set_fields } from './hooks';
 import type { Screen } from './screen';
 import { is_way_back, names_records } from './search';
+import type { ChosenSearch } from './state';
 
 const are_fields = description(list_of(object_with<FieldDefinition>({})));
 const are_members = description(object_with<{ [field_id: string]: unknown }>({}));
@@ -272,25 +273,58 @@ async function open_once(screen: Screen, link: SearchState | undefined): Promise
   await screen.open_linked(link);
 }
 
+/** Whether the screen still shows what the latest link has named. The user can remove that like any filter. */
+function shows_link({ first_search, current_search, action_params, active_smart_filter }: Screen): boolean {
+  const link = given_search(first_search) ?? {};
+  return (
+    !!(link.current_search?.length && current_search.length) ||
+    !!(link.action_params?.length && action_params.length) ||
+    !!(link.custom_filter && active_smart_filter)
+  );
+}
+
+function chosen_search(screen: Screen): ChosenSearch {
+  const { active_tab_domain, active_smart_filter, search_text } = screen;
+  const { current_search, action_params, order, group_by } = screen;
+  return {
+    active_tab_domain,
+    active_smart_filter,
+    search_text,
+    current_search,
+    action_params,
+    order,
+    group_by,
+  };
+}
+
 /**
  * Opens a link that leads to a screen that exists already. If the link names records, earlier filters, tabs and search
- * texts are removed, since they could hide some of them. The next link without any brings back those of the view.
+ * texts are removed, since they could hide some of them. The next link without any, such as the menu's, brings back what
+ * the user had chosen, or else the filters of the view.
  */
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
   const searches = names_records(state) || !starts_empty;
-  const former_link = given_search(screen.first_search) ?? {};
-  const starts_anew = !!given && (names_records(state) || names_records(former_link));
+  const was_linked = shows_link(screen);
+  const starts_anew = !!given && (names_records(state) || was_linked);
+  let wanted = given || undefined;
   if (given) {
     screen.first_search = state;
     screen.unopened_link = state;
   }
   if (searches && starts_anew && !is_way_back(screen, given)) {
+    if (!was_linked && !screen.single_record) screen.left_for_link = chosen_search(screen);
+    const { left_for_link: chosen } = screen;
     runInAction(() => {
       screen.active_tab_domain = false;
       screen.active_smart_filter = false;
       screen.search_text = state.search_text || '';
-      choose_first_search(screen, state);
+      if (names_records(state) || !chosen) choose_first_search(screen, state);
+      else {
+        Object.assign(screen, chosen);
+        // `do_search` keeps what it isn't given.
+        wanted = { ...state, current_search: undefined, action_params: undefined };
+      }
     });
   }
   // `initialize` searches once the fields are there.
@@ -305,7 +339,7 @@ export async function follow(screen: Screen, given: MaybeSearch, starts_empty: b
     await screen.reload_field_childs();
   };
   const open = () => open_once(screen, state);
-  if (searches) return after_search(screen, screen.do_search(given || undefined).finally(read_again), open);
+  if (searches) return after_search(screen, screen.do_search(wanted).finally(read_again), open);
   await open();
 }
 

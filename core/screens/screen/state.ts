@@ -54,6 +54,17 @@ import type { KnowledgeAgent, RecordAgent } from './knowledge';
 import type { KnowledgeMode, MetadataOptions } from './panels';
 import type { Screen } from './screen';
 
+export type ChosenSearch = Pick<
+  ScreenState,
+  | 'active_tab_domain'
+  | 'active_smart_filter'
+  | 'search_text'
+  | 'current_search'
+  | 'action_params'
+  | 'order'
+  | 'group_by'
+>;
+
 /** Why a screen is read-only: its view, a rule about the active record, or the field or dialog around it. */
 export type ScreenLock = 'view' | 'rule' | 'holder';
 
@@ -195,6 +206,8 @@ export abstract class ScreenState {
    * the user steps to another record.
    */
   unopened_link?: SearchState;
+  /** The search and filters that the user had chosen in this list when a link put its own in their place. */
+  left_for_link?: ChosenSearch;
   /** Records with unsaved edits, kept while the screen is set up again. */
   carried_edits: Record[] = [];
   scroll_state: object | undefined;

@@ -87,7 +87,11 @@ export const ListItem = observer(({ item, level, navigation, state }: ListItemPr
       aria-current={active ? 'page' : undefined}
       // The phone's equivalent of `aria-current`.
       accessibilityState={{ selected: active }}
-      onPress={() => (active ? navigation.closeDrawer() : navigation.navigate(name))}
+      onPress={() => {
+        // The view in sight may show what a link has named, such as the sales of one customer.
+        navigation.navigate(name);
+        if (active) navigation.closeDrawer();
+      }}
       style={({ pressed }) => [
         styles.entry,
         { marginLeft: Math.min(indent(level), deepest_indent) },
