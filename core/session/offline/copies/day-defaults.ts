@@ -30,7 +30,9 @@ export function day_defaults(answer: unknown): DayDefaults {
     const is_now = Math.abs(time.diff(moment(), 'minutes')) <= difference;
     found[name] = kind === 'date' ? '' : is_now ? now : time.format('HH:mm:ss');
   }
-  return found;
+  // Beside a start that is now, another time may be its distance from that, such as an end in 90 minutes.
+  if (!Object.values(found).includes(now)) return found;
+  return Object.fromEntries(Object.entries(found).filter(([, time]) => !time || time === now));
 }
 
 /** The values of a record that is made now. */

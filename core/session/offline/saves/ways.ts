@@ -44,7 +44,7 @@ export async function by_transaction(store: Database, parts: readonly SentPart[]
       const corrects = (part: SentPart) =>
         store.get_record_id(part.model, part.place.id) === copy &&
         written_names(part).some(name => name in values);
-      const is_kept = refusals.is_kept(former) && !parts.some(corrects);
+      const is_kept = refusals.is_kept(former._id) && !parts.some(corrects);
       // A save also has the places around the rows that it changes.
       const is_passed = is_kept || !Object.keys(values).length;
       if (is_passed && !is_lasting(place.id)) continue;

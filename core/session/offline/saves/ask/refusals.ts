@@ -38,8 +38,8 @@ interface Told {
  * about each once in a session, with what was typed. The synchronisation screen lists them all the time.
  */
 export class Refusals {
-  /** What the user keeps though it is refused: the server's words, by transaction. Until the app starts again. */
-  private readonly kept = new Map<string, string>();
+  /** The transactions that the user keeps though they are refused, until the app starts again. */
+  private readonly kept = new Set<string>();
   /** When the user was asked about a transaction. What they save afterwards may be their answer. */
   private readonly asked_at = new Map<string, number>();
   /** The refusals whose rows were searched on the server, by revision. */
@@ -60,8 +60,8 @@ export class Refusals {
     this.kept.clear();
   }
   /** Whether the user knows of a refusal, and leaves the save as it is. */
-  is_kept({ _id, error }: LightTransaction): boolean {
-    return this.kept.has(_id) && this.kept.get(_id) === String(error);
+  is_kept(transaction: string): boolean {
+    return this.kept.has(transaction);
   }
   /** To be called when the user has corrected a save. Another refusal is a new question, also with the same words. */
   note_corrected(transaction: string) {
@@ -126,7 +126,7 @@ export class Refusals {
       const is_occupied = this.question && this.question.dialog?.is_open !== false;
       if (is_occupied || this.waiting_actions) return;
       // The user corrects refused changes of other devices and other companies there.
-      if (store.plan.ask.includes(save._id) && !this.is_kept(save)) await this.ask_about(save._id, true);
+      if (store.plan.ask.includes(save._id) && !this.is_kept(save._id)) await this.ask_about(save._id, true);
     }
   }
 
@@ -172,7 +172,7 @@ export class Refusals {
     let goes_on = false;
     const go_on = () => {
       goes_on = true;
-      for (const { _id, error } of saves) this.kept.set(_id, String(error));
+      for (const { _id } of saves) this.kept.add(_id);
     };
     const message = [intro, ...described, question].join('\n\n');
     const dialog = ask_person(connection, message, [['Go on', 'warning_border', go_on]], {
@@ -233,7 +233,7 @@ export class Refusals {
     const { id } = asked;
     const correct = ['Correct', 'primary', () => this.correct(asked)] as const;
     const keep = async () => {
-      this.kept.set(id, String((await store.outbox.read(id))?.error));
+      this.kept.add(id);
       this.end(asked);
       in_background(store.getDoneTransactions());
     };

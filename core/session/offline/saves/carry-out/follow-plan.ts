@@ -87,7 +87,10 @@ export async function send_refused(store: Database, stored: readonly Stored[]): 
     if (!note || outbox.state_of(save) !== 'refused') continue;
     const own = stored.filter(({ copy }) => note.copies.includes(copy));
     const later = own.filter(({ at }) => at > time_of(store, save));
-    const values = later.flatMap(({ copy, names }) => names.map(name => `${copy} ${name}`));
+    const values = later.flatMap(({ copy, names }) => {
+      const written = written_by(pending, save._id, copy);
+      return names.flatMap(name => (written.includes(name) ? `${copy} ${name}` : []));
+    });
     // A question must not vanish while the user reads it, unless this is the answer.
     const is_told = (at: number) => refusals.is_asking(save._id) && at < refusals.time_of_question(save._id)!;
     const is_concerned = stored.some(
@@ -95,8 +98,10 @@ export async function send_refused(store: Database, stored: readonly Stored[]): 
         !is_told(at) &&
         (note.links?.includes(copy) || [copy, ...owners].some(each => note.copies.includes(each))),
     );
-    if (values.length) await leave_out(store, save._id, values);
-    else if (is_concerned) await hold(store, (await outbox.read(save._id))!);
+    if (values.length) {
+      refusals.note_corrected(save._id);
+      await leave_out(store, save._id, values);
+    } else if (is_concerned) await hold(store, (await outbox.read(save._id))!);
   }
 }
 

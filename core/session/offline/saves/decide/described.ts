@@ -75,7 +75,7 @@ function describe(store: Database, transaction: LightTransaction, made: Readonly
     ),
     only_chooses: chosen.length === written.length,
     is_photo: uploads.photos.has(id) || is_photo(record),
-    is_kept: outbox.needs_user(transaction) && refusals.is_kept(transaction),
+    is_kept: outbox.needs_user(transaction) && refusals.is_kept(id),
     asked_at: refusals.time_of_question(id),
     is_whole,
     has_parts: !is_whole && length_of(record) > small_save && parts_of(record, note.made).length > 1,
