@@ -261,6 +261,18 @@ journey(
   },
 );
 
+journey('"Next record" leads past a sale that a colleague has deleted', async ({ page, server }) => {
+  await open_sales(page, server);
+  const [first, deleted, next] = sales(server);
+  await page.getByText(`${first!.number} - `).click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe(first!.number);
+  server.world.db.remove('sale', deleted!.id);
+  await button(page, 'Next record').click();
+  await page.getByText("This record can't be found").waitFor();
+  await button(page, 'Next record').click();
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe(next!.number);
+});
+
 journey('a list that fails to load keeps its rows and can be loaded again', async ({ open, server }) => {
   const page = await open({ viewport: tablet });
   server.world.faults.add({ path: '/data/get', drop: true });

@@ -1,5 +1,6 @@
 import { observer } from 'mobx-react-lite';
 import { StyleSheet, Text, View } from 'react-native';
+import { lacks_record } from '../../../core/records/group/loading';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import type { Screen } from '../../../core/screens/screen/screen';
 import type { FlipDirection } from '../../../core/screens/types';
@@ -15,9 +16,12 @@ export const RecordStepper = observer(({ screen, after_save }: { screen: Screen;
   const session = screen.flip_session;
   const record = screen.active_record;
   const has_steps = !!session && (session.has_prev() || session.has_next());
-  // A record that was opened from elsewhere has no steps. Nor has a new record, unless it is a row of another one.
-  if (!session || !has_steps || !record || (!saved_somewhere(record.id) && !screen.field_instance))
-    return null;
+  // A record that was opened from elsewhere has no steps. Nor has a new record, unless it is a row of another one. If a
+  // colleague has deleted the next record, the user can go on to the one after it.
+  const has_place = record
+    ? saved_somewhere(record.id) || !!screen.field_instance
+    : lacks_record(screen.data);
+  if (!session || !has_steps || !has_place) return null;
   return (
     <View style={styles.row}>
       <IconButton
