@@ -86,10 +86,11 @@ export async function send_refused(store: Database, stored: readonly Stored[]): 
     const note = pending.note_of(save._id);
     if (!note || outbox.state_of(save) !== 'refused') continue;
     const own = stored.filter(({ copy }) => note.copies.includes(copy));
+    const rows = rows_in(store, save);
     const later = own.filter(({ at }) => at > time_of(store, save));
     const values = later.flatMap(({ copy, names }) => {
-      const written = written_by(pending, save._id, copy);
-      return names.flatMap(name => (written.includes(name) ? `${copy} ${name}` : []));
+      const { values: written = {} } = rows.get(copy) ?? {};
+      return names.flatMap(name => (name in written ? `${copy} ${name}` : []));
     });
     // A question must not vanish while the user reads it, unless this is the answer.
     const is_told = (at: number) => refusals.is_asking(save._id) && at < refusals.time_of_question(save._id)!;
@@ -127,6 +128,8 @@ export async function send_again(
     const is_large = store.outbox.state_of(save) === 'too large';
     await hold(store, save, [], is_large ? { again_at: 0 } : undefined);
   }
+  // At once, because values that the server has since must be left out before the device forgets which ones these are.
+  await follow_plan(store);
 }
 
 /** Sends some values of a save after the others. The rows that it makes go first. */
@@ -241,8 +244,9 @@ export async function keep_only(
 ) {
   if (left) {
     const note = reduced(store.pending.note_of(save._id)!, left, rows_in(store, save, left));
-    await store.pending.write(save._id, { ...note, ...more });
+    // If the app ends between these writes, the note must still tell of all that the save sends.
     await hold(store, { ...save, args: { ...save.args, values: { [left.id]: left } } });
+    await store.pending.write(save._id, { ...note, ...more });
   } else {
     await store.structure.bulkDocs([deletion_of(save)]);
     await store.pending.clear([save._id]);
