@@ -233,7 +233,7 @@ const may_get_help = (refused: Save, { all, moving }: Relations): boolean =>
   });
 
 /** The saves that leave now. Rules 1 to 3. */
-function next_of({ all, needs, before, closes, late }: Relations): readonly Save[] {
+function next_of({ all, needs, before, closes, late, needs_user }: Relations): readonly Save[] {
   const is_out = is_one_of('sent', 'in doubt');
   const has_to_wait = (save: Save) =>
     closes(save).length > 0 ||
@@ -247,9 +247,9 @@ function next_of({ all, needs, before, closes, late }: Relations): readonly Save
   // The server may need a photo for what has passed it, so they don't leave together.
   for (const save of broken.sort((one, other) => length_of(one) - length_of(other)))
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
-  // A stop can also wait for its trip to be created. Then the two would wait for each other.
-  const creating = free.filter(save => save.makes.length && !late.has(save));
-  return next.length || all.some(is_one_of('sent', 'done', 'in doubt')) ? next : creating.slice(0, 1);
+  if (next.length || all.some(is_one_of('sent', 'done', 'in doubt'))) return next;
+  // Saves can wait for each other, such as a stop for its new trip, and that for its stops. Then the first one begins.
+  return free.filter(save => !needs_user.has(save)).slice(0, 1);
 }
 
 /** The first one that finds something to change is carried out. Then all begin anew. */

@@ -22,6 +22,8 @@ export interface Relations {
   moving: ReadonlySet<Save>;
   /** The refused saves about which the user has yet to decide, and those that wait for them. */
   undecided: ReadonlySet<Save>;
+  /** The saves about which the user has to decide, and those that wait for them. */
+  needs_user: ReadonlySet<Save>;
   /** The saves that don't get on for now. Later ones go ahead of them. */
   late: ReadonlySet<Save>;
 }
@@ -98,6 +100,7 @@ export function relations_of(saves: readonly Save[]): Relations {
     closes: (save, value) => (value ? closes(save, [value]) : closed.get(save)!),
     moving,
     undecided: new Set(all.filter(save => !moving.has(save) && !kept.has(save))),
+    needs_user: with_waiting(all.filter(is_one_of('refused', 'too large', 'in doubt')), waits_for),
     late: with_waiting(
       all.filter(
         save =>
