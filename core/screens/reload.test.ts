@@ -104,6 +104,15 @@ test('the defaults of a new record follow the day until the user types', async (
   expect(date()).toBe('2026-03-11');
 });
 
+test('a new record with the values of a script keeps them when the user comes back', async () => {
+  const form = await open_view(connection, sale_form);
+  form.new_record({ date: '2026-01-01' });
+  await quiet(server);
+  form.catch_up();
+  await quiet(server);
+  expect(shown(form).get_value('date')).toBe('2026-01-01');
+});
+
 test('a record created in a dialog appears in the list below', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 40);
   const form = (await list._modal_action(41).execute([])) as FormScreen;

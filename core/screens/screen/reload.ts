@@ -90,7 +90,8 @@ export function catch_up(screen: Screen): void {
     in_background(record.get_resources_count());
     in_background(screen.refresh_chat_unread());
     in_background(screen.find_background_steps());
-  } else if (screen.shows_only_defaults) void fill_new_record(record);
+    // A script that creates a record with values of its own doesn't want any defaults.
+  } else if (screen.shows_only_defaults && record.work.defaults) void fill_new_record(record);
 }
 
 /**
