@@ -96,7 +96,7 @@ test('a page that can not be loaded leaves the former page and its rows', async 
   await asked[0].answer([{ id: 1 }]);
   await asked[1].answer(3);
   const next = data.nextPage();
-  expect(asked[2].args).toMatchObject({ limit: 1, offset: 1 });
+  expect(asked[2].args).toMatchObject({ limit: 2, offset: 0 });
   await asked[2].lose();
   await next;
   expect([ids(data.records), data.loading, data.current_page, snacks.length]).toEqual([[1], false, 1, 1]);
@@ -109,10 +109,8 @@ test('lets users turn the pages although the records could not be counted', asyn
   await asked[1].lose();
   expect(data.page_qty).toBe(2);
   const next = data.nextPage();
-  await asked[2].answer([{ id: 3 }]);
-  // The place of the last row before this page.
-  await asked[3].answer([{ id: 2 }]);
-  await asked[4].lose();
+  await asked[2].answer([{ id: 2 }, { id: 3 }]);
+  await asked[3].lose();
   await next;
   expect([ids(data.records), data.page_qty]).toEqual([[3], 2]);
 });

@@ -79,8 +79,8 @@ export interface LoadOptions {
   partial?: boolean;
   /** The user can go on working: nothing shows that data is read, or that it could not be read. */
   behind?: boolean;
-  /** Completes or replaces the rows of the answer before they are shown. */
-  revise?: (rows: StoredRow[]) => Promise<StoredRow[]>;
+  /** Completes or replaces the rows of the answer before they are shown. `again` repeats the whole load later. */
+  revise?: (rows: StoredRow[], again?: Missing) => Promise<StoredRow[]>;
   search?: Domain;
   current_grouping?: string;
   limit?: number | null;

@@ -195,7 +195,8 @@ export async function load_data(
         })
       : [];
     loads.answer_time = uptime() - asked_at;
-    const rows = !(answer instanceof Failure) && with_filled_groups((await revise?.(answer)) ?? answer);
+    const rows =
+      !(answer instanceof Failure) && with_filled_groups((await revise?.(answer, own_way)) ?? answer);
     if (!is_wanted()) return undefined;
     if (is_too_late?.()) return false;
     if (answer instanceof Failure) {
