@@ -32,9 +32,9 @@ interface TooltipTemplate {
 }
 
 const is_templates = list_of(object_with<TooltipTemplate>({ id: is_id }));
-/** An empty object says that the server has no theme. */
 /** Undefined means that the device is offline and has no copy. */
 const is_some_answer = (answer: unknown): answer is unknown => answer !== undefined;
+/** An empty object says that the server has no theme. */
 const is_theme_or_none = object_with<Partial<ThemeValues>>({});
 const is_theme = (answer: unknown): answer is Partial<ThemeValues> =>
   is_theme_or_none(answer) && !!Object.keys(answer).length;
