@@ -312,37 +312,51 @@ journey('the back key leaves a form just as its arrow does', async ({ page, serv
   await page.getByRole('heading', { name: 'Today', exact: true }).waitFor();
 });
 
-journey('"New" asks about the sale that was begun before, and names it', async ({ page, server }) => {
-  const { db } = server.world;
-  const count = db.all('sale').length;
-  const begin = async () => {
-    await open_route(page, 'Parties', 'Sales and customers');
-    await open_route(page, 'Sales', 'Sales and customers');
-    await button(page, 'New').click();
-  };
-  await sign_in(page, server.url);
-  await open_route(page, 'Sales', 'Sales and customers');
-  await button(page, 'New').click();
-  await pick(page, 'Customer', 'Castro Tools');
-  await begin();
-  const question = page.getByRole('dialog');
-  await question.getByText('Sale: Castro Tools').waitFor();
-  await question.getByRole('button', { name: 'Go on' }).click();
-  await question.waitFor({ state: 'detached' });
-  await page.getByText('Castro Tools').filter({ visible: true }).first().waitFor();
-  await begin();
-  await question.getByRole('button', { name: 'Save' }).click();
-  await expect.poll(() => db.all('sale').length).toBe(count + 1);
-  await question.waitFor({ state: 'detached' });
-  await pick(page, 'Customer', 'Bianchi Market');
-  await button(page, 'Save').click();
-  await expect.poll(() => db.all('sale').length).toBe(count + 2);
-  const names = db
-    .all('sale')
-    .slice(count)
-    .map(({ party }) => db.get('party', party)!.name);
-  expect(names).toEqual(['Castro Tools', 'Bianchi Market']);
-});
+journey(
+  'a begun sale waits while others are opened and begun, and "New" names it',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const count = db.all('sale').length;
+    const question = page.getByRole('dialog');
+    const begin = async () => {
+      await open_route(page, 'Sales', 'Sales and customers');
+      await button(page, 'New').click();
+    };
+    const see_customer = (name: string) => page.getByText(name).filter({ visible: true }).first().waitFor();
+    await sign_in(page, server.url);
+    await begin();
+    await pick(page, 'Customer', 'Castro Tools');
+    await open_sale(page, 'S-0002');
+    expect(await question.count()).toBe(0);
+    await begin();
+    await question.getByText('Sale: Castro Tools').waitFor();
+    await question.getByRole('button', { name: 'Begin another' }).click();
+    await question.waitFor({ state: 'detached' });
+    await pick(page, 'Customer', 'Bianchi Market');
+
+    await begin();
+    await question.getByRole('button', { name: 'Sale: Castro Tools' }).click();
+    await question.waitFor({ state: 'detached' });
+    await see_customer('Castro Tools');
+    await button(page, 'Save').click();
+    await expect.poll(() => db.all('sale').length).toBe(count + 1);
+    await begin();
+    await question.getByText('Sale: Bianchi Market').waitFor();
+    await question.getByRole('button', { name: 'Go on' }).click();
+    await question.waitFor({ state: 'detached' });
+    await see_customer('Bianchi Market');
+    await button(page, 'Save').click();
+    await expect.poll(() => db.all('sale').length).toBe(count + 2);
+    const names = db
+      .all('sale')
+      .slice(count)
+      .map(({ party }) => db.get('party', party)!.name);
+    expect(names).toEqual(['Castro Tools', 'Bianchi Market']);
+    await begin();
+    await button(page, 'Save').waitFor();
+    expect(await question.count()).toBe(0);
+  },
+);
 
 journey('a sale that was begun is there again after a restart of the app', async ({ page, server }) => {
   await sign_in(page, server.url);

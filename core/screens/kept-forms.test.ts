@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
@@ -19,8 +19,17 @@ const shown = (form: Screen) => form.active_record as Record;
 const set = (form: Screen, name: string, value: unknown) =>
   form.get_field_by_name(name)!.set_value(value, shown(form));
 
+/** The databases of the phone. */
+let device: Phone['Database'] | undefined;
+const running = new Set<Connection>();
+const stop = (connection: Connection) => (kept_forms(connection) as Json).stop_watching();
+afterEach(() => running.forEach(stop));
+
 async function start(store: MemoryStore, email = 'ana@example.com') {
   const connection = await signed_in(server.url, email, store);
+  running.add(connection);
+  device ??= new Phone(server.url).Database;
+  connection.db_adapter = () => device!;
   new ScreenGroup(connection);
   kept_forms(connection).go_on();
   await (kept_forms(connection) as Json).loaded;
@@ -30,12 +39,18 @@ async function start(store: MemoryStore, email = 'ana@example.com') {
 async function end(connection: Connection) {
   kept_forms(connection).store();
   await (kept_forms(connection) as Json).writes;
+  stop(connection);
 }
-async function reopen(connection: Connection, view_id = 21): Promise<Screen | undefined> {
+/** Opens a kept form: the new record, or the one with this id. */
+async function reopen(connection: Connection, id = 0, view_id: number | string = 21) {
   const view = (await connection.ensureRouteDefinition(view_id)) as Json;
   const group = connection.main_screen_group as ScreenGroup;
-  await kept_forms(connection).reopen(view_id, search => add_screen(group, view, { search }));
-  return group.getScreen(view_id);
+  const [first] = kept_forms(connection).waiting(view, { current_search: id ? [['id', '=', id]] : [] });
+  if (!first) return undefined;
+  await kept_forms(connection).reopen(first.key, search => add_screen(group, view, { search }));
+  const form = group.getScreen(view_id)!;
+  await until(() => form.default_save_action, 'the button "Save"');
+  return form;
 }
 async function lines_of(form: Screen, name = 'lines') {
   const field = form.get_field_by_name(name) as One2ManyField;
@@ -117,10 +132,10 @@ test("unsaved changes never replace what a colleague has changed since, and don'
   // The server ends the session, and a colleague signs in on this device.
   before.logout(true);
   const other = await start(store, 'ben@example.com');
-  expect(await reopen(other)).toBeUndefined();
+  expect(await reopen(other, sale.id)).toBeUndefined();
   other.logout();
   const after = await start(store);
-  const again = (await reopen(after)) as Screen;
+  const again = (await reopen(after, sale.id)) as Screen;
   expect(['comment', 'priority'].map(name => shown(again).get_value(name))).toEqual([
     'By a colleague',
     'urgent',
@@ -162,7 +177,7 @@ test('a price that was typed after the choice of the product is there again', as
   await end(before);
 
   const after = await start(store);
-  const again = (await reopen(after)) as Screen;
+  const again = (await reopen(after, sale.id)) as Screen;
   const { row: same } = await row_of(again);
   await same.answered();
   expect([same.get_value('product'), same.get_value('price')]).toEqual([product!.id, 1.23]);
@@ -193,7 +208,7 @@ test.each([
     await row.default_save_action!.execute([shown(row)]);
     await end(before);
 
-    const again = (await reopen(await start(store), 81)) as Screen;
+    const again = (await reopen(await start(store), specimen, 81)) as Screen;
     expect(await again.save_active_record({ with_childs: true })).toBeTruthy();
     const item = db.all('specimen.item').find(({ name }) => name === 'An item')!;
     expect(item).toMatchObject({ specimen, remark: 'Typed' });
@@ -203,36 +218,96 @@ test.each([
   },
 );
 
-test('a photo is there again, too, and the device forgets it when the record is saved', async () => {
-  const device = new Phone(server.url).Database;
-  const start_there = async (store: MemoryStore) => {
-    const connection = await start(store);
-    connection.db_adapter = async () => device;
-    return connection;
-  };
-  const stored = async (connection: Connection) => {
-    const db = await (kept_forms(connection) as Json).documents.open();
-    return (await db.allDocs({})).rows.length;
-  };
+test('a large photo is there again, too, and leaves the device when the form is saved', async () => {
   const specimen = server.world.db.all('specimen')[0]!;
   specimen.file = null;
   const store = new MemoryStore();
-  const before = await start_there(store);
+  const before = await start(store);
   const view = before.routes.find(({ name }) => name === 'Specimen')!.id;
   const form = await open_view(before, view, { current_search: [['id', '=', specimen.id]] });
-  const data = 'QSBwaG90'.repeat(300_000);
+  const data = `data:image/jpeg;base64,${'QSBmaWxl'.repeat(300_000)}`;
   set(form, 'file', { name: 'a.jpg', type: 'image/jpeg', data, readed: true, size: 1_800_000 });
-  await until(() => (shown(form).get_value('file') as Json).data, 'the photo');
+  await until(() => (shown(form).get_value('file') as Json).data, 'the file');
   await end(before);
 
-  const after = await start_there(store);
-  const again = (await reopen(after, Number(view))) as Screen;
-  await end(after);
-  expect(await stored(after)).toBe(1);
+  const after = await start(store);
+  const again = (await reopen(after, specimen.id, view)) as Screen;
+  expect((shown(again).get_value('file') as Json).data).toBe(data);
   await again.save_active_record();
-  expect(specimen.file).toMatchObject({ name: 'a.jpg' });
+  expect(JSON.stringify(specimen)).toContain('a.jpg');
   await end(after);
-  expect(await stored(after)).toBe(0);
+  const files = await (kept_forms(after) as Json).files.documents.open();
+  expect((await files.allDocs({})).rows).toEqual([]);
+});
+
+test('a begun sale is the same after two restarts, with all that the server has worked out', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  const customer = form.get_field_by_name('party')!;
+  customer.set_value({ id: 3, rec_name: 'Castro Tools' }, shown(form));
+  customer.custom_on_change({ value: 3, record: shown(form) });
+  await until(() => shown(form).get_value('address'), 'the address of the customer');
+  const lines = await lines_of(form);
+  lines.addRecord({ values: { product: 1, quantity: 4, price: 2.5 } });
+  lines._notify_parent_on_change();
+  await shown(form).answered();
+  set(form, 'date', null);
+  const names = form.fields.map(({ name }) => name).filter(name => name !== 'lines');
+  const texts = (each: Screen) =>
+    Object.fromEntries(
+      names.map(name => [name, each.get_field_by_name(name)!.get_string_value(shown(each)) || '']),
+    );
+  const begun = texts(form);
+  expect(begun).toMatchObject({ date: '', party: 'Castro Tools', total: expect.stringMatching(/\d/) });
+  await end(before);
+  for (const _restart of [1, 2]) {
+    const after = await start(store);
+    const again = (await reopen(after)) as Screen;
+    await lines_of(again);
+    await shown(again).answered();
+    expect(texts(again)).toEqual(begun);
+    await end(after);
+  }
+});
+
+test('a form whose changes were saved in another tab is not offered again', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  set(form, 'party', { id: 3, rec_name: 'Castro Tools' });
+  await end(before);
+  const [one, other] = [await start(store), await start(store)];
+  expect(await ((await reopen(one)) as Screen).save_active_record()).toBeTruthy();
+  await end(one);
+  const party = await open_view(other, 11);
+  set(party, 'phone', '555');
+  await end(other);
+  await kept_forms(other).refresh();
+  expect(await reopen(other)).toBeUndefined();
+  expect(snack_texts(await start(store)).join()).toBe('Begun and not saved yet: Party: 555');
+});
+
+test('a price typed after the product stays when the kept line asks the server again', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const sale = server.world.db.all('sale').find(({ state, company }) => state === 'draft' && company === 1)!;
+  const form = await open_view(before, 21, { current_search: [['id', '=', sale.id]] });
+  const row = (await lines_of(form)).getRecords()[0]!;
+  const answer = server.world.faults.hold('/data/on_change');
+  const product = row.get_field('product')!;
+  product.set_value({ id: 2, rec_name: 'Green tea' }, row);
+  product.custom_on_change({ value: 2, record: row });
+  row.set_value('price', 1.25);
+  await end(before);
+  answer.release();
+  const after = await start(store);
+  const again = (await reopen(after, sale.id)) as Screen;
+  const line = (await lines_of(again)).getRecords().find(({ id }) => id === row.id)!;
+  await line.answered();
+  expect([line.get_value('product'), line.get_value('price')]).toEqual([2, 1.25]);
 });
 
 test('what the user has discarded before signing out does not come back', async () => {
@@ -266,12 +341,12 @@ test('a line whose save had no answer yet is not added twice, and a saved form i
   expect(lines()).toBe(count + 1);
 
   const after = await start(store);
-  const again = (await reopen(after)) as Screen;
+  const again = (await reopen(after, sale.id)) as Screen;
   expect((await lines_of(again)).getRecords().length).toBe(count + 1);
   set(again, 'comment', 'Typed');
   await again.save_active_record({ with_childs: true });
   expect([sale.comment, lines()]).toEqual(['Typed', count + 1]);
-  await until(() => !(kept_forms(after) as Json).stored, 'the form to be forgotten');
+  await until(() => !(kept_forms(after) as Json).forms.size, 'the form to be forgotten');
 });
 
 test('a new record whose save had no answer yet is not created twice', async () => {
@@ -281,8 +356,9 @@ test('a new record whose save had no answer yet is not created twice', async () 
   await until(() => shown(form).get_value('date'), 'the defaults');
   set(form, 'party', { id: 3, rec_name: 'Castro Tools' });
   set(form, 'comment', 'Ring twice');
+  (await lines_of(form)).addRecord({ values: { product: 1, quantity: 4, price: 2.5 } });
   const save = server.world.faults.hold('/data/save');
-  void form.save_active_record();
+  void form.save_active_record({ with_childs: true });
   await save.ready;
   await end(before);
   before.logout(true);
@@ -290,9 +366,13 @@ test('a new record whose save had no answer yet is not created twice', async () 
 
   const after = await start(store);
   const again = (await reopen(after)) as Screen;
-  const count = server.world.db.all('sale').length;
-  await again.save_active_record();
+  await lines_of(again);
+  const count = () => ['sale', 'sale.line'].map(model => server.world.db.all(model).length);
+  const before_save = count();
+  await again.save_active_record({ with_childs: true });
   const [question] = after.notifications.dialog_queue;
   expect(question!.message).toContain('Is it this one?');
-  expect(server.world.db.all('sale').length).toBe(count);
+  await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+  await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved sale');
+  expect(count()).toEqual(before_save);
 });

@@ -107,10 +107,29 @@ export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: 
     );
 }
 
-/** Calls `go_on` if the user begins another record than the one that they have begun here and left. */
-export function ask_about_begun(screen: Screen, go_on: () => void, give_up: () => void) {
+interface Begun {
+  name: string;
+  go_on(): unknown;
+  discard(): unknown;
+}
+
+/** Asks over a new form whether the user wants to go on with what they have begun before. It is kept in any case. */
+export function ask_about_begun(connection: Connection, begun: readonly Begun[]) {
+  const [first, ...others] = begun;
+  if (!first) return;
   const question = 'You have begun this before and not saved it. Go on with it?';
-  ask_to_save(screen.connection, question, unsaved_in(screen), go_on, give_up, true);
+  const another = ['Begin another', 'transparent_border'] as const;
+  if (others.length) {
+    const all = begun.map(({ name, go_on }) => [name, 'primary', go_on] as const);
+    ask_person(connection, question, [...all, another], { once: true });
+  } else {
+    ask_person(
+      connection,
+      question,
+      [['Go on', 'primary', first.go_on], another, ['Discard', 'secondary', first.discard]],
+      { once: true, html: true, about: in_lines([first.name]) },
+    );
+  }
 }
 
 /** Ends the session, after asking about everything that would be lost with it. */
@@ -169,7 +188,6 @@ function ask_to_save(
   screens: readonly Screen[],
   go_on: () => void,
   give_up?: () => void,
-  is_begun = false,
 ): DialogNotification | undefined {
   if (!screens.length) {
     go_on();
@@ -191,10 +209,9 @@ function ask_to_save(
     connection,
     are_saved ? question : 'You have unsaved changes. Discard them?',
     [
-      ...(is_begun ? [['Go on', 'primary'] as const] : []),
-      ...(are_saved ? [['Save', is_begun ? 'transparent_border' : 'primary', save] as const] : []),
+      ...(are_saved ? [['Save', 'primary', save] as const] : []),
       ['Discard', 'secondary', discard],
-      ...(is_begun ? [] : [['Cancel', 'transparent_border'] as const]),
+      ['Cancel', 'transparent_border'],
     ],
     // A question that is still open may be about a form that is gone.
     { once: true, html: true, about: names_of(screens) },
@@ -210,9 +227,10 @@ function names_of(screens: readonly Screen[]): string {
       return screen.view.title ?? '';
     }
   });
-  const lines = [...new Set(names)].filter(Boolean).map(name => `<p><b>${escape_text(name)}</b></p>`);
-  return lines.join('');
+  return in_lines([...new Set(names)].filter(Boolean));
 }
+const in_lines = (names: readonly string[]) =>
+  names.map(name => `<p><b>${escape_text(name)}</b></p>`).join('');
 
 /** The form of a row writes into the list that holds the row, so it needs no save action. */
 function can_save(screen: Screen): boolean {

@@ -69,6 +69,9 @@ export const last_moment = () => clock;
 /** A moment after all edits so far, and before all later ones. */
 export const next_moment = () => ++clock;
 
+/** The edit behind each value, and for those that the server has filled in, the fields that it was asked about. */
+export type EditHistory = [name: string, edit: number, asked?: readonly string[]][];
+
 /** The edit behind each value of a record: the typing itself, or the one that a script or the server reacted to. */
 export class EditLog {
   /** The moment of the latest change. 0 if the user has not changed the record. */
@@ -114,6 +117,27 @@ export class EditLog {
       const asked = other.filled.get(name);
       if (asked) this.filled.set(name, asked);
       if (other.cleared.has(name)) this.cleared.set(name, other.cleared.get(name));
+    }
+  }
+  /** The fields whose values the user has typed, or a script has set. */
+  get typed(): string[] {
+    return [...this.edits.keys()].filter(name => !this.filled.has(name));
+  }
+  get history(): EditHistory {
+    return [...this.edits].map(([name, edit]) => {
+      const asked = this.filled.get(name);
+      return asked ? [name, edit, asked] : [name, edit];
+    });
+  }
+  /** Takes over the edits of an earlier run of the app, in the same order. */
+  repeat(history: EditHistory) {
+    const begin = clock;
+    clock += Math.max(0, ...history.map(([, edit]) => edit)) + 1;
+    for (const [name, edit, asked] of history) {
+      this.edits.set(name, begin + edit);
+      this.written.set(name, begin + edit);
+      if (asked) this.filled.set(name, asked);
+      else this.position = clock;
     }
   }
   edit_of(name: string, otherwise = 0): number {

@@ -157,6 +157,12 @@ export async function saves_ended(record: Record): Promise<void> {
   for (let run = find(); run; run = find()) await run.done.catch(() => {});
 }
 
+/** True while the record is being saved, or an action runs on it. */
+export const is_at_work = (record: Record): boolean =>
+  [record.screen.connection, session_of(record.screen)]
+    .flatMap(place => [...runs_in(place)])
+    .some(run => are_same(run.records, [record]));
+
 /** Rows that are saved one after the other. */
 interface Queue {
   records: ReadonlySet<Record>;

@@ -255,6 +255,9 @@ export const spanish: { [english: string]: string } = {
   'You have begun this before and not saved it. Go on with it?':
     'Empezó esto antes y no lo guardó. ¿Continuar?',
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
+  'Begin another': 'Empezar otro',
+  'The device had no room for these files. Choose them again:\n{values}':
+    'No había sitio para estos archivos en el dispositivo. Elíjalos de nuevo:\n{values}',
   'Begun and not saved yet: {names}': 'Empezado y aún sin guardar: {names}',
   'This has changed on the server since, so what you had typed was left out:\n{values}':
     'Esto ha cambiado después en el servidor, así que se omitió lo que había escrito:\n{values}',

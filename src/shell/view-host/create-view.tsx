@@ -2,6 +2,7 @@ import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
+import { is_at_work } from '../../../core/records/record/runs';
 import { saved_somewhere } from '../../../core/records/record-ids';
 import { kept_forms } from '../../../core/screens/kept-forms';
 import type { Screen } from '../../../core/screens/screen/screen';
@@ -28,9 +29,12 @@ interface CreateViewProps {
   route: { name: string; params?: { [name: string]: unknown } };
 }
 
-/** Whether "New" leads to a form in which the user has begun a new record before. */
-const was_begun = ({ active_record: record, single_record }: Screen, { current_search }: SearchState) =>
-  !!record && single_record && !saved_somewhere(record.id) && !current_search?.length;
+/** Whether all that is unsaved here is a new record, which can be kept for later. */
+function is_begun(screen: Screen): boolean {
+  const { active_record: record, has_drafts } = screen;
+  const is_new = !!record && !saved_somewhere(record.id) && !is_at_work(record);
+  return is_new && !has_drafts && unsaved_in(screen).every(unsaved => unsaved === screen);
+}
 
 /** Whether a search leads to the record that the form shows already. */
 function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
@@ -127,42 +131,67 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         navigation.navigate(name, state, { merge: !state });
       }
     };
-    const open = () => {
+    let is_wanted = true;
+    const kept = kept_forms(group.connection);
+    const add = () => {
       searched.current = true;
       const { state, titles } = opening(params);
       const add = () => group.addScreen(definition, navigate, state, titles);
       shown.current = ahead.current ? ahead.current.use(add) : add();
       set_screen(shown.current);
     };
+    const go_on_with = async (key: string) => {
+      const add_again = (state: SearchState) => {
+        searched.current = true;
+        shown.current = group.addScreen(definition, navigate, state);
+        return shown.current;
+      };
+      await kept.reopen(key, add_again).finally(() => set_screen(shown.current));
+    };
+    /** Opens what the link names, with what was typed there and kept. */
+    const open = () => {
+      const state = search_state(params);
+      const waiting = () => kept.waiting(definition, state);
+      const [first] = waiting();
+      if (!first?.is_stored) add();
+      else set_screen(undefined);
+      if (!first) return;
+      const go_on = async () => {
+        await kept.refresh();
+        const [latest] = waiting();
+        if (!is_wanted) return;
+        if (!first.is_stored) {
+          const begun = waiting().map(({ key, name }) => ({
+            name,
+            go_on: () => go_on_with(key),
+            discard: () => kept.discard(key),
+          }));
+          ask_about_begun(group.connection, begun);
+        } else if (latest) await go_on_with(latest.key);
+        else add();
+      };
+      in_background(go_on());
+    };
     reopen.current = open;
     const show = () => {
       const former = group.getScreen(definition.id);
       // An open chat would hide the records that the link leads to. If the link names a chat, that opens later.
       if (former?.chat_open) former.toggle_chat();
-      if (former && unsaved_in(former).length) {
-        // The screen may come from a former session, whose navigator no longer exists.
-        former.navigate = navigate;
-        // The screen has unsaved edits, so show it as it is. Before it opens another record, ask the user.
-        shown.current = former;
-        set_screen(former);
-        if (!params) return;
-        const state = search_state(params);
-        const give_up = () => former.single_record && give_up_edits(former);
-        if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
-        else if (was_begun(former, state)) ask_about_begun(former, open, give_up);
-        else ask_before_leaving(former, open, give_up);
-      } else open();
+      if (!former || !unsaved_in(former).length) return open();
+      // The screen may come from a former session, whose navigator no longer exists.
+      former.navigate = navigate;
+      // The screen has unsaved edits, so show it as it is.
+      shown.current = former;
+      set_screen(former);
+      if (!params) return;
+      const state = search_state(params);
+      const give_up = () => former.single_record && give_up_edits(former);
+      if (leads_to_shown(former, state)) return in_background(former.reopen_with_edits(state));
+      if (!is_begun(former) || !kept.put_aside(former)) return ask_before_leaving(former, open, give_up);
+      give_up_edits(former);
+      open();
     };
-    // The form may have unsaved changes from before the system ended the app.
-    const begun = kept_forms(group.connection).reopen(definition.id, state => {
-      searched.current = true;
-      shown.current = group.addScreen(definition, navigate, state);
-      set_screen(shown.current);
-      return shown.current;
-    });
-    if (!begun) return show();
-    let is_wanted = true;
-    in_background(begun.finally(() => is_wanted && show()));
+    show();
     return () => {
       is_wanted = false;
     };
