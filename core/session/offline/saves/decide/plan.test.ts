@@ -148,6 +148,11 @@ test.each<[string, Save[], Change]>([
     [save(1, 'held', 'stop', { note: 9, end: 1 }), save(2, 'held', 'stop', { photo })],
     { kind: 'split off', save: '1', values: ['stop.end'] },
   ],
+  [
+    'of two ends that were chosen one after the other, the server gets the last one',
+    [save(1, 'held', 'stop', { end: 1 }), save(2, 'held', 'stop', { end: 2 })],
+    { kind: 'join', saves: ['1', '2'], is_whole: false },
+  ],
   // Rule 3
   [
     'an end that was taken back is not sent',
@@ -184,6 +189,11 @@ test.each<[string, Save[], Change]>([
       save(4, 'held', 'stop', { end: 1 }),
     ],
     { kind: 'join', saves: ['1', '3'], is_whole: false },
+  ],
+  [
+    'a refused end is corrected together with the text that is typed beside the new one',
+    [save(1, 'refused', 'stop', { amount: 9, end: 1 }), save(2, 'held', 'stop', { amount: 9, end: 2 })],
+    { kind: 'join', saves: ['1', '2'], is_whole: false },
   ],
   [
     'a refused new stop takes in its photo and its end when no text is left',

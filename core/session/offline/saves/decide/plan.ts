@@ -1,5 +1,5 @@
 import { largest_save, small_save } from '../values';
-import { is_one_of, is_waiting, type Relations, relations_of } from './relations';
+import { is_one_of, is_waiting, only_closes, type Relations, relations_of } from './relations';
 
 /*
  * Decides what becomes of the saves that wait on this device, by their states alone. It reads and writes nothing:
@@ -163,6 +163,20 @@ const join_renamed: Step = known => {
   return undefined;
 };
 
+/** Rule 2. Of several ends of a record, the server would only take the first. */
+const join_ends: Step = known => {
+  const held = known.all.filter(save => save.state === 'held' && save.closing.size > 0);
+  for (const first of held) {
+    const end = [...first.closing.values()].find(({ is_sure }) => is_sure);
+    if (!end || !only_closes(first, end.copy)) continue;
+    const is_next = (save: Save) =>
+      save.record === first.record && save.at > first.at && only_closes(save, end.copy);
+    const other = held.find(is_next);
+    if (other) return join([first, other], known);
+  }
+  return undefined;
+};
+
 /** Rule 5. */
 const join_refused: Step = known => {
   const is_refused = (save: Save) => save.state === 'refused' || (save.is_whole && save.state !== 'sent');
@@ -260,6 +274,7 @@ const steps: readonly Step[] = [
   leave_out_replaced,
   // The end of a record must not be joined with a text.
   split_off_ends,
+  join_ends,
   // A record that is free again can leave, and then needn't be joined with a refused one.
   join_renamed,
   join_refused,

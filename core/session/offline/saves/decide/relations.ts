@@ -8,6 +8,10 @@ export const is_one_of =
     states.includes(state);
 export const is_waiting = is_one_of('held', 'broken');
 
+/** Whether a save does no more than to close a record. */
+export const only_closes = (save: Save, copy: string) =>
+  !save.makes.length && [...save.values.keys()].every(value => save.closing.get(value)?.copy === copy);
+
 /** What the steps of a plan have to know. */
 export interface Relations {
   /** In the order in which the user made them. */
@@ -28,8 +32,19 @@ export interface Relations {
   late: ReadonlySet<Save>;
 }
 
+/** What replaces a refused value is a correction, and joins the refused save like a text. It doesn't wait for the others. */
+function with_corrections(all: readonly Save[]): readonly Save[] {
+  /** The records of the refused values. */
+  const refused = new Map<string, string>();
+  return all.map(save => {
+    const closing = [...save.closing].filter(([value]) => refused.get(value) !== save.record);
+    if (save.state === 'refused') for (const value of save.values.keys()) refused.set(value, save.record);
+    return { ...save, closing: new Map(closing) };
+  });
+}
+
 export function relations_of(saves: readonly Save[]): Relations {
-  const all = [...saves].sort((one, other) => one.at - other.at);
+  const all = with_corrections([...saves].sort((one, other) => one.at - other.at));
   const creators = new Map(all.flatMap(save => save.makes.map(copy => [copy, save])));
   const needed = new Map<Save, readonly Save[]>();
   const former = new Map<Save, readonly Save[]>();
@@ -62,9 +77,6 @@ export function relations_of(saves: readonly Save[]): Relations {
     needs,
   );
 
-  /** Whether a save does no more than to close a record. Of several such saves, the first one leaves first. */
-  const only_closes = (save: Save, copy: string) =>
-    !save.makes.length && [...save.values.keys()].every(value => save.closing.get(value)?.copy === copy);
   const closes = (save: Save, values: Iterable<string>) => {
     const found = new Set<Save>();
     for (const value of values) {
