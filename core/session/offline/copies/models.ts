@@ -373,7 +373,9 @@ export class Model {
   }
 
   async copies(): Promise<Iterable<RecordCopy>> {
-    return (await this.all()).copies.values();
+    const { copies } = await this.all();
+    if (!this.pool.connection.offline_mode) this.release();
+    return copies.values();
   }
 
   private async keep_order(ids: RecordId[]): Promise<void> {
