@@ -102,7 +102,8 @@ test('a sale made offline has the date of the day on which it was made', async (
   vi.setSystemTime(new Date(2026, 2, 10, 12));
   onTestFinished(() => void vi.useRealTimers());
   const { answers } = phone.store;
-  await answers.load_definitions(phone.connection);
+  const args = { view_id: 21, search: {}, order: [], pivot_values: [] };
+  await phone.connection.dispatch('GET', '/view/default_values', args);
   const kept = () => answers.get('/app/v1/view/default_values', { view_id: 21 });
   await vi.waitFor(async () => expect(await kept()).toEqual({ date: '' }));
   vi.setSystemTime(new Date(2026, 2, 11, 12));

@@ -53,7 +53,9 @@ export class KeptAnswers {
     for (const route of connection.offline_routes) {
       if (route.__manifest) await connection.ensureRouteDefinition(route.id).catch(() => false);
       const args = { view_id: route.id, search: {}, order: [], pivot_values: [] };
-      if (route.type === 'form') await ask(connection, '/view/default_values', args, Array.isArray);
+      // Once, because some servers use up a number for each new record that they are asked for.
+      if (route.type === 'form' && !(await this.get('/app/v1/view/default_values', { view_id: route.id })))
+        await ask(connection, '/view/default_values', args, Array.isArray);
     }
   }
 }
