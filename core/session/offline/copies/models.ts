@@ -314,10 +314,11 @@ export class Model {
     if (paths.length) await this.check_searchable(paths, copies);
     const fits = compile(wanted);
     const relaxed = await this.without_server_fields(wanted, paths, copies);
-    // Records created since the last load come first. But in a list of lines, users look for their new ones at the end.
+    // Records created since the last load come first. But among the lines of a record, users look for new ones at the end.
     const { pending } = this.pool.db;
-    const is_new_line = (id: number) => is_lasting(id) && pending.is_line(id);
-    const place = ({ id }: RecordCopy) => places.get(id) ?? (is_new_line(id) ? places.size : -1);
+    const is_new_line = ({ _id, id }: RecordCopy) =>
+      is_lasting(id) && pending.links_of_line(_id).some(link => paths.includes(link));
+    const place = (copy: RecordCopy) => places.get(copy.id) ?? (is_new_line(copy) ? places.size : -1);
     const docs = copies
       .filter(copy => fits(copy) || relaxed(copy))
       .sort((a, b) => place(a) - place(b) || (place(a) < 0 ? by_age(b, a) : by_age(a, b)));
