@@ -211,7 +211,7 @@ test.each([
   ['new', 'with'],
   ['known', 'without'],
 ])(
-  'a record is ticked after the decision about a refused %s one that names it, also if saved %s network',
+  'a product is ticked though a refused %s movement names it, also if saved %s network',
   async (kind, network) => {
     await go_out();
     const { product } = server.world.db.get('movement', 2)!;
@@ -227,13 +227,10 @@ test.each([
     phone.network(true);
     await is_asked();
     if (network === 'with') await close();
-    await phone.store.getDoneTransactions();
-    expect(phone.store.plan).toMatchObject({ send: [], moving: new Set() });
-    // Work on the product doesn't begin either, and the question stays.
+    await vi.waitFor(() => expect(server.world.db.get('product', product)!.active).toBe(true), patience);
+    // Other work on the product doesn't begin, and the question stays.
     expect(await phone.store.may_begin({ model: 'product', ids: [product], is_whole: true })).toBe(false);
     expect(questions()[0]).toContain('reference is required');
-    await press('Keep');
-    await vi.waitFor(() => expect(server.world.db.get('product', product)!.active).toBe(true), patience);
   },
 );
 
@@ -350,7 +347,7 @@ test('a missing value can be added although another record already refers to the
   expect(server.world.db.get('movement', 2)!.product).toBe(id);
 });
 
-test('a refused product gets the unit that it lacks, and is ticked only after the movement that names it', async () => {
+test('a refused product gets the unit that it lacks, and the movement that names it follows', async () => {
   const model = models.get('product')!;
   const { check } = model;
   model.check = ({ unit }) => (unit === 'pallet' ? {} : { unit: 'Only pallets' });
@@ -363,11 +360,11 @@ test('a refused product gets the unit that it lacks, and is ticked only after th
   await save('product', { id: product, active: true });
   phone.network(true);
   await is_asked();
-  expect(tried).toEqual(['!Hat,HAT,3']);
+  expect(tried).toEqual(['!Hat,HAT,3', '!Hat,HAT,3,true']);
   await save('product', { id: product, unit: 'pallet' });
   await all_sent();
   const { id } = server.world.db.all('product').find(({ code }) => code === 'HAT')!;
-  expect(tried.slice(1)).toEqual(['Hat,HAT,3,pallet', `${id},Came`, 'true']);
+  expect(tried.slice(2)).toEqual(['Hat,HAT,3,true,pallet', `${id},Came`]);
 });
 
 test('a record whose save got no answer holds up no others if the server can not search for it', async () => {

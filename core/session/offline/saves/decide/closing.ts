@@ -67,9 +67,9 @@ export class Closing {
     return { at: model.loaded_at, has_closed, closing: new Set(closing) };
   }
 
-  /** Whether a value closes its record. Undefined if the server tells of no closed record at all. */
+  /** Whether a value closes its record. Undefined if the device has no closed record of its model. */
   closes(model: string, name: string, value: unknown): boolean | undefined {
-    if (this.told.get(model)?.closing.has(key_of(name, value))) return true;
-    return [...this.told.values()].some(({ has_closed }) => has_closed) ? false : undefined;
+    const told = this.told.get(model);
+    return told?.has_closed ? told.closing.has(key_of(name, value)) : undefined;
   }
 }

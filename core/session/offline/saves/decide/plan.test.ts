@@ -13,7 +13,7 @@ const save = (at: number, state: State, record: string, values: object, more?: P
   makes: [],
   names: new Map(),
   links: record === 'stop' ? ['trip'] : [],
-  owners: [],
+  owners: record === 'stop' ? ['trip'] : [],
   closing: new Map('end' in values ? [[`${record}.end`, { copy: record, is_sure: true }]] : []),
   is_photo: 'photo' in values && Object.keys(values).length === 1,
   ...more,

@@ -84,7 +84,9 @@ export function relations_of(saves: readonly Save[]): Relations {
       // The user has chosen it because of the refusal.
       if (save.is_whole && !is_sure) continue;
       for (const other of concerning.get(copy) ?? []) {
-        if (other === save || other.state === 'done') continue;
+        // A closed customer closes no stop that names it, but a closed trip closes all of its stops.
+        const is_within = other.copies.includes(copy) || other.owners.includes(copy);
+        if (other === save || other.state === 'done' || !is_within) continue;
         const is_earlier = other.at < save.at;
         if (is_sure ? is_earlier || !only_closes(other, copy) : is_earlier && !kept.has(other))
           found.add(other);
