@@ -114,7 +114,8 @@ test('after a shift without network, the server has each record once', async () 
   expect(row(3)).toBeTruthy();
   const check = list.actions.find(({ name }) => name === 'check')!;
   await check.execute([row(1)]);
-  expect(snack_texts(phone.connection)).toEqual(['Saved', expect.stringContaining('this needs the network')]);
+  const told = expect.stringContaining('this needs the network');
+  expect(snack_texts(phone.connection)).toEqual(['Saved', told, told]);
 
   // The network returns and an action is pressed at once. It must not overtake the earlier saves.
   phone.network(true);
