@@ -376,3 +376,37 @@ test('a new record whose save had no answer yet is not created twice', async () 
   await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved sale');
   expect(count()).toEqual(before_save);
 });
+
+test.each([
+  ['once', 'Sent', 1],
+  ['twice', 'Sent', 2],
+  ['once, with a later comment', 'Later', 1],
+  ['twice, with a later comment', 'Later', 2],
+])(
+  'a new sale whose save lost its answer is not created again after the app has ended %s',
+  async (_case, comment, restarts) => {
+    const { db } = server.world;
+    const store = new MemoryStore();
+    let connection = await start(store);
+    let form = await open_view(connection, 21);
+    await until(() => shown(form).get_value('date'), 'the defaults');
+    set(form, 'party', { id: 3, rec_name: 'Castro Tools' });
+    set(form, 'comment', 'Sent');
+    (await lines_of(form)).addRecord({ values: { product: 1, quantity: 4, price: 2.5 } });
+    server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+    expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+    const count = () => ['sale', 'sale.line'].map(model => db.all(model).length);
+    const stored = count();
+    if (comment !== 'Sent') set(form, 'comment', comment);
+    for (let at = 0; at < restarts; at++) {
+      await end(connection);
+      connection = await start(store);
+      form = (await reopen(connection)) as Screen;
+    }
+    await form.save_active_record({ with_childs: true });
+    const [question] = connection.notifications.dialog_queue;
+    await question!.actions.find(({ name }) => name === "Yes, that's it")!.callback!();
+    await until(() => shown(form).id > 0 && !unsaved_in(form).length, 'the saved sale');
+    expect([count(), db.all('sale').at(-1)!.comment]).toEqual([stored, comment]);
+  },
+);

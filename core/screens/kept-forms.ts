@@ -7,7 +7,7 @@ import { take_row_fields } from '../fields/one2many/row-fields';
 import type { FieldDefinition } from '../fields/types';
 import { wanted_id } from '../records/group/loading';
 import { fill_new_record } from '../records/record/defaults';
-import { has_changes } from '../records/record/edits';
+import { has_changes, last_moment } from '../records/record/edits';
 import { is_one2many } from '../records/record/field-index';
 import { type KeptRecord, keep_record, live_row, take_kept, without_changed } from '../records/record/kept';
 import { comparison, newest_known, search_for_sent } from '../records/record/lost-creation';
@@ -56,6 +56,8 @@ interface KeptForm extends KeptRecord {
   lists: { [field_name: string]: KeptList };
   /** Whether a save was begun, which may have stored new rows. */
   is_sent: boolean;
+  /** For a new record that was sent: the latest edit that the server may have. */
+  sent_at?: number;
   /** For a new record: the highest id that the app knew when the user began it. */
   newest: number;
   lacks_defaults: boolean;
@@ -264,7 +266,8 @@ export class KeptForms {
       view: String(screen.id),
       name: screen.name_of_edits,
       lists: Object.fromEntries(lists),
-      is_sent: is_saving || record.work.sent_at !== undefined,
+      is_sent: is_saving || record.work.sent_at !== undefined || !!record.work.lost,
+      sent_at: is_stored ? undefined : record.work.sent_at,
       newest: former ? JSON.parse(former).newest : is_stored ? 0 : newest_known(screen),
       lacks_defaults: record.awaits_defaults || !!record.work.lacks_defaults,
     };
@@ -328,7 +331,9 @@ export class KeptForms {
     const record = runInAction(() => {
       data.clearRecords();
       const added = data.addRecord({ values: { ...form.values } });
+      const begin = last_moment();
       take_kept(added, form);
+      if (form.sent_at !== undefined) added.work.sent_at = Math.min(begin + form.sent_at, last_moment());
       screen.set_active_record(added);
       // What the user has typed since is newer.
       if (blank) added.adopt_edits(blank, blank.work.edits.typed);
@@ -343,7 +348,9 @@ export class KeptForms {
       if (field && is_one2many(field) && (await rows_of(field, record))) take_row_fields(field, row_fields);
     }
     if (!form.is_sent) return;
-    const sent = Object.fromEntries(names_to_save(record).map(name => [name, form.values[name]]));
+    const later = record.changed_since_sent();
+    const names = names_to_save(record).filter(name => !later.includes(name));
+    const sent = Object.fromEntries(names.map(name => [name, form.values[name]]));
     const search = [...search_for_sent(record, sent), ['id', '>', form.newest]] as never;
     // The save that has created the record has also stored its rows.
     const rows_saved = (are_stored?: boolean) => {
