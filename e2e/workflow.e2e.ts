@@ -106,7 +106,7 @@ journey('several sales ask for their approval one after the other', async ({ pag
     const form = approval(page);
     const reason = form.getByLabel('Reason', { exact: true });
     await reason.waitFor({ timeout: 30_000 });
-    const number = (await form.getByText(/^S-\d+/).innerText()).split(' ')[0]!;
+    const number = await form.getByText(/^S-\d+$/).innerText();
     await reason.pressSequentially(`For ${number}, whom we have known for years`, { delay: 120 });
     expect(await reason.inputValue()).toBe(`For ${number}, whom we have known for years`);
     await form.getByRole('button', { name: 'Approve', exact: true }).click();
