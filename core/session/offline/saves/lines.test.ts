@@ -285,12 +285,13 @@ test('a second new line is not taken for the first one while the device learns t
 });
 
 test('a new line is not taken for a similar one that was added with a network while it waited', async () => {
-  const { form, release } = await hold_lines('*/_bulk_docs', 'New');
-  const [waiting] = form.ids().filter(id => id < 0);
+  const { release } = await hold_lines('*/_bulk_docs', 'New');
+  const { pending } = phone.store;
+  const [waiting] = pending.own.flatMap(each => pending.note_of(each)!.made);
   const { id } = await save_values('sale.line', line({ sale: 1, product: 3 }));
   release();
   await all_sent();
-  expect(phone.store.pending.created.get(waiting)).toBe(id + 1);
+  expect(pending.created.get(waiting!)).toBe(id + 1);
 });
 
 test('a network that returns for a moment locks no new line', async () => {
