@@ -7,7 +7,7 @@ import type { DialogNotification } from '../../../notices/snacks';
 import { is_in_sight, screens_of } from '../../../open-screens/in-sight';
 import { in_background } from '../../../requests/background';
 import type { Database } from '../../database';
-import { follow_plan, hold } from '../carry-out/follow-plan';
+import { follow_plan, hold, send_again } from '../carry-out/follow-plan';
 import { update_states } from '../carry-out/take-over';
 import { deleted_meanwhile, record_of, rows_in } from '../lines';
 import type { LightTransaction } from '../outbox';
@@ -151,13 +151,9 @@ export class Refusals {
     const { store } = this;
     const refused = new Set(ids.flatMap(id => this.of_record(model, id)));
     if (!refused.size) return;
-    await store.exclusively(async () => {
-      for (const id of refused) {
-        const save = await store.outbox.read(id);
-        if (save && store.outbox.state_of(save) === 'refused') await hold(store, save);
-      }
-      await follow_plan(store);
-    });
+    const is_meant = (save: LightTransaction) =>
+      refused.has(save._id) && store.outbox.state_of(save) === 'refused';
+    await store.exclusively(() => send_again(store, is_meant));
   }
 
   /** Asks whether an action begins without saves that the server doesn't take. */
