@@ -48,6 +48,8 @@ journey('a form can be filled in with the keyboard alone', async ({ open, server
   await expect.poll(() => ticks.count()).toBe(3);
   await button(page, 'OK').focus();
   await keyboard.press('Enter');
+  // A dialog that closes gives the focus back to its field.
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
 
   // A day: an arrow key goes one week on. Escape closes only the calendar and changes nothing.
   await field(page, 'Day').focus();

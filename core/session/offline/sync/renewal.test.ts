@@ -48,8 +48,12 @@ test.each([
 
 test('a list that can not be read is read again without all others', async () => {
   change_delays(delay => (delay > 500 && delay <= 12_000 ? delay / 20 : delay));
-  vi.spyOn(phone.store.pool.get('product'), 'bulk_write').mockRejectedValue(new Error('No access'));
-  await expect(phone.store.populateModels()).rejects.toThrow('No access');
+  // The first load may still be noting its end.
+  await phone.store.populateModels();
+  const products = phone.store.pool.get('product');
+  vi.spyOn(products, 'bulk_write').mockRejectedValue(new Error('No access'));
+  products.loaded_at = Number.NEGATIVE_INFINITY;
+  await expect(phone.store.load_records()).rejects.toThrow('No access');
   await Promise.allSettled(Object.values(phone.store.pool.models).map(model => model.loadRecords()));
   const { requests } = server.world;
   const loads = () =>
