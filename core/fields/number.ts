@@ -124,7 +124,12 @@ export class FloatField extends NumberField {
     super(definition, screen);
     this.decimals = read_decimals(definition.decimals);
   }
+  /** A fraction that the field doesn't show would be saved unseen. */
   protected override read(text: string): number | undefined {
+    const value = this.parse(text);
+    return this.decimals === 0 && !Number.isInteger(value) ? undefined : value;
+  }
+  private parse(text: string): number | undefined {
     if (this.decimals === 0) return read_number(text, true);
     // Only where numbers have three decimals, "1,250" is how the field itself writes 1.25.
     const is_clear = !two_readings(text) || (text.includes(',') && (this.decimals ?? 2) > 2);
@@ -139,7 +144,7 @@ export class FloatField extends NumberField {
     const digits = fraction.padEnd(this.decimals ?? 2, '0');
     const text = digits ? `${whole},${digits}` : whole;
     // A price of 5.495 becomes "5,4950", because "5,495" could mean thousands.
-    return this.read(text) === Number(value) ? text : `${text}0`;
+    return this.parse(text) === Number(value) ? text : `${text}0`;
   }
   get_formatted_value(record: Record | false, value?: unknown): string | null {
     const shown = this.shown_value(record, value);

@@ -151,7 +151,7 @@ test.each([
 
 test.each([
   [undefined, 1.255, '1,2550', undefined],
-  [0, 1.255, '1,2550', 1250],
+  [0, 1255, '1255', 1250],
   [2, 1.255, '1,2550', undefined],
   [3, 1.25, '1,250', 1.25],
   [4, 1.25, '1,2500', 1.25],
@@ -164,6 +164,14 @@ test.each([
     expect(it.read_text('1,250', record)).toBe(read);
   },
 );
+
+test('refuses a typed fraction where the field shows none, but keeps that of the server', () => {
+  const { record, field } = sketch([{ name: 'it', type: 'float', decimals: 0 }], { it: 1.255 });
+  const it = field<FloatField>('it');
+  expect([record.validate(), it.get_typed_value(record)]).toEqual([true, '1,2550']);
+  it.set_value('2,5', record);
+  expect([record.validate(), record._errors]).toEqual([false, { it: 'Write a whole number' }]);
+});
 
 test('refuses an unknown field type and names it', () => {
   expect(() => createField({ id: 1, name: 'it', type: 'Char' })).toThrow('Unsupported Field Type: Char');
