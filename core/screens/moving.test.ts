@@ -278,6 +278,18 @@ test('discards a new line also if the user returns to its sale before the next o
   expect([(form.active_record as Record).id, lines.getRecords().length]).toEqual([sale.id, length]);
 });
 
+test('leaves discarded changes behind also if a colleague has deleted the next record', async () => {
+  const form = await open_first('Parties');
+  const list = [...group.screens.values()].find(screen => screen !== form)!;
+  form.get_field_by_name('phone')!.set_value('555', form.active_record as Record);
+  server.world.db.remove('party', list.data.records[1]!.id);
+  form.request_flip('next');
+  const [{ actions }] = connection.notifications.dialog_queue as Json;
+  await actions.find(({ name }: Json) => name === 'Discard').callback();
+  await until(() => lacks_record(form.data), 'the message that it is gone');
+  expect([form.active_record, form.has_pending_changes()]).toEqual([false, false]);
+});
+
 test('typing while the next record is loading keeps the current one open', async () => {
   await go('Parties', {});
   await until(() => shown().initialized && shown().actions.length);

@@ -268,7 +268,7 @@ function apply_answer(
     // it, or if it shows another record by now.
     if (!load && (!wanted || !group.get_record_by_id(wanted) || has_edits(group))) return;
     // A blank form would create the record a second time.
-    if (wanted && seedsActiveRecord(screen)) fail(group, 'gone', search, options);
+    if (wanted && seedsActiveRecord(screen)) fail(group, 'gone', search, options, load);
     else seed_blank_record(group);
   } else if (!load) {
     return;
@@ -289,7 +289,7 @@ function apply_answer(
       screen.set_active_record(group.records[0]);
     }
   } else {
-    fail(group, 'refused', search, options);
+    fail(group, 'refused', search, options, load);
   }
 }
 
@@ -315,13 +315,23 @@ function put_back(group: RecordGroup, load: FullLoad, former: readonly Record[],
  * After a failed load, the old rows stay, and a message says that they are old. They are only removed if they could
  * be mistaken for something else: for the record that the form should show, or for lines of this record.
  */
-function fail(group: RecordGroup, reason: LoadFailure, search: string, { unasked }: LoadOptions) {
+function fail(
+  group: RecordGroup,
+  reason: LoadFailure,
+  search: string,
+  { unasked }: LoadOptions,
+  load?: FullLoad,
+) {
   const { screen, single_record, loads } = group;
+  const wanted = wanted_id(screen.current_search);
+  // The user leaves the shown record for another one, and has saved or discarded their earlier edits.
+  const is_left = !!load && single_record && !!wanted && !group.get_record_by_id(wanted);
+  const keeps_edits = is_left ? group.records.some(row => load.kept_changes(row).length) : has_edits(group);
   const are_others =
     (single_record && reason !== 'network') || (!!screen.field_instance && !loads.are_rows_of(search));
   runInAction(() => {
     group.load_failure = reason;
-    if (are_others && !has_edits(group)) {
+    if (are_others && !keeps_edits) {
       group.records = [];
       loads.forget_rows();
       screen.set_active_record(false);
