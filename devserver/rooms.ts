@@ -3,7 +3,7 @@ import { file_entries, propose_plan } from './agents/entries.ts';
 import { agents } from './data/agents.ts';
 import { type User, users } from './data/users.ts';
 import { not_found, type Values } from './http.ts';
-import { views } from './views/index.ts';
+import { translated, views } from './views/index.ts';
 import type { World } from './world.ts';
 
 interface Message extends Values {
@@ -128,7 +128,8 @@ export class Rooms {
       ...(record_id &&
         view && {
           record_link: {
-            route: view.definition.name,
+            // Clients find a route by its name in the user's language.
+            route: translated({ title: view.definition.name }, reader.lang).title,
             record_id,
             record_name: this.world.db.rec_name(view.model, this.world.db.get(view.model, record_id)),
           },
