@@ -4,8 +4,8 @@ import { read_document } from '../session/offline/documents';
 import { OwnDocuments } from '../session/offline/own-documents';
 
 /**
- * The contents of files that were chosen in unsaved forms. They have a database of their own, because phones can't read
- * long storage entries.
+ * The long texts of unsaved forms, above all the contents of chosen files. They have a database of their own, because phones
+ * can't read long storage entries.
  */
 export class KeptFiles {
   /** The contents in use. Undefined for those that only the device has. */

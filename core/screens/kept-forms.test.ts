@@ -1,10 +1,12 @@
 import { afterEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
+import { EditLog } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import type { Connection } from '../session/connection/connection';
 import { Phone } from '../session/offline/testing';
 import { add_screen } from '../session/open-screens/add-screen';
 import { ScreenGroup } from '../session/open-screens/screen-group';
+import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
 import { unsaved_in } from '../session/unsaved-work';
 import { kept_forms } from './kept-forms';
@@ -14,6 +16,7 @@ import { open_view, server, until, with_server } from './testing';
 type Json = any;
 
 with_server();
+session_services.kept_forms = kept_forms;
 
 const shown = (form: Screen) => form.active_record as Record;
 const set = (form: Screen, name: string, value: unknown) =>
@@ -410,3 +413,260 @@ test.each([
     expect([count(), db.all('sale').at(-1)!.comment]).toEqual([stored, comment]);
   },
 );
+
+const draft = () =>
+  server.world.db.all('sale').find(({ state, company }) => state === 'draft' && company === 1)!;
+const lines_in = ({ id }: Json): Json[] => server.world.db.all('sale.line').filter(({ sale }) => sale === id);
+const open_sale = (connection: Connection, { id }: Json) =>
+  open_view(connection, 21, { current_search: [['id', '=', id]] });
+async function new_sale(connection: Connection) {
+  const form = await open_view(connection, 21);
+  await until(() => shown(form).get_value('date'), 'the defaults');
+  set(form, 'party', { id: 3, rec_name: 'Castro Tools' });
+  set(form, 'comment', 'Sent');
+  const lines = await lines_of(form);
+  lines.addRecord({ values: { product: 1, quantity: 4, price: 2.5 } });
+  return { form, lines };
+}
+const lose_save = async (form: Screen) => {
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+};
+const recognise = async (connection: Connection, answer = "Yes, that's it") => {
+  const [question] = connection.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === answer)!.callback!();
+};
+
+test.each([
+  ['itself with a line added before the restart', 'add before', [4, 7]],
+  ['itself with a line added after the restart', 'add after', [4, 7]],
+  ['itself with a line and a comment changed before the restart', 'change before', [5]],
+  ['itself with a line and a comment changed after the restart', 'change after', [5]],
+  ['itself without a line deleted before the restart', 'delete before', []],
+  ['itself without a line deleted after the restart', 'delete after', []],
+  ['another one', 'another', [4]],
+])(
+  'a new sale whose save had lost its answer before a restart is then saved as %s',
+  async (_case, what, quantities) => {
+    const { db } = server.world;
+    const store = new MemoryStore();
+    const edit = async (form: Screen, when: string) => {
+      const lines = await lines_of(form);
+      const [line] = lines.getRecords();
+      if (what === `add ${when}`) lines.addRecord({ values: { product: 2, quantity: 7, price: 1 } });
+      if (what === `change ${when}`) {
+        line!.set_values({ quantity: 5 });
+        set(form, 'comment', 'Later');
+      }
+      if (what !== `delete ${when}`) return;
+      await until(() => lines.list_screen!.delete_action, 'the button to delete');
+      await lines.deleteRecords([line!], true);
+    };
+    const before = await start(store);
+    const { form } = await new_sale(before);
+    await lose_save(form);
+    const count = db.all('sale').length;
+    await edit(form, 'before');
+    await end(before);
+
+    const after = await start(store);
+    const again = (await reopen(after)) as Screen;
+    await edit(again, 'after');
+    await again.save_active_record({ with_childs: true });
+    await recognise(after, what === 'another' ? 'No, save a new one' : undefined);
+    await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved sale');
+    const sale = db.all('sale').at(-1)!;
+    const stored = () => lines_in(sale).map(({ quantity }) => quantity);
+    await until(() => stored().length === quantities.length, 'the lines');
+    expect(stored()).toEqual(quantities);
+    expect(sale.comment).toBe(what.startsWith('change') ? 'Later' : 'Sent');
+    expect(db.all('sale').length).toBe(count + Number(what === 'another'));
+  },
+);
+
+test('a sale is not created twice if the app ends without a warning while it is being saved', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const { form } = await new_sale(before);
+  kept_forms(before).store();
+  const save = server.world.faults.hold('/data/save');
+  void form.save_active_record({ with_childs: true });
+  await save.ready;
+  stop(before);
+  await (kept_forms(before) as Json).writes;
+  before.logout(true);
+  save.release();
+
+  const after = await start(store);
+  await ((await reopen(after)) as Screen).save_active_record({ with_childs: true });
+  expect(after.notifications.dialog_queue[0]?.message).toContain('Is it this one?');
+});
+
+test('lines that were added after a lost save stay when the sale is put aside meanwhile', async () => {
+  const connection = await start(new MemoryStore());
+  const { form, lines } = await new_sale(connection);
+  await lose_save(form);
+  lines.addRecord({ values: { product: 2, quantity: 7, price: 2.5 } });
+  kept_forms(connection).put_aside(form);
+  const again = (await reopen(connection)) as Screen;
+  await again.save_active_record({ with_childs: true });
+  await recognise(connection);
+  await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved sale');
+  expect(lines_in(server.world.db.all('sale').at(-1)).map(({ quantity }) => quantity)).toEqual([4, 7]);
+});
+
+test("what was typed after a lost save doesn't count as outdated after a restart", async () => {
+  const sale = draft();
+  const [line] = lines_in(sale);
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  const lines = await lines_of(form);
+  const row = lines.getRecords().find(({ id }) => id === line.id)!;
+  const added = lines.addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  const type = (at: number) => {
+    set(form, 'comment', `Text ${at}`);
+    row.set_values({ quantity: 50 + at });
+    added.set_values({ quantity: 60 + at });
+  };
+  type(1);
+  await lose_save(form);
+  type(2);
+  await end(before);
+
+  const after = await start(store);
+  const again = (await reopen(after, sale.id)) as Screen;
+  expect(after.notifications.dialog_queue).toEqual([]);
+  await again.save_active_record({ with_childs: true });
+  expect([sale.comment, line.quantity, lines_in(sale).at(-1).quantity]).toEqual(['Text 2', 52, 62]);
+});
+
+test('what the server had not answered yet is asked again: the price of a new line, then the total', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const { form, lines } = await new_sale(before);
+  lines._notify_parent_on_change();
+  await shown(form).answered();
+  expect(shown(form).get_value('total')).toBe(10);
+  const row = lines.addRecord({ values: { quantity: 10 } });
+  const answer = server.world.faults.hold('/data/on_change');
+  lines.list_screen!.get_field_by_name('product')!.choose({ id: 2, rec_name: 'Green tea' }, row);
+  await answer.ready;
+  await end(before);
+  answer.release();
+
+  const again = (await reopen(await start(store))) as Screen;
+  const price = server.world.db.get('product', 2)!.price as number;
+  await until(() => shown(again).get_value('total') === 10 + 10 * price, 'the total');
+  expect((await lines_of(again)).getRecords()[1]!.get_value('price')).toBe(price);
+});
+
+test('tells what was typed into a line that a colleague has deleted since', async () => {
+  const sale = draft();
+  const [line] = lines_in(sale);
+  const store = new MemoryStore();
+  const before = await start(store);
+  const lines = await lines_of(await open_sale(before, sale));
+  lines
+    .getRecords()
+    .find(({ id }) => id === line.id)!
+    .set_values({ note: 'Ring twice' });
+  await end(before);
+  server.world.db.remove('sale.line', line.id);
+  const after = await start(store);
+  await reopen(after, sale.id);
+  expect(after.notifications.dialog_queue[0]?.message).toContain('Ring twice');
+});
+
+test('a long text does not take other begun records off the device', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_sale(before, draft()), 'comment', 'Begun');
+  const text = 'Long '.repeat(120_000);
+  set(await open_view(before, 11), 'notes', text);
+  await end(before);
+  const after = await start(store);
+  expect(shown((await reopen(after, draft().id)) as Screen).get_value('comment')).toBe('Begun');
+  const party = (kept_forms(after) as Json).all().find(([, form]: Json) => form.view === '11')[1];
+  expect(shown((await reopen(after, party.id, 11)) as Screen).get_value('notes')).toBe(text);
+});
+
+test('photos are there again that were chosen in place of a stored one, or while another one was being stored', async () => {
+  const specimen = server.world.db.all('specimen')[0]!;
+  specimen.file = { name: 'stored.jpg', type: 'image/jpeg', data: 'QSBmaWxl' };
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 81, { current_search: [['id', '=', specimen.id]] });
+  const choose = async (letter: string) => {
+    const data = `data:image/jpeg;base64,${letter.repeat(40_000)}`;
+    set(form, 'file', { name: `${letter}.jpg`, type: 'image/jpeg', data, readed: true, size: 30_000 });
+    await until(() => (shown(form).get_value('file') as Json).data === data, 'the file');
+    kept_forms(before).store();
+    return data;
+  };
+  const { documents } = (kept_forms(before) as Json).files;
+  const { write } = documents;
+  let go_on = () => {};
+  const storing = new Promise<void>(begun => {
+    documents.write = async (...args: Json[]) => {
+      begun();
+      await new Promise<void>(resolve => {
+        go_on = resolve;
+      });
+      return write.apply(documents, args);
+    };
+  });
+  await choose('A');
+  await storing;
+  const latest = await choose('B');
+  documents.write = write;
+  go_on();
+  await (kept_forms(before) as Json).writes;
+
+  const again = (await reopen(await start(store), specimen.id, 81)) as Screen;
+  expect((shown(again).get_value('file') as Json).data).toBe(latest);
+});
+
+test('edits have an order however often their record was opened again', () => {
+  const log = new EditLog();
+  log.note(['comment']);
+  for (let times = 0; times < 100; times++) log.repeat(log.history);
+  log.note(['product']);
+  log.note(['price']);
+  expect(log.edit_of('price')).toBeGreaterThan(log.edit_of('product'));
+});
+
+test('a row whose save had lost its answer before a restart has the rows of its own list once', async () => {
+  const { db } = server.world;
+  const store = new MemoryStore();
+  const add_part = async (form: Screen, name: string) => {
+    const items = await lines_of(form, 'items');
+    const row = items.openMemberForm(items.getRecords()[0]) as Screen;
+    await until(
+      () => row.active_record && row.default_save_action && !row.data.loading,
+      'the form of the item',
+    );
+    set(row, 'name', 'Lost item');
+    (await lines_of(row, 'parts')).addRecord({ values: { name } });
+    await row.default_save_action!.execute([shown(row)]);
+  };
+  const before = await start(store);
+  const form = await open_view(before, 81, { current_search: [] });
+  await until(() => form.active_record, 'the new specimen');
+  set(form, 'name', 'A specimen');
+  await add_part(form, 'First part');
+  server.world.faults.add({ path: '/data/save', drop: 'after', times: 1 });
+  expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+  await end(before);
+
+  const after = await start(store);
+  const again = (await reopen(after, 0, 81)) as Screen;
+  await again.save_active_record({ with_childs: true });
+  await recognise(after);
+  await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved specimen');
+  await add_part(again, 'Second part');
+  await again.save_active_record({ with_childs: true });
+  const [item, ...others] = db.all('specimen.item').filter(({ name }) => name === 'Lost item');
+  const parts = db.all('specimen.part').flatMap(part => (part.item === item!.id ? [part.name] : []));
+  expect([others, parts]).toEqual([[], ['First part', 'Second part']]);
+});

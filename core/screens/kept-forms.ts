@@ -5,15 +5,27 @@ import { new_uuid } from '../expr/common/uuid';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { take_row_fields } from '../fields/one2many/row-fields';
 import type { FieldDefinition } from '../fields/types';
+import { delete_records } from '../records/action/change-data';
 import { wanted_id } from '../records/group/loading';
 import { fill_new_record } from '../records/record/defaults';
-import { has_changes, last_moment } from '../records/record/edits';
+import { has_changes } from '../records/record/edits';
 import { is_one2many } from '../records/record/field-index';
-import { type KeptRecord, keep_record, live_row, take_kept, without_changed } from '../records/record/kept';
-import { comparison, newest_known, search_for_sent } from '../records/record/lost-creation';
+import {
+  deleted_but_sent,
+  type KeptRecord,
+  type KeptSent,
+  keep_record,
+  live_row,
+  sent_before,
+  take_kept,
+  without_changed,
+} from '../records/record/kept';
+import type { LostSave } from '../records/record/lost-save';
+import type { Sent } from '../records/record/new-rows';
 import type { Record } from '../records/record/record';
 import { is_at_work } from '../records/record/runs';
-import { names_to_save } from '../records/record/values';
+import { find_sent_rows, note_sent_before } from '../records/record/sent-lists';
+import { shown_lists } from '../records/record/values';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
 import type { RecordId, RecordValues } from '../records/types';
@@ -22,6 +34,7 @@ import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
 import { screens_of } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
+import { in_background } from '../session/requests/background';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
 import { has_edits } from '../session/unsaved-work';
 import { KeptFiles } from './kept-files';
@@ -38,12 +51,14 @@ const pause = 1000;
 const longest_read = 30_000;
 /** In characters: phones can't read longer storage entries. */
 const longest_entry = 500_000;
+/** In characters: longer texts are stored apart. */
+const longest_text = 10_000;
 
 interface KeptList {
   /** The changed rows and the new ones. */
   rows: KeptRecord[];
-  /** The ids of all rows that the server had. */
-  known: RecordId[];
+  /** Rows that the user has deleted since they were sent. */
+  deleted: KeptSent[];
   /** The fields that only the form of a row has, not the list. */
   row_fields: FieldDefinition[];
 }
@@ -52,22 +67,18 @@ interface KeptForm extends KeptRecord {
   view: string;
   /** Such as "Sale: S-0001". */
   name: string;
-  /** The changed lists. A new record has the rows among its values. */
+  /** The lists with changes. */
   lists: { [field_name: string]: KeptList };
-  /** Whether a save was begun, which may have stored new rows. */
-  is_sent: boolean;
-  /** For a new record that was sent: the latest edit that the server may have. */
-  sent_at?: number;
-  /** For a new record: the highest id that the app knew when the user began it. */
-  newest: number;
+  /** For a new record: the save that may have created it. */
+  lost?: LostSave;
   lacks_defaults: boolean;
 }
 
-/** Stands for a chosen file, whose content is stored apart. */
-const file_key = '_kept_file';
-const file_keys = new RegExp(`"${file_key}":"([^"]+)"`, 'g');
+/** Stands for a long text, such as the content of a file, which is stored apart. */
+const apart_key = '_kept_apart';
+const apart_keys = new RegExp(`"${apart_key}":"([^"]+)"`, 'g');
 
-/** Waits for the rows of a list. False if they can't be read. */
+/** Waits for the rows of a list. False if it can't be shown now. */
 async function rows_of(field: One2ManyField, record: Record): Promise<boolean> {
   field.initialize(record);
   await at_most(
@@ -75,7 +86,7 @@ async function rows_of(field: One2ManyField, record: Record): Promise<boolean> {
     when(() => !!field.list_screen?.initialized),
   );
   await Promise.resolve(field.list_screen?.running_search).catch(() => {});
-  return !!field.list_screen?.initialized && !field.list_screen.data.load_failure;
+  return !!field.list_screen?.initialized;
 }
 
 /** The unsaved forms of one person on one server. */
@@ -99,7 +110,7 @@ export class KeptForms {
     readonly person: string,
   ) {
     begin_in_session(this);
-    this.entry = connection.storageKey(`brimora_begun_forms_${person}`);
+    this.entry = connection.storageKey(`brimora_unsaved_forms_${person}`);
     this.files = new KeptFiles(connection, `${this.entry}_files`);
   }
 
@@ -117,7 +128,7 @@ export class KeptForms {
   private async load() {
     for (const [key, text] of await this.read()) {
       this.forms.set(key, text);
-      for (const [, file] of text.matchAll(file_keys)) this.files.note_stored(file!);
+      for (const [, file] of text.matchAll(apart_keys)) this.files.note_stored(file!);
     }
     const names = this.all().flatMap(([, { company, name }]) => (company === this.company ? name : []));
     if (!names.length || is_session_over(this)) return;
@@ -141,17 +152,24 @@ export class KeptForms {
   /** Notes what is unsaved in the open forms. */
   private note_all(): number {
     const group = this.connection.main_screen_group;
-    if (!is_session_over(this)) for (const screen of screens_of(group)) this.note(screen);
+    for (const screen of is_session_over(this) ? [] : screens_of(group)) {
+      try {
+        this.note(screen);
+      } catch (error) {
+        // The code of a view has failed. Other forms are kept all the same, and saves go on.
+        console.warn('A form could not be kept on the device', String(error));
+      }
+    }
     return this.changes;
   }
   private note(screen: Screen) {
     if (screen.type !== 'form' || screen.data_origin === 'none') return;
     const known = this.shown.get(screen);
-    const form = this.form_of(screen, known);
+    const form = this.form_of(screen);
     if (form) {
       const key = known ?? new_uuid();
       this.shown.set(screen, key);
-      this.put(key, JSON.stringify(form));
+      this.put(key, this.as_text(form));
     } else if (known) {
       this.shown.delete(screen);
       this.put(known);
@@ -185,8 +203,9 @@ export class KeptForms {
         const text = JSON.stringify(Object.fromEntries(within_limit(stored)));
         const { storage } = this.connection;
         await (stored.size ? storage.setItem(this.entry, text) : storage.removeItem(this.entry));
-        const texts = [...stored.values(), ...this.forms.values()];
-        await this.files.store(file => texts.some(each => each.includes(file)));
+        // The user may choose more files meanwhile.
+        const texts = () => [...stored.values(), ...this.forms.values()];
+        await this.files.store(file => texts().some(each => each.includes(file)));
       } catch (error) {
         for (const key of changed) this.changed.add(key);
         console.warn('Unsaved changes could not be kept on the device', String(error));
@@ -236,41 +255,34 @@ export class KeptForms {
       if (stored && !stored.has(key) && !this.changed.has(key)) this.forms.delete(key);
   }
 
-  private form_of(screen: Screen, key: string | undefined): KeptForm | undefined {
+  private form_of(screen: Screen): KeptForm | undefined {
     const record = screen.active_record;
     // Read this in any case: when the save ends, the form is noted again.
-    const is_saving = !!record && is_at_work(record);
+    if (record) is_at_work(record);
     if (!record || !has_edits(screen)) return undefined;
-    const keep_file = ({ data, ...file }: RecordValues) => ({
-      ...file,
-      [file_key]: this.files.key_of(String(data)),
-    });
-    const changed = Object.entries(record.get_changed_childs_records());
+    const changed = Object.keys(record.get_changed_childs_records());
     const is_stored = saved_somewhere(record.id);
-    const list_of = (name: string, rows: readonly Record[]): KeptList => ({
-      row_fields: (screen.get_field_by_name(name) as One2ManyField).row_fields.map(each => each.attributes),
-      rows: (is_stored ? rows : [])
-        .filter(row => !saved_somewhere(row.id) || has_changes(row))
-        .map(row => keep_record(row, keep_file)),
-      known: rows.map(({ id }) => id).filter(saved_somewhere),
-    });
-    const lists = changed.map(([name, rows]) => [name, list_of(name, rows)]);
-    const former = key && this.forms.get(key);
+    const lists = shown_lists(record).filter(
+      ({ name, initialized }) => initialized && (!is_stored || changed.includes(name)),
+    );
+    const names = lists.map(({ name }) => name);
+    const { lost, sending = lost } = record.work;
     return {
-      ...keep_record(
-        record,
-        keep_file,
-        changed.map(([name]) => name),
-      ),
+      ...keep_record(record, names),
       company: this.company,
       view: String(screen.id),
       name: screen.name_of_edits,
-      lists: Object.fromEntries(lists),
-      is_sent: is_saving || record.work.sent_at !== undefined || !!record.work.lost,
-      sent_at: is_stored ? undefined : record.work.sent_at,
-      newest: former ? JSON.parse(former).newest : is_stored ? 0 : newest_known(screen),
+      lists: Object.fromEntries(lists.map(field => [field.name, keep_list(field)])),
+      lost: is_stored ? undefined : sending,
       lacks_defaults: record.awaits_defaults || !!record.work.lacks_defaults,
     };
+  }
+  private as_text(form: KeptForm): string {
+    return JSON.stringify(form, (_name, value) =>
+      typeof value === 'string' && value.length > longest_text
+        ? { [apart_key]: this.files.key_of(value) }
+        : value,
+    );
   }
 
   /**
@@ -293,15 +305,9 @@ export class KeptForms {
     await when(() => screen.initialized || screen.load_failed);
     await Promise.resolve(screen.running_search).catch(() => {});
     if (screen.load_failed) return;
-    if (id) {
-      const missed = await this.put_back(screen, id, form);
-      if (!missed) return;
-      this.tell(
-        'This has changed on the server since, so what you had typed was left out:\n{values}',
-        missed,
-      );
-    } else await this.begin_again(screen, form);
-    this.shown.set(screen, key);
+    const missed = await this.put_back(key, screen, id, form);
+    if (!missed) return;
+    this.tell('This has changed on the server since, so what you had typed was left out:\n{values}', missed);
     this.tell('The device had no room for these files. Choose them again:\n{values}', lost);
   }
   private tell(message: string, lines: readonly string[]) {
@@ -310,115 +316,152 @@ export class KeptForms {
   }
   /** Reads the form with its files. Also returns the names of those that the device doesn't have. */
   private async with_files(text: string): Promise<{ form: KeptForm; lost: string[] }> {
-    const keys = [...text.matchAll(file_keys)].map(([, key]) => key!);
+    const keys = [...text.matchAll(apart_keys)].map(([, key]) => key!);
     const contents = new Map(
       await Promise.all(keys.map(async key => [key, await this.files.read(key)] as const)),
     );
-    const lost: string[] = [];
-    const form = JSON.parse(text, (_name, value) => {
-      if (!is_object(value) || !(file_key in value)) return value;
-      const { [file_key]: key, ...file } = value;
-      const data = contents.get(String(key));
-      if (data) return { ...file, data };
-      lost.push(String(file.name));
+    const lost = new Set<string>();
+    const form = JSON.parse(text, (name, value) => {
+      if (!is_object(value)) return value;
+      if (apart_key in value) {
+        const content = contents.get(String(value[apart_key]));
+        if (!content && name !== 'data') lost.add(name);
+        return content;
+      }
+      // A file without its content.
+      if (!value.data_changed || 'data' in value) return value;
+      lost.add(String(value.name));
       return undefined;
     });
-    return { form, lost };
+    return { form, lost: [...lost] };
   }
 
-  private async begin_again(screen: Screen, form: KeptForm) {
-    const { active_record: blank, data } = screen;
-    const record = runInAction(() => {
-      data.clearRecords();
-      const added = data.addRecord({ values: { ...form.values } });
-      const begin = last_moment();
-      take_kept(added, form);
-      if (form.sent_at !== undefined) added.work.sent_at = Math.min(begin + form.sent_at, last_moment());
-      screen.set_active_record(added);
-      // What the user has typed since is newer.
-      if (blank) added.adopt_edits(blank, blank.work.edits.typed);
-      return added;
-    });
-    if (form.lacks_defaults) {
-      record.work.lacks_defaults = true;
-      void fill_new_record(record);
+  /**
+   * Returns what the server has changed since. Undefined if something can't be read: then the form stays on the device.
+   */
+  private async put_back(
+    key: string,
+    screen: Screen,
+    id: RecordId,
+    form: KeptForm,
+  ): Promise<string[] | undefined> {
+    const { data } = screen;
+    const shown = screen.active_record || undefined;
+    if (data.load_failure === 'gone') {
+      this.shown.set(screen, key);
+      return [form.name];
     }
-    for (const [name, { row_fields }] of Object.entries(form.lists)) {
-      const field = row_fields.length && screen.get_field_by_name(name);
-      if (field && is_one2many(field) && (await rows_of(field, record))) take_row_fields(field, row_fields);
-    }
-    if (!form.is_sent) return;
-    const later = record.changed_since_sent();
-    const names = names_to_save(record).filter(name => !later.includes(name));
-    const sent = Object.fromEntries(names.map(name => [name, form.values[name]]));
-    const search = [...search_for_sent(record, sent), ['id', '>', form.newest]] as never;
-    // The save that has created the record has also stored its rows.
-    const rows_saved = (are_stored?: boolean) => {
-      if (!are_stored) return;
-      for (const field of data.o2m_fields) field.release();
-      for (const { name } of screen.fields.filter(is_one2many)) record.discard_field_edit(name, undefined);
-    };
-    record.work.lost = { kind: 'creation', newest: form.newest, search, rows_saved };
-  }
-
-  /** Returns what the server has changed since. Undefined if something can't be read: then the form stays on the device. */
-  private async put_back(screen: Screen, id: RecordId, form: KeptForm): Promise<string[] | undefined> {
-    if (screen.data.load_failure === 'gone') return [form.name];
-    const record = screen.active_record;
-    if (screen.data.load_failure || !record || record.id !== id) return undefined;
+    if (id && (data.load_failure || shown?.id !== id)) return undefined;
+    const record = id && shown ? shown : begin_with(screen, form.values);
     const lists = Object.entries(form.lists).flatMap(([name, list]) => {
       const field = screen.get_field_by_name(name);
       return field && is_one2many(field) ? [{ field, list }] : [];
     });
-    const are_read = await Promise.all(lists.map(({ field }) => rows_of(field, record)));
-    if (are_read.includes(false)) return undefined;
-    return runInAction(() => [
-      ...put_values(record, form),
-      ...lists.flatMap(({ field, list }) => put_rows(field, list, form.is_sent)),
-    ]);
+    const are_shown = await Promise.all(lists.map(({ field }) => rows_of(field, record)));
+    if (id && (are_shown.includes(false) || lists.some(({ field }) => field.list_screen!.data.load_failure)))
+      return undefined;
+    const { missed, rows_saved } = runInAction(() => {
+      const of_record = put_values(record, form);
+      const of_lists = lists.flatMap(({ field, list }, at) => {
+        if (are_shown[at]) return put_rows(field, list);
+        // The list takes the rows from the record as soon as it is shown.
+        record.store({ [field.name]: list.rows.map(({ values, changed }) => live_row(values, changed)) });
+        record.mark_changed([field.name]);
+        return [];
+      });
+      // What the user has typed since is newer.
+      if (shown && shown !== record) record.adopt_edits(shown, shown.work.edits.typed);
+      this.shown.set(screen, key);
+      return {
+        missed: [of_record, ...of_lists.map(each => each.missed)].flat(),
+        rows_saved: (are_stored?: boolean) => {
+          for (const each of of_lists) each.rows_saved(are_stored);
+        },
+      };
+    });
+    if (form.lost) record.work.lost = { ...form.lost, rows_saved } as LostSave;
+    if (form.lacks_defaults) {
+      record.work.lacks_defaults = true;
+      void fill_new_record(record);
+    }
+    // The app may have ended during a save. Then the server may have the new rows already.
+    for (const { field } of lists) {
+      await find_sent_rows(field.getRecords());
+      const rows = field.getRecords();
+      field.list_screen?.data.setChanged(rows.some(row => !saved_somewhere(row.id) || has_changes(row)));
+      for (const row of rows) row.ask_again();
+    }
+    record.ask_again();
+    return missed;
   }
 }
+
+/** Shows a new record with these values. */
+const begin_with = (screen: Screen, values: RecordValues): Record =>
+  runInAction(() => {
+    screen.data.clearRecords();
+    const record = screen.data.addRecord({ values: { ...values } });
+    screen.set_active_record(record);
+    return record;
+  });
+
+const keep_list = (field: One2ManyField): KeptList => ({
+  row_fields: field.row_fields.map(each => each.attributes),
+  rows: field
+    .getRecords()
+    .filter(row => !saved_somewhere(row.id) || has_changes(row))
+    .map(row => keep_record(row)),
+  deleted: deleted_but_sent(field),
+});
 
 /** Leaves out the oldest forms if there are too many. */
 function within_limit(forms: ReadonlyMap<string, string>): [string, string][] {
   let left = longest_entry;
   const kept = [...forms].reverse().filter(([, text]) => {
-    left -= JSON.stringify(text).length;
-    return left > 0;
+    const { length } = JSON.stringify(text);
+    const has_room = length < left;
+    if (has_room) left -= length;
+    return has_room;
   });
   return kept.reverse();
 }
+
+const as_texts = ({ values }: KeptRecord, names: readonly string[], record: Pick<Record, 'get_field'>) =>
+  names.map(name => {
+    const { [name]: value, [`${name}.`]: related } = values;
+    const text = is_object(related) ? related.rec_name : is_object(value) ? value.name : value;
+    return `${record.get_field(name)?.description || name}: ${text ?? '-'}`;
+  });
 
 /** Returns the values that were left out, because the server has changed them since. */
 function put_values(record: Record, given: KeptRecord): string[] {
   const { kept, missed } = without_changed(record, given);
   take_kept(record, kept);
-  return missed.map(name => {
-    const { [name]: value, [`${name}.`]: related } = given.values;
-    const text = is_object(related) ? related.rec_name : is_object(value) ? value.name : value;
-    return `${record.get_field(name)?.description || name}: ${text ?? '-'}`;
-  });
+  return as_texts(given, missed, record);
 }
 
-function put_rows(field: One2ManyField, { rows, known, row_fields }: KeptList, is_sent: boolean): string[] {
+function put_rows(field: One2ManyField, { rows, deleted, row_fields }: KeptList) {
   take_row_fields(field, row_fields);
-  // The app may have ended during a save. Then the server has the new rows already.
-  const is_new = ({ id }: Record) => is_sent && saved_somewhere(id) && !known.includes(id);
-  const created = field.getRecords().filter(is_new);
-  const was_created = ({ values }: KeptRecord) => {
-    const is_it = comparison(field.list_screen!, { values, is_stored: false });
-    // The server may have rounded the numbers, or worked them out.
-    const at = created.findIndex(row => is_it(row._values, Number.POSITIVE_INFINITY));
-    return at >= 0 && created.splice(at, 1).length > 0;
-  };
+  const list = field.list_screen!;
+  const sent = new Map<Record, Sent>();
   const missed = rows.flatMap(kept => {
     const row = kept.id && field.getRecords().find(({ id }) => id === kept.id);
     if (row) return put_values(row, kept);
-    if (!kept.id && !was_created(kept)) take_kept(field.addRecord({ values: live_row(kept) }), kept);
+    // A colleague has deleted the row.
+    if (kept.id) return as_texts(kept, kept.changed, { get_field: name => list.get_field_by_name(name) });
+    const added = field.addRecord({ values: live_row(kept.values) });
+    take_kept(added, kept);
+    if (kept.sent) sent.set(added, sent_before(kept.sent));
     return [];
   });
-  if (field.getRecords().some(has_changes)) field.list_screen?.data.setChanged(true);
-  return missed;
+  const gone = deleted.map(each => {
+    const row = field.addRecord({ values: live_row(each.values) });
+    sent.set(row, sent_before(each));
+    return row;
+  });
+  const rows_saved = note_sent_before(sent);
+  if (gone.length) in_background(delete_records({ screen: list }, gone));
+  return { missed, rows_saved };
 }
 
 export const kept_forms = one_for_each_person((connection, person) => new KeptForms(connection, person));

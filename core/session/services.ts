@@ -59,7 +59,7 @@ export const session_services: {
   /** The current user's messages that have not reached the server. */
   unsent_of?(connection: Connection): UnsentMessages;
   /** Set by the host. Keeps the unsaved changes of forms on the device. */
-  kept_forms?(connection: Connection): { go_on(): void; forget_open(): void };
+  kept_forms?(connection: Connection): { go_on(): void; store(): void; forget_open(): void };
   /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */
   is_window_open?(): boolean;
   /** Set by the host. True until the user has stopped typing. Observable. */

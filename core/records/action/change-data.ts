@@ -147,7 +147,10 @@ export function subject_of({ screen, type }: Action, records: readonly Record[])
     : subject;
 }
 
-export async function delete_records(action: Action, given: readonly Record[]): Promise<unknown> {
+export async function delete_records(
+  action: Pick<Action, 'screen'>,
+  given: readonly Record[],
+): Promise<unknown> {
   const { screen } = action;
   const list = list_around(screen);
   const holder = list?.current_record;

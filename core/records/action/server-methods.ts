@@ -9,7 +9,7 @@ import { own } from '../by-name';
 import { dialog_parent } from '../parent';
 import { from_press_on } from '../record/before-save';
 import { without_deleted } from '../record/deleted-rows';
-import { left_if_lost } from '../record/lost-save';
+import { note_sending } from '../record/lost-save';
 import type { Record } from '../record/record';
 import { reload_stored } from '../record/reload';
 import { latest_record, map_new_records, note_unsaved, replace_named } from '../record/replacing';
@@ -135,8 +135,9 @@ async function send_values(
   // A screen without a data source has no records on the server. New rows of a list are noted above.
   const is_stored_alone = rows.length > 0 && screen.data_origin !== 'none' && !screen.field_instance;
   const created = is_stored_alone ? records.filter(({ id }) => !saved_somewhere(id)) : [];
-  const left = created.map(record => left_if_lost(record, record.get_changed_values(), rows_saved));
+  const left = created.map(record => note_sending(record, record.get_changed_values(), rows_saved));
   const answer = await run_on_server(screen, type, method, path, body, records).finally(() => rows_saved());
+  for (const record of created) record.work.sending = undefined;
   if (answer instanceof Failure) records.forEach(note_unsaved);
   if (is_lost(answer) && !(answer instanceof Unsent))
     for (const [at, record] of created.entries()) latest_record(record).work.lost = left[at];

@@ -42,6 +42,8 @@ export const unnamed_file = '1 Archivo Disponible';
 /** The file in one field of one record. Its content is only downloaded when it is needed. */
 export class BinaryValue extends watched_members {
   loading = false;
+  /** What the server had sent for the file when this record was read. Undefined if that is unknown. */
+  readonly former: unknown;
   /** Set while a chosen file is being read. Gives false if that failed. A save waits for it. */
   reading?: Promise<boolean>;
   /** Ends `reading` for a save that waits for it, because the file is no longer wanted. */
@@ -54,6 +56,7 @@ export class BinaryValue extends watched_members {
     id?: unknown,
   ) {
     super();
+    this.former = available_value;
     this.available_value = available_value ?? null;
     this.id = id || -1;
     if (available_value) this.name = unnamed_file;

@@ -41,12 +41,16 @@ export interface RecordWork extends Coming {
   unanswered?: PendingRequest['asked'];
   /** Set if the answer to the latest save got lost. Passed on to the record that replaces this one. */
   lost?: LostSave;
+  /** During a save: what `lost` will be if the answer gets lost, or if the app ends before. */
+  sending?: LostSave;
   /** The view undoes the edit if the save fails, as with a moved card. So no message may say that it is kept. */
   takes_back?: boolean;
   /** When the values of this record were requested from the server. */
   read_at?: number;
   /** `edits.position` when the record was last sent. Later edits are still unsaved. */
   sent_at?: number;
+  /** The edited values as they were last sent. The server may have them, or those of `before`. */
+  sent_values?: RecordValues;
   /** A save is on its way, so answers to other requests don't know the edits that it sent. */
   is_saving?: boolean;
   /** The latest defaults of this new record. */

@@ -63,14 +63,20 @@ export const is_closed = (record: Record): boolean =>
 /** The field's own name: a record keeps the related object of `party` under "party.". */
 export const field_of = (name: string) => (name.endsWith('.') ? name.slice(0, -1) : name);
 
-/** One clock for all records: it tells whether a row, its form or its parent was edited first. */
-let clock = 0;
+/**
+ * One clock for all records: it tells whether a row, its form or its parent was edited first. It begins with the time of day,
+ * so that the edits of an earlier run of the app come first.
+ */
+let clock = Date.now();
 export const last_moment = () => clock;
 /** A moment after all edits so far, and before all later ones. */
 export const next_moment = () => ++clock;
 
-/** The edit behind each value, and for those that the server has filled in, the fields that it was asked about. */
-export type EditHistory = [name: string, edit: number, asked?: readonly string[]][];
+/**
+ * For each value, the edit behind it and when it was written. For those that the server has filled in, also the fields
+ * that it was asked about.
+ */
+export type EditHistory = [name: string, edit: number, written: number, asked?: readonly string[]][];
 
 /** The edit behind each value of a record: the typing itself, or the one that a script or the server reacted to. */
 export class EditLog {
@@ -124,21 +130,23 @@ export class EditLog {
     return [...this.edits.keys()].filter(name => !this.filled.has(name));
   }
   get history(): EditHistory {
-    return [...this.edits].map(([name, edit]) => {
-      const asked = this.filled.get(name);
-      return asked ? [name, edit, asked] : [name, edit];
-    });
+    return [...this.edits].map(([name, edit]) => [
+      name,
+      edit,
+      this.written.get(name) ?? 0,
+      this.filled.get(name),
+    ]);
   }
-  /** Takes over the edits of an earlier run of the app, in the same order. */
+  /** Takes over the edits of an earlier run of the app. */
   repeat(history: EditHistory) {
-    const begin = clock;
-    clock += Math.max(0, ...history.map(([, edit]) => edit)) + 1;
-    for (const [name, edit, asked] of history) {
-      this.edits.set(name, begin + edit);
-      this.written.set(name, begin + edit);
+    for (const [name, edit, written, asked] of history) {
+      this.edits.set(name, edit);
+      this.written.set(name, written);
       if (asked) this.filled.set(name, asked);
-      else this.position = clock;
     }
+    this.position = Math.max(0, ...this.written.values());
+    // The device's time may have been set back since.
+    clock = Math.max(clock, this.position);
   }
   edit_of(name: string, otherwise = 0): number {
     return this.edits.get(field_of(name)) ?? otherwise;

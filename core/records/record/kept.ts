@@ -1,13 +1,17 @@
 import { runInAction } from 'mobx';
+import type { One2ManyField } from '../../fields/one2many/one2many';
 import { is_object } from '../../session/requests/answers';
 import { own } from '../by-name';
-import { BinaryValue } from '../holders/binary-value';
+import { BinaryValue, condition_value } from '../holders/binary-value';
 import { NewCalculatedValue } from '../holders/calculated-value';
 import { known_to_server, saved_somewhere } from '../record-ids';
+import { is_same_record } from '../same-record';
 import type { RecordId, RecordValues } from '../types';
 import { type EditHistory, field_of } from './edits';
-import { next_row_id } from './new-rows';
-import { ask_again, note_unanswered, still_asked } from './on-change';
+import { field_index } from './field-index';
+import { is_close } from './lost-creation';
+import { type Identity, identities, identity_of, next_row_id, type Sent } from './new-rows';
+import { note_unanswered, still_asked } from './on-change';
 import type { Record } from './record';
 import { names_to_save, shown_lists } from './values';
 import { note_waiting_row, noted_changes } from './waiting-rows';
@@ -25,74 +29,89 @@ export interface KeptRecord {
   changed: string[];
   edits: EditHistory;
   /** Edits that the server has not answered yet. */
-  unanswered: string[];
+  unanswered: [name: string, edit: number][];
   /** The server's values of the fields that the user has edited since. */
   before: RecordValues;
+  /** What was sent of these fields. The server may have it. */
+  sent_values: RecordValues;
+  /** For a new record: later edits were not sent. */
+  sent_at?: number;
+  /** For a new row: what was sent of it, if the server may have it. */
+  sent?: KeptSent;
+}
+export interface KeptSent extends Omit<Sent, 'known' | 'saving'> {
+  known: unknown[];
 }
 
 /** Marks a row in a value, and has the names of its changed fields. */
 const changed_in_row = '_kept_changes';
 
-type Plain = (value: unknown) => unknown;
+function plain(given: unknown): unknown {
+  const value = given instanceof BinaryValue ? given.get_value() : given;
+  // The field computes it again.
+  if (value instanceof NewCalculatedValue) return undefined;
+  return Array.isArray(value) ? value.map(plain_row) : value;
+}
+function plain_row(row: unknown): unknown {
+  const changed = is_object(row) && noted_changes(row);
+  return changed ? { ...each_value(row, plain), [changed_in_row]: changed } : row;
+}
 
-/** `keep_file` gives what stands for a chosen file. */
-const plain_with = (keep_file: (file: RecordValues) => unknown): Plain => {
-  const plain: Plain = given => {
-    const value = given instanceof BinaryValue ? given.get_value() : given;
-    // The field computes it again.
-    if (value instanceof NewCalculatedValue) return undefined;
-    if (is_object(value) && value.data_changed && value.data) return keep_file(value);
-    return Array.isArray(value)
-      ? value.map(row => plain_row(row, is_object(row) && noted_changes(row)))
-      : value;
-  };
-  const plain_row = (row: unknown, changed: string[] | undefined | false) =>
-    is_object(row) && changed ? { ...each_value(row, plain), [changed_in_row]: changed } : row;
-  return plain;
-};
-
-const each_value = (values: RecordValues, change: Plain): RecordValues =>
+const each_value = (values: RecordValues, change: (value: unknown) => unknown): RecordValues =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, change(value)]));
 
-/** The values of a record with the rows of its lists. Passwords are never stored. */
-function shown_values(record: Record, names = Object.keys(record._values)): RecordValues {
-  const is_kept = (name: string) => name !== 'id' && !record.get_field(field_of(name))?.hide_value;
-  const values = names
-    .flatMap(name => (name.endsWith('.') ? name : [name, `${name}.`]))
-    .filter(name => is_kept(name) && Object.hasOwn(record._values, name))
-    .map(name => [name, record.get_value(name)]);
-  const lists = shown_lists(record).map(field => [field.name, field.getRecords().map(as_row)]);
-  return { ...Object.fromEntries(values), ...Object.fromEntries(lists) };
-}
-function as_row(row: Record): RecordValues {
-  const values = { ...shown_values(row), id: row.id };
-  note_waiting_row(values, row.screen.model, names_to_save(row));
-  return values;
+/** Passwords are never stored. */
+function plain_values({ screen }: Pick<Record, 'screen'>, values: RecordValues): RecordValues {
+  const { by_name } = field_index(screen);
+  const known = Object.entries(values).filter(([name]) => !by_name.get(field_of(name))?.hide_value);
+  return each_value(Object.fromEntries(known), plain);
 }
 
-/** For a stored record, leaves out the `lists`, whose rows are kept one by one. */
-export function keep_record(
-  record: Record,
-  keep_file: (file: RecordValues) => unknown,
-  lists: readonly string[] = [],
-): KeptRecord {
-  const { before = {}, edits } = record.work;
-  const plain = plain_with(keep_file);
+/** Leaves out the `lists`, whose rows are kept one by one. */
+export function keep_record(record: Record, lists: readonly string[] = []): KeptRecord {
+  const { before = {}, edits, sent_at, sent_values = {} } = record.work;
   const is_stored = saved_somewhere(record.id);
   const in_lists = Object.fromEntries(lists.map(name => [name, true as const]));
-  const sent = [...new Set([...names_to_save(record), ...edits.filled_by(in_lists)])];
-  const names = is_stored ? sent.filter(name => !lists.includes(name)) : undefined;
-  const values = each_value(shown_values(record, names), plain);
-  if (is_stored) for (const { name } of shown_lists(record)) delete values[name];
-  const is_kept = (name: string) => Object.hasOwn(values, name);
+  const sent = new Set([...names_to_save(record), ...edits.filled_by(in_lists)]);
+  const apart = new Set(['id', ...(is_stored ? shown_lists(record).map(({ name }) => name) : lists)]);
+  const is_kept = (name: string) => !apart.has(name) && (!is_stored || sent.has(field_of(name)));
+  const names = Object.keys(record._values).filter(is_kept);
+  const values = plain_values(record, Object.fromEntries(names.map(name => [name, record.get_value(name)])));
   return {
     id: is_stored ? record.id : 0,
     values,
-    changed: [...new Set([...Object.keys(record._changed), ...lists])].filter(is_kept),
-    edits: edits.history.filter(([name]) => is_kept(name)),
-    unanswered: [...still_asked(record).keys()],
-    before: is_stored ? each_value(before, plain) : {},
+    changed: Object.keys(record._changed).filter(name => Object.hasOwn(values, name)),
+    edits: edits.history.filter(([name]) => Object.hasOwn(values, name)),
+    unanswered: [...still_asked(record)],
+    before: is_stored ? plain_values(record, { ...files_before(record), ...before }) : {},
+    sent_values: is_stored ? plain_values(record, sent_values) : {},
+    sent_at: is_stored ? undefined : sent_at,
+    sent: kept_sent(record, identity_of(record)),
   };
+}
+
+/** What the server has of files, because the user may have chosen others since. */
+const files_before = (record: Record): RecordValues =>
+  Object.fromEntries(
+    record.binary_fields.flatMap(({ name }) => {
+      const file = record.get_value(name);
+      return file instanceof BinaryValue && file.former !== undefined ? [[name, file.former]] : [];
+    }),
+  );
+
+function kept_sent(at: Pick<Record, 'screen'>, row: Identity | undefined): KeptSent | undefined {
+  if (!row?.sent) return undefined;
+  const { saving: _, known, values, ...sent } = row.sent;
+  return { ...sent, known: [...known], values: plain_values(at, values) };
+}
+
+/** The rows of a list that the user has deleted, although the server may have them. */
+export function deleted_but_sent({ name, list_screen: screen, current_record: holder }: One2ManyField) {
+  if (!screen) return [];
+  return [...identities(screen).values()].flatMap(row => {
+    const is_here = row.field.name === name && row.holder && holder && is_same_record(row.holder, holder);
+    return (is_here && row.delete_stored && kept_sent({ screen }, row)) || [];
+  });
 }
 
 /** Rows that were new get another provisional id, because this run of the app may have given theirs to others. */
@@ -107,12 +126,12 @@ function live(value: unknown): unknown {
   });
 }
 /** A new row as its list adds it. */
-export const live_row = ({ values, changed }: KeptRecord): RecordValues =>
+export const live_row = (values: RecordValues, changed: readonly string[] = []): RecordValues =>
   (live([{ ...values, [changed_in_row]: changed }]) as RecordValues[])[0]!;
 
-/** Makes the record what it was when it was kept. */
+/** Makes the record what it was when it was kept. Ask again about the edits without an answer afterwards. */
 export function take_kept(record: Record, kept: KeptRecord) {
-  const { edits, unanswered } = kept;
+  const { edits, unanswered, sent_at } = kept;
   const changed = kept.changed.filter(name => Object.hasOwn(kept.values, name));
   runInAction(() => {
     record.store(each_value(kept.values, live));
@@ -121,15 +140,21 @@ export function take_kept(record: Record, kept: KeptRecord) {
     record.mark_changed(changed);
     record.work.edits.repeat(edits);
     record.work.before = { ...kept.before };
+    record.work.sent_values = kept.sent_values;
+    if (sent_at !== undefined) record.work.sent_at = sent_at;
     if (changed.length && record.group) record.group.setChanged(true);
   });
-  const { edits: log } = record.work;
-  note_unanswered(record, new Map(unanswered.map(name => [name, log.edit_of(name)])));
-  void ask_again(record);
+  note_unanswered(record, new Map(unanswered));
 }
+
+/** What was sent of a row, for `note_sent_before`. */
+export const sent_before = ({ known, ...sent }: KeptSent): Sent => ({ ...sent, known: new Set(known) });
 
 const is_same = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
+/** The server may have rounded a number. */
+const is_as_sent = (stored: unknown, sent: unknown) =>
+  is_same(stored, sent) || (typeof stored === 'number' && is_close(stored, sent));
 
 /**
  * Leaves out what the server has already, and the fields that a colleague has changed since, with all that follows from
@@ -137,19 +162,18 @@ const is_same = (one: unknown, other: unknown) =>
  */
 export function without_changed(record: Record, kept: KeptRecord): { kept: KeptRecord; missed: string[] } {
   if (!known_to_server(record.id)) return { kept, missed: [] };
-  const { values, before } = kept;
-  const plain = plain_with(file => file);
-  const shown = (name: string) => plain(record.get_value(name));
+  const { values, before, sent_values } = kept;
+  const shown = (name: string) => plain(condition_value(record.get_value(name)));
   const is_news = (name: string) => {
-    // The former file of a field is unknown, so a file is only put back into an empty field.
     const is_unchanged = Object.hasOwn(before, name)
       ? is_same(shown(name), before[name])
       : !record.get_field(name)?.has_value(record);
-    return !is_unchanged && !is_same(shown(name), values[name]);
+    const is_own = Object.hasOwn(sent_values, name) && is_as_sent(shown(name), sent_values[name]);
+    return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
-  const typed = kept.edits.flatMap(([name, , asked]) => (asked ? [] : name));
+  const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));
   const missed = typed.filter(is_news);
-  const follows = kept.edits.flatMap(([name, , asked]) =>
+  const follows = kept.edits.flatMap(([name, , , asked]) =>
     asked?.some(each => missed.includes(each)) ? name : [],
   );
   const is_left = (name: string) =>
@@ -162,7 +186,7 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
       values: left,
       changed: kept.changed.filter(is_left),
       edits: kept.edits.filter(([name]) => is_left(name)),
-      unanswered: kept.unanswered.filter(name => !missed.includes(name)),
+      unanswered: kept.unanswered.filter(([name]) => !missed.includes(name)),
     },
   };
 }

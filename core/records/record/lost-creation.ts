@@ -45,7 +45,8 @@ export function search_for_sent({ screen }: OnScreen, sent: RecordValues): Claus
     // A link to another unsaved row was sent with a provisional id, which the server doesn't store.
     const is_own_id = type === 'many2one' && typeof value === 'number' && value < 0;
     const is_plain = ['string', 'number', 'boolean'].includes(typeof value) && keeps_its_form(value);
-    return name !== 'id' && type && type_of(type).comes_back_as_sent && is_plain && !is_own_id
+    const is_secret = !!field && field.hide_value;
+    return name !== 'id' && type && type_of(type).comes_back_as_sent && is_plain && !is_own_id && !is_secret
       ? [[name, '=', value]]
       : [];
   });
@@ -92,7 +93,7 @@ export function comparison(
   };
 }
 
-const is_close = (one: unknown, other: unknown) =>
+export const is_close = (one: unknown, other: unknown) =>
   one === other ||
   String(one) === String(other) ||
   (typeof one === 'number' && Math.abs(one - Number(other)) < 0.01);

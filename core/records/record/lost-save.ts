@@ -2,6 +2,7 @@ import type { Clause } from '../../expr/types';
 import { ask_about_twin } from '../../session/notices/questions';
 import { in_background } from '../../session/requests/background';
 import { Failure, tell_failure } from '../../session/requests/failures';
+import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
@@ -30,10 +31,17 @@ export type LostSave =
   | { /** The user has recognised `row` as the record that was created. */ kind: 'found'; row: RecordValues };
 
 /**
- * What to remember of a save in case its answer gets lost. Call this before the request: later, a list of the app may
- * already show the created record.
+ * Returns what to remember of a save if its answer gets lost. Call this right before the request: later, a list of the app
+ * may already show the created record, or the app may have ended. Remove `sending` when the answer is there.
  */
-export function left_if_lost(record: Record, sent: RecordValues | false, rows_saved: RowsSaved): LostSave {
+export function note_sending(record: Record, sent: RecordValues | false, rows_saved: RowsSaved): LostSave {
+  const { screen, work } = record;
+  work.sending = left_if_lost(record, sent, rows_saved);
+  session_services.kept_forms?.(screen.connection).store();
+  return work.sending;
+}
+
+function left_if_lost(record: Record, sent: RecordValues | false, rows_saved: RowsSaved): LostSave {
   if (saved_somewhere(record.id)) return { kind: 'update' };
   const { lost } = record.work;
   const newest = lost?.kind === 'creation' ? lost.newest : newest_known(record.screen);

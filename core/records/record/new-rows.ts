@@ -38,6 +38,8 @@ export interface Identity {
   delete_stored?: () => unknown;
 }
 
+export type Sent = NonNullable<Identity['sent']>;
+
 class Identities extends Map<unknown, Identity> {
   /** Rows that were deleted, each by the id that it had then. Some may be left in plain values. */
   readonly deleted = new Set<string>();

@@ -81,7 +81,12 @@ export class Record extends RecordData {
   }
   /** Call this when a request about the record is sent. Edits that the request doesn't have stay unsaved. */
   note_sent(has_edits = true) {
-    this.work.sent_at = has_edits ? this.work.edits.position : 0;
+    const { work } = this;
+    work.sent_at = has_edits ? work.edits.position : 0;
+    if (has_edits)
+      work.sent_values = Object.fromEntries(
+        Object.keys(this._changed).map(name => [name, this.get_value(name)]),
+      );
   }
   changed_since_sent(): string[] {
     const { edits, sent_at, is_saving } = this.work;

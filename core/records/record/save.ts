@@ -21,7 +21,7 @@ import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
 import { note_created } from './lost-creation';
-import { is_free_to_create, left_if_lost } from './lost-save';
+import { is_free_to_create, note_sending } from './lost-save';
 import type { Identity } from './new-rows';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -257,7 +257,7 @@ async function post(
   const rows_saved = note_sent_rows(screen, sent);
   takes([record]);
   end_press(record);
-  const left = left_if_lost(record, !custom_path && sent, rows_saved);
+  const left = note_sending(record, !custom_path && sent, rows_saved);
   const discards = discards_in(screen);
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
@@ -274,6 +274,7 @@ async function post(
   request.catch(() => rows_saved());
   const answer = await request.finally(() => custom_path && screen.set_processing(false));
   work.is_saving = false;
+  work.sending = undefined;
   const may_be_done = is_lost(answer) && !(answer instanceof Unsent);
   // Before the answer is taken: its ids are given only to rows that the server has stored for certain.
   rows_saved(may_be_done ? undefined : !(answer instanceof Failure));

@@ -14,7 +14,7 @@ import { opened_after_press } from './before-save';
 import { last_moment } from './edits';
 import { is_one2many } from './field-index';
 import { comparison, newest_known } from './lost-creation';
-import { type Identity, identities, identity_of, note_deleted_row } from './new-rows';
+import { type Identity, identities, identity_of, note_deleted_row, type Sent } from './new-rows';
 import { keeps_on_device } from './on-device';
 import type { Record } from './record';
 import { read_row } from './reload';
@@ -107,14 +107,32 @@ export function note_sent_rows(screen: Screen, sent: RecordValues): RowsSaved {
     }));
     each.row.sent = { ...before, values: each.values, at: last_moment(), place, saving, is_stored: false };
   }
+  const rows_saved = saved_by(rows);
   return is_stored => {
+    rows_saved(is_stored);
+    end();
+  };
+}
+
+const saved_by =
+  (rows: readonly Pick<SentRow, 'row' | 'values'>[]): RowsSaved =>
+  is_stored => {
     for (const { row, values } of rows) {
       // Another request may have sent the row since.
       if (row.sent?.values !== values) continue;
       row.sent = is_stored === false ? undefined : { ...row.sent, saving: undefined, is_stored: !!is_stored };
     }
-    end();
   };
+
+/** Call this for new rows that another run of the app has sent. */
+export function note_sent_before(sent: ReadonlyMap<Record, Sent>): RowsSaved {
+  const rows = [...sent].flatMap(([record, before]) => {
+    const row = identity_of(record);
+    if (!row) return [];
+    row.sent = before;
+    return { row, values: before.values };
+  });
+  return saved_by(rows);
 }
 
 /** Call this while the server can't have the record yet. Then no method that got its values has stored one of its rows. */
