@@ -61,7 +61,7 @@ export function custom_on_change(
   if (!record || record.is_scratch) return;
   const edit = record.work.edits.edit_of(field.name, last_moment());
   const done = follow_up(field, value, record, edit);
-  record.note_coming('scripts', done);
+  if (field.on_change) record.note_coming('scripts', done);
 }
 
 /**
@@ -95,7 +95,11 @@ async function follow_up(field: Field, value: unknown, edited: Record, edit: num
       return false;
     }
   } else empty_outdated(record, new Map([[field.name, edit]]));
-  await Promise.all(record.screen.fields.map(each => each.unlink_former(latest_record(record))));
+  const shown = latest_record(record);
+  const checked = Promise.all(shown.screen.fields.map(each => each.unlink_former(shown)));
+  // A save doesn't wait for this whole function: another edit may replace its question, whose answer then never counts.
+  shown.note_coming('scripts', checked);
+  await checked;
   const embedding = screen.field_instance;
   if (embedding && embedding !== field && '_notify_parent_on_change' in embedding)
     embedding._notify_parent_on_change(edit);

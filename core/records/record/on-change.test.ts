@@ -4,6 +4,7 @@ import type { Many2OneField } from '../../fields/many2one';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, server, until, with_server } from '../../screens/testing';
+import { quiet } from '../../testing';
 import type { Record } from './record';
 import { a_draft, active, messages, open_sale, stored, type } from './testing';
 
@@ -153,6 +154,17 @@ test('a save includes what follows from a choice, though the server failed when 
   expect(await active(form).answered()).toBe(false);
   expect(await form.save_active_record()).toBeTruthy();
   expect(stored(active(form).id as number)).toMatchObject({ party: address.party, address: address.id });
+});
+
+test('a save does not wait for a lost answer about a customer who was replaced by another one', async () => {
+  const form = await open_sale(a_draft().id);
+  const lost = server.world.faults.hold('/data/on_change');
+  type(form, 'party', linked({ id: 3 }));
+  await lost.ready;
+  type(form, 'party', linked({ id: 5 }));
+  await quiet(server);
+  expect(active(form).is_answer_due).toBe(false);
+  lost.release();
 });
 
 test.each([{ status: 204 }, { body: null }])('an on-change method may return nothing: %o', async answer => {
