@@ -38,6 +38,19 @@ test('the sale stays if the first correction is undone before its options arrive
   expect(chosen()).toBe(sale.id);
 });
 
+test('the sale returns with its customer, but not if the user has removed it', async () => {
+  const { form, sale, correct, chosen } = await with_sale();
+  const choose = async (party?: number) => {
+    correct(party);
+    await active(form).answered();
+    return chosen();
+  };
+  expect([await choose(), await choose(sale.party)]).toEqual([null, sale.id]);
+  await choose();
+  type(form, 'sale', null);
+  expect(await choose(sale.party)).toBe(null);
+});
+
 test('a sale that is chosen while the options are loading stays', async () => {
   const { form, other, correct, chosen } = await with_sale();
   const options = server.world.faults.hold('/field/field_options');

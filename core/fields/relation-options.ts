@@ -114,7 +114,7 @@ export async function get_options(
   );
 }
 
-/** For each record, the links that were found among the options, with the values that narrowed these. */
+/** For each record, the links whose options were read, with the values that narrowed these. */
 const fitting = new WeakMap<Record, Map<string, string>>();
 
 /**
@@ -127,22 +127,31 @@ function edit_since(field: Many2OneField, record: Record): number | undefined {
   const names = heads.map(head => field.layout_screen?.get_field_by_any_name(head)?.name ?? '');
   const is_as_stored = (name: string) =>
     !Object.hasOwn(before, name) || compareStructural(before[name], record.get_value(name));
-  if (saved_somewhere(record.id) && [field.name, ...names].every(is_as_stored)) return undefined;
+  const is_linked = saved_somewhere(record.id) && field.has_value(record);
+  if (is_linked && [field.name, ...names].every(is_as_stored)) return undefined;
   const latest = Math.max(...names.map(name => edits.edit_of(name)));
   return latest > edits.edit_of(field.name) ? latest : undefined;
 }
 
+/** The linked records, or those that the app has removed, if the user has chosen no others since. */
+const links_in = (field: Many2OneField, record: Record): unknown[] =>
+  field.has_value(record)
+    ? field._current_value_ids(record)
+    : ((record.work.edits.cleared.get(field.name) as unknown[] | undefined) ?? []);
+
 /**
  * Removes linked records that are no options any more because of an edit, such as a sale of the task's former customer.
- * What the server or a script has chosen in answer to that edit stays, and so does a link that the user can't see.
+ * If the edit is corrected, they return: a hall that is taken between the new begin and the old end is free once the end
+ * is right, too. What the server or a script has chosen in answer to that edit stays, and so does a link that the user
+ * can't see.
  */
 export async function unlink_former(field: Many2OneField, edited: Record): Promise<void> {
   if (edited._is_filter || type_of(field.type).shows === 'rows') return;
-  if (!field.has_value(edited) || !edit_since(field, edited)) return;
+  if (!links_in(field, edited).length || !edit_since(field, edited)) return;
   const { invisible, readonly } = get_state_attrs(field, edited, 0, true);
   if (invisible || readonly) return;
   const state_of = (record: Record) =>
-    JSON.stringify([field.get_key_fields_values(record), field._current_value_ids(record)]);
+    JSON.stringify([field.get_key_fields_values(record), field.has_value(record), links_in(field, record)]);
   const asked = state_of(edited);
   const known = made_once(fitting, edited, () => new Map());
   if (known.get(field.name) === asked) return;
@@ -155,15 +164,17 @@ export async function unlink_former(field: Many2OneField, edited: Record): Promi
   const edit = edit_since(field, record);
   if (!rows || !edit || state_of(record) !== asked) return;
   const options = rows.map(row => to_option(field, row));
-  const linked = field._current_value_ids(record);
-  const kept = options.filter(({ id }) => linked.some(other => same_id(other, id)));
-  if (kept.length >= linked.length) {
+  const links = links_in(field, record);
+  const kept = links.flatMap(link => options.find(({ id }) => same_id(id, link)) ?? []);
+  if (kept.length === field._current_value_ids(record).length) {
     known.set(field.name, asked);
     return;
   }
-  field.choose(field.is_multi_link && kept.length ? kept : null, record);
+  field.choose((field.is_multi_link && kept.length ? kept : kept[0]) ?? null, record);
   // The user didn't edit this field: the server's answer to that edit may still bring a new link.
-  record.work.edits.note([field.name], edit);
+  const { edits } = record.work;
+  edits.note([field.name], edit);
+  if (!kept.length) edits.cleared.set(field.name, links);
 }
 
 /** Rejects when there is no list, so that the caller keeps the options it has and can try again. */

@@ -88,8 +88,8 @@ export class EditLog {
   /** Fields that the server filled in, each with the fields that it was asked about. */
   private readonly filled = new Map<string, readonly string[]>();
   /**
-   * Dates that the app has cleared because their limit moved. They return with the limit, unless the user has chosen
-   * another date or none since.
+   * Dates that the app has cleared because their limit moved, and links because their options changed. They return with
+   * these, unless the user has chosen another value or none since.
    */
   readonly cleared = new Map<string, unknown>();
 
