@@ -180,6 +180,32 @@ test('after a look at the sales of one customer, the menu brings back what was c
   expect([list.active_tab_domain, list.filters && list.filters.applied_qty]).toEqual([open, 1]);
 });
 
+test('"back" and the menu lead to the list as the user has filtered it, although a link has shown other records there', async () => {
+  const menu: SearchState = { current_search: [], action_params: [] };
+  await go('Sales', menu);
+  await until(() => shown().initialized && shown().actions.length);
+  const list = shown<SpreadsheetScreen>();
+  const [, done] = list.tab_domains;
+  list.apply_tab_domain(done);
+  await settled(list);
+  await list.do_search({ current_search: [['priority', '=', 'normal']] });
+  await settled(list);
+  const seen = list.data.records.map(({ id }) => id);
+  await list.open_record(list.data.records[0]);
+  await until(() => shown() !== list && shown().active_record && shown().actions.length);
+  const form = shown<FormScreen>();
+  await go('Sales', { current_search: [], action_params: [['party', '=', 3]] });
+  await settled(list);
+  group.set_active_screen(form);
+  for (const way of [() => form.back_to_list(), () => go('Sales', menu)]) {
+    await way();
+    await until(() => shown() === list);
+    await settled(list);
+    expect(list.active_tab_domain).toBe(done);
+    expect(list.data.records.map(({ id }) => id)).toEqual(seen);
+  }
+});
+
 test('a link to an open list shows what the link names, without the former filters', async () => {
   await go('Sales', {});
   await until(() => shown().initialized && shown().actions.length);

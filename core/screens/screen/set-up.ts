@@ -299,20 +299,19 @@ function chosen_search(screen: Screen): ChosenSearch {
 
 /**
  * Opens a link that leads to a screen that exists already. If the link names records, earlier filters, tabs and search
- * texts are removed, since they could hide some of them. The next link without any, such as the menu's, brings back what
- * the user had chosen, or else the filters of the view.
+ * texts are removed, since they could hide some of them. A link without any, such as the menu's, brings back what the user
+ * has chosen, or else the filters of the view.
  */
 export async function follow(screen: Screen, given: MaybeSearch, starts_empty: boolean): Promise<void> {
   const state = given_search(given) ?? {};
   const searches = names_records(state) || !starts_empty;
   const was_linked = shows_link(screen);
-  const starts_anew = !!given && (names_records(state) || was_linked);
   let wanted = given || undefined;
   if (given) {
     screen.first_search = state;
     screen.unopened_link = state;
   }
-  if (searches && starts_anew && !is_way_back(screen, given)) {
+  if (searches && given && !is_way_back(screen, given)) {
     if (!was_linked && !screen.single_record) screen.left_for_link = chosen_search(screen);
     const { left_for_link: chosen } = screen;
     runInAction(() => {

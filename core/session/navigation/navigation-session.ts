@@ -16,6 +16,8 @@ interface ListSnapshot {
   /** The title that a link has given to the list, such as "Sales of Almeida Bakery". */
   title: string;
   search_state: SearchState;
+  /** A link can have replaced these in the meantime. */
+  filters: Pick<Screen, 'active_smart_filter' | 'active_tab_domain' | 'search_text'>;
   current_page: number;
   /** By how many records the page begins earlier, because others were deleted. */
   moved_up: number;
@@ -106,12 +108,13 @@ export class ViewNavigationSession {
   }
 
   capture(screen: Screen) {
-    const { data } = screen;
+    const { active_smart_filter, active_tab_domain, data, search_text } = screen;
     this.origin_view_id = screen.id;
     Object.assign(this, result_set_of(screen));
     this.list_snapshot = {
       title: screen.title,
       search_state: plain_copy(screen.editable_search_state),
+      filters: { active_smart_filter, active_tab_domain, search_text },
       current_page: data.current_page,
       moved_up: data.moved_up,
       limit: data.limit || null,
@@ -174,6 +177,7 @@ export class ViewNavigationSession {
     screen.group_by = state.group_by || screen.group_by;
     screen.action_params = state.action_params || [];
     screen.action_id = state.action_id || false;
+    Object.assign(screen, snapshot.filters);
 
     const { data } = screen;
     // `setLimit` would also load the first page, which could arrive last.
