@@ -226,7 +226,7 @@ export class ViewNavigationSession {
     const answer = await read(from - again, limit + again);
     let rows = answer?.slice(again);
     if (again && answer && !same_id(answer[0]?.id, latest.ids.at(-1))) {
-      const place = await place_behind(latest.ids, latest.from, read);
+      const place = await place_behind(latest.ids, latest.from, read, ids);
       if (place === undefined) return;
       from = place;
       rows = await read(from, limit);

@@ -6,13 +6,14 @@ type Read = (offset: number, limit: number) => Promise<readonly { id: RecordId }
 
 /**
  * The position behind the records that were shown, of which the first stood at `from`. Records that are finished leave
- * the list, and those behind them move up: with the former positions, the user would never see them. Undefined if the
- * place could not be read.
+ * the list, and those behind them move up: with the former positions, the user would never see them. `known` are all that
+ * the user has seen, if they have come through other pages. Undefined if the place could not be read.
  */
 export async function place_behind(
   shown: readonly RecordId[],
   from: number,
   read: Read,
+  known: readonly RecordId[] = shown,
 ): Promise<number | undefined> {
   const end = from + shown.length;
   if (!shown.length) return end;
@@ -21,10 +22,11 @@ export async function place_behind(
   const first = Math.max(0, from - shown.length);
   const rows = await read(first, end + shown.length - first);
   if (!rows) return undefined;
-  const ids = new Set(shown);
-  const are_shown = rows.map(({ id }) => ids.has(id));
-  const place = are_shown.lastIndexOf(true, end - 1 - first);
-  if (place < 0) return from;
-  const next = are_shown.indexOf(false, place);
+  const ids = new Set(known);
+  const are_known = rows.map(({ id }) => ids.has(id));
+  const place = are_known.lastIndexOf(true, end - 1 - first);
+  const behind = place < 0 ? place : are_known.indexOf(false, place);
+  // With later dates, the shown records can be the last ones of the list by now. Then the others stand before them.
+  const next = behind < 0 ? are_known.indexOf(false, from - first) : behind;
   return first + (next < 0 ? rows.length : next);
 }
