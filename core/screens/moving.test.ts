@@ -304,6 +304,28 @@ test('discards a new line also if the user returns to its sale before the next o
   expect([(form.active_record as Record).id, lines.getRecords().length]).toEqual([sale.id, length]);
 });
 
+test('a list to which the user has gone during a save shows the new record', async () => {
+  connection.main_screen_group = group;
+  await go('Party');
+  await until(() => shown().active_record && shown().default_save_action);
+  const form = shown<FormScreen>();
+  const record = form.active_record as Record;
+  const values = { name: 'Aaron Paper', code: 'AARON' };
+  for (const [name, value] of Object.entries(values)) form.get_field_by_name(name)!.set_value(value, record);
+  const save = server.world.faults.hold('/data/save', 'request');
+  const saving = form.default_save_action!.execute();
+  await save.ready;
+  await go('Parties');
+  await until(() => shown() !== form && shown().data.records.length, 'the rows');
+  const list = shown();
+  await settled(list);
+  await list.do_search({ current_search: [], order: [['name', 'ASC']] });
+  await settled(list);
+  save.release();
+  await saving;
+  await until(() => names(list).includes('Aaron Paper'), 'the new row');
+});
+
 test('leaves discarded changes behind also if a colleague has deleted the next record', async () => {
   const form = await open_first('Parties');
   const list = [...group.screens.values()].find(screen => screen !== form)!;

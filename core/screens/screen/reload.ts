@@ -229,8 +229,9 @@ export async function reload_parent({ parent }: Screen): Promise<void> {
 }
 
 /**
- * After a save, reads other visible screens with the same model again, or with several: the list under a dialog, and the
- * other tiles of a dashboard. Otherwise users think that the new record is missing, and enter it again.
+ * After a save, reads other visible screens with the same model again, or with several: the list under a dialog, the
+ * other tiles of a dashboard, and the list to which the user has gone during the save. Otherwise users think that the new
+ * record is missing, and enter it again.
  */
 export function reload_beside(screen: Screen): void {
   const seen = new Set([screen]);
@@ -238,14 +239,21 @@ export function reload_beside(screen: Screen): void {
     model === screen.model || data_origin === 'model_mixin';
   for (const inner of seen) {
     const { parent: around } = inner;
-    if (!around) return;
-    const shown = around.tiles ? [...around.tiles.screens.values()] : [around];
+    const shown = around ? (around.tiles ? screens_of(around.tiles) : [around]) : lists_instead_of(inner);
     // Skip screens without a search so far: they stay empty.
     for (const other of shown)
       if (other !== inner && may_show(other) && other.running_search) in_background(other.reload_data());
+    if (!around) return;
     // A script may have made a screen its own ancestor. `seen` then ends the loop.
     seen.add(around);
   }
+}
+/** What the user sees if they have left this main screen. */
+function lists_instead_of(screen: Screen): Screen[] {
+  const group = screen.connection.main_screen_group;
+  const shown = group && group.active_screen;
+  if (!shown || shown === screen) return [];
+  return [shown, ...screens_of(shown.tiles)].filter(({ single_record }) => !single_record);
 }
 
 /** The records of an action by screen: its own ones, and the rows that the dialogs around it were opened for. */
