@@ -65,7 +65,7 @@ export class RecordGroup {
   /** Some record has unsaved changes. */
   _changed = false;
   /** Grows with each change, so that a save can tell whether the list was changed after the request was sent. */
-  changes = 0;
+  @observable accessor changes = 0;
   readonly loads = new loading.Loads();
   /** Set while another page is loading. `former` is the page to return to if that fails. */
   @observableRef accessor turn: { former: PagePlace } | undefined;

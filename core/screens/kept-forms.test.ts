@@ -561,6 +561,20 @@ test('what the server had not answered yet is asked again: the price of a new li
   expect((await lines_of(again)).getRecords()[1]!.get_value('price')).toBe(price);
 });
 
+test('a line is soon on the device, also if nothing else of the sale changes', async () => {
+  const store = new MemoryStore();
+  const connection = await start(store);
+  const form = await open_sale(connection, draft());
+  const lines = await lines_of(form);
+  const is_kept = (text: string) => () => [...store.entries.values()].join().includes(text);
+  set(form, 'comment', 'Begun');
+  await until(is_kept('Begun'), 'the comment');
+  const row = lines.addRecord({ values: { note: 'Added' } });
+  await until(is_kept('Added'), 'the line');
+  row.set_value('note', 'Changed');
+  await until(is_kept('Changed'), 'the changed line');
+});
+
 test('tells what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);

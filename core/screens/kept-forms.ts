@@ -257,14 +257,14 @@ export class KeptForms {
 
   private form_of(screen: Screen): KeptForm | undefined {
     const record = screen.active_record;
-    // Read this in any case: when the save ends, the form is noted again.
-    if (record) is_at_work(record);
-    if (!record || !has_edits(screen)) return undefined;
+    if (!record) return undefined;
+    // Read these in any case, because the form is noted again when they change.
+    is_at_work(record);
+    edits_in(screen);
+    if (!has_edits(screen)) return undefined;
     const changed = Object.keys(record.get_changed_childs_records());
     const is_stored = saved_somewhere(record.id);
-    const lists = shown_lists(record).filter(
-      ({ name, initialized }) => initialized && (!is_stored || changed.includes(name)),
-    );
+    const lists = shown_lists(record).filter(({ name }) => !is_stored || changed.includes(name));
     const names = lists.map(({ name }) => name);
     const { lost, sending = lost } = record.work;
     return {
@@ -404,6 +404,12 @@ const begin_with = (screen: Screen, values: RecordValues): Record =>
     screen.set_active_record(record);
     return record;
   });
+
+/** The number of edits here, in the rows of lists, and in their open forms. */
+const edits_in = ({ data }: Screen): number =>
+  data.o2m_fields
+    .flatMap(({ open_screens }) => open_screens)
+    .reduce((sum, screen) => sum + edits_in(screen), data.changes);
 
 const keep_list = (field: One2ManyField): KeptList => ({
   row_fields: field.row_fields.map(each => each.attributes),
