@@ -2,6 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { EditLog } from '../records/record/edits';
 import type { Record } from '../records/record/record';
+import { begin_edit } from '../records/record/values';
 import type { Connection } from '../session/connection/connection';
 import { Phone } from '../session/offline/testing';
 import { add_screen } from '../session/open-screens/add-screen';
@@ -152,6 +153,18 @@ test("unsaved changes never replace what a colleague has changed since, and don'
     5,
     'Typed',
   ]);
+});
+
+test('a number that was typed over another one is there again', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const task = server.world.db.all('task').find(({ progress }) => progress)!;
+  const form = await open_view(before, 41, { current_search: [['id', '=', task.id]] });
+  begin_edit(shown(form), 'progress');
+  set(form, 'progress', '61');
+  await end(before);
+  const again = (await reopen(await start(store), task.id, 41))!;
+  expect(shown(again).get_value('progress')).toBe(61);
 });
 
 test('a price that was typed after the choice of the product is there again', async () => {

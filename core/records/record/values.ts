@@ -50,6 +50,12 @@ export function note_unedited(record: Record, names: readonly string[]) {
   note_before(record, Object.fromEntries(unedited.map(name => [name, record.get_value(name)])));
 }
 
+/** Call this when the user begins to type a value that the record gets once they leave the field. */
+export function begin_edit(record: Record, name: string) {
+  note_unedited(record, [name]);
+  record.set_changed([name]);
+}
+
 export function set_changed(record: Record, names: string[], force: boolean) {
   const entered = force ? names : names.filter(name => record.isField(name));
   if (entered.length) {

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Platform, StyleSheet, TextInput, type TextStyle } from 'react-native';
 import { NumberField } from '../../../core/fields/number';
 import { shown_record } from '../../../core/records/record/replacing';
+import { begin_edit } from '../../../core/records/record/values';
 import { select_again, select_all } from '../../host/keys';
 import { no_outline, typography, useTokens } from '../../ui';
 import { finish_typed_edit, hold_typed_edit } from '../../ui/typed-edit';
@@ -125,7 +126,7 @@ export const BaseField = observer(
       // Repeat this for each edit: a touch elsewhere may have ended the last one while the input kept the focus.
       onFocus?.();
       // A typed number isn't in the record yet. Mark the record as changed, so that the number can be saved.
-      if (number) record.set_changed([field.name]);
+      if (number) begin_edit(record, field.name);
     }
 
     return (
