@@ -153,6 +153,9 @@ test("unsaved changes never replace what a colleague has changed since, and don'
     5,
     'Typed',
   ]);
+  await question!.actions.find(({ name }) => name === 'Use what I had typed')!.callback!();
+  await again.save_active_record({ with_childs: true });
+  expect(sale.comment).toBe('Typed');
 });
 
 test('a number that was typed over another one is there again', async () => {

@@ -23,6 +23,7 @@ import {
 import type { LostSave } from '../records/record/lost-save';
 import type { Sent } from '../records/record/new-rows';
 import type { Record } from '../records/record/record';
+import { latest_record } from '../records/record/replacing';
 import { is_at_work } from '../records/record/runs';
 import { find_sent_rows, note_sent_before } from '../records/record/sent-lists';
 import { shown_lists } from '../records/record/values';
@@ -306,13 +307,27 @@ export class KeptForms {
     await Promise.resolve(screen.running_search).catch(() => {});
     if (screen.load_failed) return;
     const missed = await this.put_back(key, screen, id, form);
-    if (!missed) return;
-    this.tell('This has changed on the server since, so what you had typed was left out:\n{values}', missed);
-    this.tell('The device had no room for these files. Choose them again:\n{values}', lost);
+    if (!missed || is_session_over(this)) return;
+    const { locale, notifications } = this.connection;
+    if (id && !missed.length)
+      notifications.addSnack({
+        message: translated(locale, 'Your unsaved changes are still here.'),
+        level: 'info',
+      });
+    const use_typed = missed.flatMap(({ use }) => use ?? []);
+    this.tell(
+      'This has changed on the server since, so what you had typed was left out:\n{values}',
+      missed.flatMap(({ texts }) => texts),
+      use_typed,
+    );
+    this.tell('These files were not kept on the device. Choose them again:\n{values}', lost);
   }
-  private tell(message: string, lines: readonly string[]) {
-    if (!lines.length || is_session_over(this)) return;
-    ask_person(this.connection, message, [['OK', 'primary']], { values: { values: lines.join('\n') } });
+  private tell(message: string, lines: readonly string[], use_typed: readonly (() => void)[] = []) {
+    if (!lines.length) return;
+    const values = { values: lines.join('\n') };
+    const use_all = () => use_typed.map(use => use());
+    const choice = use_typed.length ? [['Use what I had typed', 'transparent_border', use_all] as const] : [];
+    ask_person(this.connection, message, [['OK', 'primary'], ...choice], { values });
   }
   /** Reads the form with its files. Also returns the names of those that the device doesn't have. */
   private async with_files(text: string): Promise<{ form: KeptForm; lost: string[] }> {
@@ -344,12 +359,12 @@ export class KeptForms {
     screen: Screen,
     id: RecordId,
     form: KeptForm,
-  ): Promise<string[] | undefined> {
+  ): Promise<Missed[] | undefined> {
     const { data } = screen;
     const shown = screen.active_record || undefined;
     if (data.load_failure === 'gone') {
       this.shown.set(screen, key);
-      return [form.name];
+      return [{ texts: [form.name] }];
     }
     if (id && (data.load_failure || shown?.id !== id)) return undefined;
     const record = id && shown ? shown : begin_with(screen, form.values);
@@ -439,11 +454,26 @@ const as_texts = ({ values }: KeptRecord, names: readonly string[], record: Pick
     return `${record.get_field(name)?.description || name}: ${text ?? '-'}`;
   });
 
-/** Returns the values that were left out, because the server has changed them since. */
-function put_values(record: Record, given: KeptRecord): string[] {
+/** Values that were left out, because the server has changed them since. */
+interface Missed {
+  texts: string[];
+  /** Puts them in all the same, as if the user had typed them again. */
+  use?(): void;
+}
+
+function put_values(record: Record, given: KeptRecord): Missed[] {
   const { kept, missed } = without_changed(record, given);
   take_kept(record, kept);
-  return as_texts(given, missed, record);
+  if (!missed.length) return [];
+  const use = () => {
+    for (const name of missed) {
+      const { [name]: value, [`${name}.`]: related } = given.values;
+      record
+        .get_field(name)
+        ?.set_value(is_object(related) ? { ...related, id: value } : value, latest_record(record));
+    }
+  };
+  return [{ texts: as_texts(given, missed, record), use }];
 }
 
 function put_rows(field: One2ManyField, { rows, deleted, row_fields }: KeptList) {
@@ -454,7 +484,8 @@ function put_rows(field: One2ManyField, { rows, deleted, row_fields }: KeptList)
     const row = kept.id && field.getRecords().find(({ id }) => id === kept.id);
     if (row) return put_values(row, kept);
     // A colleague has deleted the row.
-    if (kept.id) return as_texts(kept, kept.changed, { get_field: name => list.get_field_by_name(name) });
+    if (kept.id)
+      return { texts: as_texts(kept, kept.changed, { get_field: name => list.get_field_by_name(name) }) };
     const added = field.addRecord({ values: live_row(kept.values) });
     take_kept(added, kept);
     if (kept.sent) sent.set(added, sent_before(kept.sent));

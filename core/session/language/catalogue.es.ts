@@ -256,8 +256,8 @@ export const spanish: { [english: string]: string } = {
     'Empezó esto antes y no lo guardó. ¿Continuar?',
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
   'Begin another': 'Empezar otro',
-  'The device had no room for these files. Choose them again:\n{values}':
-    'No había sitio para estos archivos en el dispositivo. Elíjalos de nuevo:\n{values}',
+  'These files were not kept on the device. Choose them again:\n{values}':
+    'Estos archivos no se han conservado en el dispositivo. Elíjalos de nuevo:\n{values}',
   'Begun and not saved yet: {names}': 'Empezado y aún sin guardar: {names}',
   'This has changed on the server since, so what you had typed was left out:\n{values}':
     'Esto ha cambiado después en el servidor, así que se omitió lo que había escrito:\n{values}',
@@ -277,6 +277,7 @@ export const spanish: { [english: string]: string } = {
   'You have unsaved changes in another company.': 'Tiene cambios sin guardar en otra empresa.',
   '"{name}" is not shown, because you have unsaved changes here.':
     'No se muestra "{name}", porque tiene cambios sin guardar aquí.',
+  'Use what I had typed': 'Usar lo que había escrito',
   'Your unsaved changes are still here.': 'Sus cambios sin guardar siguen aquí.',
   "The server didn't answer. It may have done this: look before you try again.":
     'El servidor no ha respondido. Puede que lo haya hecho: compruébelo antes de volver a intentarlo.',
