@@ -591,6 +591,33 @@ test('a line is soon on the device, also if nothing else of the sale changes', a
   await until(is_kept('Changed'), 'the changed line');
 });
 
+test('what was typed comes back as soon as the record and its lines can be read', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  set(form, 'comment', 'Begun');
+  set(form, 'priority', 'urgent');
+  (await lines_of(form)).addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  await end(before);
+
+  const after = await start(store);
+  const { faults } = server.world;
+  faults.add({ path: '/data/get', drop: 'before' });
+  const opening = reopen(after, sale.id);
+  const opened = () => (after.main_screen_group as ScreenGroup).getScreen(21) as Screen;
+  await until(() => opened()?.data.load_failure, 'the failure');
+  faults.clear();
+  const lines = faults.hold('/data/get');
+  after.recovery.read_now();
+  await lines.ready;
+  lines.release();
+  const again = (await opening) as Screen;
+  await until(() => shown(again) && shown(again).get_value('comment') === 'Begun', 'the kept comment');
+  expect(shown(again).get_value('priority')).toBe('urgent');
+  expect((await lines_of(again)).getRecords().at(-1)!.get_value('quantity')).toBe(61);
+});
+
 test('tells what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);

@@ -25,7 +25,7 @@ import type { Sent } from '../records/record/new-rows';
 import type { Record } from '../records/record/record';
 import { latest_record } from '../records/record/replacing';
 import { is_at_work } from '../records/record/runs';
-import { find_sent_rows, note_sent_before } from '../records/record/sent-lists';
+import { find_listed_rows, note_sent_before } from '../records/record/sent-lists';
 import { shown_lists } from '../records/record/values';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
@@ -33,7 +33,7 @@ import type { RecordId, RecordValues } from '../records/types';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
-import { screens_of } from '../session/open-screens/in-sight';
+import { is_kept, screens_of } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
@@ -111,7 +111,7 @@ export class KeptForms {
     readonly person: string,
   ) {
     begin_in_session(this);
-    this.entry = connection.storageKey(`brimora_unsaved_forms_${person}`);
+    this.entry = connection.storageKey(`brimora_begun_records_${person}`);
     this.files = new KeptFiles(connection, `${this.entry}_files`);
   }
 
@@ -306,21 +306,24 @@ export class KeptForms {
     await when(() => screen.initialized || screen.load_failed);
     await Promise.resolve(screen.running_search).catch(() => {});
     if (screen.load_failed) return;
-    const missed = await this.put_back(key, screen, id, form);
-    if (!missed || is_session_over(this)) return;
-    const { locale, notifications } = this.connection;
-    if (id && !missed.length)
-      notifications.addSnack({
-        message: translated(locale, 'Your unsaved changes are still here.'),
-        level: 'info',
-      });
-    const use_typed = missed.flatMap(({ use }) => use ?? []);
-    this.tell(
-      'This has changed on the server since, so what you had typed was left out:\n{values}',
-      missed.flatMap(({ texts }) => texts),
-      use_typed,
-    );
-    this.tell('These files were not kept on the device. Choose them again:\n{values}', lost);
+    const coming = this.put_back(key, screen, id, form).then(missed => {
+      if (!missed || is_session_over(this)) return;
+      const { locale, notifications } = this.connection;
+      if (id && !missed.length)
+        notifications.addSnack({
+          message: translated(locale, 'Your unsaved changes are still here.'),
+          level: 'info',
+        });
+      const use_typed = missed.flatMap(({ use }) => use ?? []);
+      this.tell(
+        'This has changed on the server since, so what you had typed was left out:\n{values}',
+        missed.flatMap(({ texts }) => texts),
+        use_typed,
+      );
+      this.tell('These files were not kept on the device. Choose them again:\n{values}', lost);
+    });
+    // What can't be read now shows that itself. The changes come as soon as it is read.
+    await Promise.race([coming, when(() => !!id && cannot_be_read(screen))]);
   }
   private tell(message: string, lines: readonly string[], use_typed: readonly (() => void)[] = []) {
     if (!lines.length) return;
@@ -352,7 +355,8 @@ export class KeptForms {
   }
 
   /**
-   * Returns what the server has changed since. Undefined if something can't be read: then the form stays on the device.
+   * Returns what the server has changed since. Undefined if the form has gone on to something else: then the changes stay
+   * on the device.
    */
   private async put_back(
     key: string,
@@ -361,19 +365,24 @@ export class KeptForms {
     form: KeptForm,
   ): Promise<Missed[] | undefined> {
     const { data } = screen;
-    const shown = screen.active_record || undefined;
-    if (data.load_failure === 'gone') {
+    const is_gone = () => data.load_failure === 'gone';
+    if (id) await when(() => is_gone() || is_read(screen));
+    if (is_gone()) {
       this.shown.set(screen, key);
       return [{ texts: [form.name] }];
     }
-    if (id && (data.load_failure || shown?.id !== id)) return undefined;
-    const record = id && shown ? shown : begin_with(screen, form.values);
+    const blank = screen.active_record;
+    const begun = id ? blank : begin_with(screen, form.values);
+    if (!begun) return undefined;
     const lists = Object.entries(form.lists).flatMap(([name, list]) => {
       const field = screen.get_field_by_name(name);
       return field && is_one2many(field) ? [{ field, list }] : [];
     });
-    const are_shown = await Promise.all(lists.map(({ field }) => rows_of(field, record)));
-    if (id && (are_shown.includes(false) || lists.some(({ field }) => field.list_screen!.data.load_failure)))
+    const are_shown = await Promise.all(lists.map(({ field }) => rows_of(field, begun)));
+    if (id)
+      await when(() => [screen, ...lists.flatMap(({ field }) => field.list_screen ?? [])].every(is_read));
+    const record = id ? screen.active_record : begun;
+    if (!is_kept(screen) || !record || (id && (record.id !== id || are_shown.includes(false))))
       return undefined;
     const { missed, rows_saved } = runInAction(() => {
       const of_record = put_values(record, form);
@@ -385,7 +394,9 @@ export class KeptForms {
         return [];
       });
       // What the user has typed since is newer.
-      if (shown && shown !== record) record.adopt_edits(shown, shown.work.edits.typed);
+      if (!id && blank) record.adopt_edits(blank, blank.work.edits.typed);
+      const typed_since = this.shown.get(screen);
+      if (typed_since) this.put(typed_since);
       this.shown.set(screen, key);
       return {
         missed: [of_record, ...of_lists.map(each => each.missed)].flat(),
@@ -399,17 +410,22 @@ export class KeptForms {
       record.work.lacks_defaults = true;
       void fill_new_record(record);
     }
-    // The app may have ended during a save. Then the server may have the new rows already.
-    for (const { field } of lists) {
-      await find_sent_rows(field.getRecords());
-      const rows = field.getRecords();
-      field.list_screen?.data.setChanged(rows.some(row => !saved_somewhere(row.id) || has_changes(row)));
-      for (const row of rows) row.ask_again();
+    for (const { list_screen: list } of lists.map(({ field }) => field)) {
+      if (!list) continue;
+      // The app may have ended during a save. Then the list has the new rows already.
+      find_listed_rows(list.data.records, list);
+      const { records } = list.data;
+      list.data.setChanged(records.some(row => !saved_somewhere(row.id) || has_changes(row)));
+      for (const row of records) row.ask_again();
     }
     record.ask_again();
     return missed;
   }
 }
+
+const is_read = ({ data }: Screen): boolean => !data.loading && !data.load_failure;
+const cannot_be_read = ({ data }: Screen): boolean =>
+  !!data.load_failure || data.o2m_fields.some(({ screen }) => !!screen?.data.load_failure);
 
 /** Shows a new record with these values. */
 const begin_with = (screen: Screen, values: RecordValues): Record =>

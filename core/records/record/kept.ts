@@ -139,7 +139,7 @@ export function take_kept(record: Record, kept: KeptRecord) {
       if (Object.hasOwn(kept.values, field.name)) record.set_binary_value(field as never);
     record.mark_changed(changed);
     record.work.edits.repeat(edits);
-    record.work.before = { ...kept.before };
+    record.work.before = { ...kept.before, ...record.work.before };
     record.work.sent_values = kept.sent_values;
     if (sent_at !== undefined) record.work.sent_at = sent_at;
     if (changed.length && record.group) record.group.setChanged(true);
@@ -172,12 +172,13 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
     return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
   const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));
-  const missed = typed.filter(is_news);
-  const follows = kept.edits.flatMap(([name, , , asked]) =>
-    asked?.some(each => missed.includes(each)) ? name : [],
-  );
+  // What the user has typed since is newer.
+  const is_typed = (name: string) => record.work.edits.is_typed(name);
+  const missed = typed.filter(name => !is_typed(name) && is_news(name));
+  const is_out = (name: string) => is_typed(name) || missed.includes(name);
+  const follows = kept.edits.flatMap(([name, , , asked]) => (asked?.some(is_out) ? name : []));
   const is_left = (name: string) =>
-    !missed.includes(name) && !follows.includes(name) && !is_same(shown(name), own(values, name));
+    !is_out(name) && !follows.includes(name) && !is_same(shown(name), own(values, name));
   const left = Object.fromEntries(Object.entries(values).filter(([name]) => is_left(field_of(name))));
   return {
     missed,

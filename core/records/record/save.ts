@@ -9,6 +9,7 @@ import { in_background } from '../../session/requests/background';
 import { Failure, is_lost, type Refusal, tell_failure, Unsent } from '../../session/requests/failures';
 import { object_with, type Shape } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
+import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
 import { discards_in } from '../../session/unsaved-work';
 import type { Action } from '../action/action';
@@ -280,8 +281,11 @@ async function post(
   rows_saved(may_be_done ? undefined : !(answer instanceof Failure));
 
   // Take the answer even if the session has ended: the form comes back when the same user signs in again.
-  if (!(answer instanceof Failure))
-    return take_answer(record, given_action, own_part(answer, String(sent.id)), lists, sent);
+  if (!(answer instanceof Failure)) {
+    const saved = take_answer(record, given_action, own_part(answer, String(sent.id)), lists, sent);
+    session_services.kept_forms?.(screen.connection).store();
+    return saved;
+  }
   // The sent edits are unsaved again. Not those of a new record: the server may have created it, and then only later
   // edits must be saved.
   if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);

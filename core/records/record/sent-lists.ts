@@ -217,8 +217,15 @@ async function find_row(row: Identity): Promise<boolean> {
   const rows = beside
     .filter(({ sent }) => sent && sent_before.has(sent.values))
     .sort((one, other) => one.sent!.place - other.sent!.place);
-  runInAction(() => name_alike(rows, free, list));
+  runInAction(() => forget_rows(name_alike(rows, free, list), list));
   return true;
+}
+
+/** Gives rows the ids of those that their list shows beside them. The others may be on the server all the same. */
+export function find_listed_rows(rows: readonly Record[], list: Screen) {
+  const sent = rows.flatMap(row => identity_of(row) ?? []).filter(row => row.sent);
+  const stored = rows.filter(({ id }) => saved_somewhere(id)).map(({ id, _values }) => ({ ..._values, id }));
+  if (sent.length) runInAction(() => name_alike(sent, stored, list));
 }
 
 /** A list without a server can't be searched, but the record around it names its rows. */
@@ -240,8 +247,11 @@ function name_in_order(rows: readonly Identity[], stored: readonly RecordId[]) {
   for (const [at, row] of rows.entries()) name_row(row, free[at]);
 }
 
-/** Finds the rows by their values, the most alike first: many servers change what they store, and add rows of their own. */
-function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], screen: Screen) {
+/**
+ * Finds the rows by their values, the most alike first: many servers change what they store, and add rows of their own.
+ * Returns those that are missing.
+ */
+function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], screen: Screen): Identity[] {
   const free = [...stored].sort((one, other) => one.id - other.id);
   let left = rows.map(row => ({ row, is_like: comparison(screen, row.sent!) }));
   for (let most = 0; left.length && free.length && most <= screen.fields.length; most++) {
@@ -251,8 +261,12 @@ function name_alike(rows: readonly Identity[], stored: readonly StoredRow[], scr
       return at < 0;
     });
   }
+  return left.map(({ row }) => row);
+}
+
+function forget_rows(missing: readonly Identity[], screen: Screen) {
   const { data } = screen;
-  for (const { row } of left) {
+  for (const row of missing) {
     // The server has merged the row with another one, or nothing of it is left. The next save would create it again, so it
     // leaves the list until the list is read again.
     if (row.sent!.is_stored) {
