@@ -99,10 +99,11 @@ export class Uploads {
     }
     const is_unsure = (each: LightTransaction) =>
       store.outbox.state_of(each) === 'sent' && !each.doubt && !left.has(each._id);
-    // At the start, the server may take what it has refused before. Another network may take photos.
-    const is_whole = ({ _id }: LightTransaction) => !!store.pending.note_of(_id)?.refusal;
+    // At the start, the server may take what it has refused before. Another network may take the photos that broke off.
+    const has_broken = (each: LightTransaction) =>
+      store.outbox.state_of(each) === 'too large' && !!store.pending.note_of(each._id)?.refusal;
     if (!this.lanes.length)
-      await store.exclusively(() => send_again(store, this.has_begun ? is_whole : undefined));
+      await store.exclusively(() => send_again(store, this.has_begun ? has_broken : undefined));
     this.has_begun = true;
     if (!(await this.look_for((await store.outbox.all()).filter(is_unsure)))) return;
     if (!this.lanes.length)

@@ -190,6 +190,21 @@ test('asks once about a photo that the server refuses as too large, and gives up
   ).toHaveLength(2);
 });
 
+test('a refused record that the user keeps is not sent again before the photos of others when the network returns', async () => {
+  const wrong = { ...line_with('a', 9), quantity: 0 };
+  const { id } = await save({ id: -1, party: 1, date: '2026-03-10', lines: [wrong] });
+  await save({ id, comment: photo('own', 600_000) });
+  phone.network(true);
+  await vi.waitFor(() => expect(questions()).toHaveLength(1), patience);
+  await press('Keep');
+  phone.network(false);
+  await save({ id: 1, lines: [line_with('b', 700_000)] });
+  sent = [];
+  phone.network(true);
+  await vi.waitFor(() => expect(photos_of(1)).toBe('b'), patience);
+  expect(sent.filter(length => length > 500_000)).toHaveLength(1);
+});
+
 test('a record with many photos can be deleted offline, and loses only its refused line when that is discarded', async () => {
   const lines = ['a', 'b', 'c', 'd'].map(mark => line_with(mark, 2_000_000));
   const gone = await save({ id: -1, party: 1, date: '2026-03-10', lines });
