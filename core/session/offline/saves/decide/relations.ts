@@ -10,7 +10,11 @@ export const is_waiting = is_one_of('held', 'broken');
 
 /** Whether a save does no more than to close a record. */
 export const only_closes = (save: Save, copy: string) =>
-  !save.makes.length && [...save.values.keys()].every(value => save.closing.get(value)?.copy === copy);
+  !save.makes.length &&
+  [...save.values.keys()].every(value => {
+    const closing = save.closing.get(value);
+    return closing?.is_sure && closing.copy === copy;
+  });
 
 /** What the steps of a plan have to know. */
 export interface Relations {
