@@ -65,6 +65,11 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['2'] },
   ],
   [
+    'the end of a trip waits for its stop, though the form of the trip has no list of stops',
+    [save(1, 'broken', 'stop', { photo }, { owners: [] }), save(2, 'held', 'trip', { end: 1 })],
+    { send: ['1'] },
+  ],
+  [
     'the end of a trip waits for a stop that the user keeps though it is refused',
     [save(1, 'refused', 'stop', { note: 9 }, { is_kept: true }), save(2, 'held', 'trip', { end: 1 })],
     { ask: ['1'] },
@@ -116,6 +121,11 @@ test.each<[string, Save[], Partial<Plan>]>([
     ],
     { ask: ['1'] },
   ],
+  [
+    'what is saved after a refused stop has got through as a whole leaves by itself',
+    [save(1, 'done', 'stop', { note: 9, photo }, { is_whole: true }), save(2, 'held', 'stop', { amount: 9 })],
+    { send: ['2'] },
+  ],
   // Rule 6
   [
     'the user is asked about a refused stop, but not about its end, which needs a photo that is on its way',
@@ -147,6 +157,14 @@ test.each<[string, Save[], Change]>([
     'a note leaves without the end of its stop, if that has to wait',
     [save(1, 'held', 'stop', { note: 9, end: 1 }), save(2, 'held', 'stop', { photo })],
     { kind: 'split off', save: '1', values: ['stop.end'] },
+  ],
+  [
+    'what may close a new stop waits for its photo, if the two were taken apart',
+    [
+      save(1, 'held', 'stop', { note: 9, state: 9 }, { ...creates('stop'), ...unsure('stop') }),
+      save(2, 'held', 'stop', { photo }, { saved_at: 1 }),
+    ],
+    { kind: 'split off', save: '1', values: ['stop.state'] },
   ],
   [
     'of two ends that were chosen one after the other, the server gets the last one',

@@ -8,7 +8,8 @@ import { is_one_of, is_waiting, only_closes, type Relations, relations_of } from
  * 1. Saves leave whole and in the order in which the user made them, as far as they concern the same records. New records
  *    that a save names or changes are created before it.
  * 2. Only what closes a record waits: for all that the server would not take after it, whether that was saved earlier or
- *    later, and however long it takes. Other values of the same save leave without it.
+ *    later, and however long it takes. Other values of the same save leave without it. A choice of which nothing tells
+ *    whether it closes a record waits for what was saved before it or with it.
  * 3. Saves go ahead of late ones: those that the server has refused, whose photo doesn't get over the line, or that wait for
  *    such saves. Values that a later save has replaced don't arrive after it.
  * 4. What is too much for the line or the server is taken apart. The smallest part is one photo.
@@ -98,6 +99,9 @@ const length_of = (...saves: readonly Save[]) =>
 const has_more = (save: Save, values: readonly string[]) =>
   save.values.size > values.length || save.makes.length > 0;
 
+/** The server has these, or may have them. */
+const has_left = is_one_of('sent', 'done', 'in doubt');
+
 type Step = (known: Relations) => Change | undefined;
 
 /** Rule 4. */
@@ -179,7 +183,7 @@ const join_ends: Step = known => {
 
 /** Rule 5. */
 const join_refused: Step = known => {
-  const is_refused = (save: Save) => save.state === 'refused' || (save.is_whole && save.state !== 'sent');
+  const is_refused = (save: Save) => save.state === 'refused' || (save.is_whole && !has_left(save));
   for (const refused of known.all.filter(is_refused)) {
     const change = take_in(refused, known);
     if (change) return change;
@@ -191,9 +195,9 @@ function take_in(refused: Save, known: Relations): Change | undefined {
   const { all, needs, closes } = known;
   const later = all.filter(({ at }) => at > refused.at);
   // What has left since must not count as newer than the joined save.
-  const has_left = later.filter(is_one_of('sent', 'done', 'in doubt'));
+  const gone = later.filter(has_left);
   const is_overtaken = ({ copies }: Save) =>
-    has_left.some(save => save.copies.some(copy => copies.includes(copy)));
+    gone.some(save => save.copies.some(copy => copies.includes(copy)));
   if (is_overtaken(refused)) return undefined;
 
   const taken = [refused];
@@ -261,7 +265,7 @@ function next_of({ all, needs, before, closes, late, needs_user }: Relations): r
   // The server may need a photo for what has passed it, so they don't leave together.
   for (const save of broken.sort((one, other) => length_of(one) - length_of(other)))
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
-  if (next.length || all.some(is_one_of('sent', 'done', 'in doubt'))) return next;
+  if (next.length || all.some(has_left)) return next;
   // Saves can wait for each other, such as a stop for its new trip, and that for its stops. Then the first one begins.
   return free.filter(save => !needs_user.has(save)).slice(0, 1);
 }

@@ -88,12 +88,13 @@ export function relations_of(saves: readonly Save[]): Relations {
       // The user has chosen it because of the refusal.
       if (save.is_whole && !is_sure) continue;
       for (const other of concerning.get(copy) ?? []) {
-        // A closed customer closes no stop that names it, but a closed trip closes all of its stops.
-        const is_within = other.copies.includes(copy) || other.owners.includes(copy);
-        if (other === save || other.state === 'done' || !is_within) continue;
+        if (other === save || other.state === 'done') continue;
         const is_earlier = other.at < save.at;
-        if (is_sure ? is_earlier || !only_closes(other, copy) : is_earlier && !kept.has(other))
-          found.add(other);
+        // A choice in a customer closes no stop that names him. It waits for the rest of its own save, such as a photo.
+        const may_be_closed =
+          (other.copies.includes(copy) || other.owners.includes(copy)) &&
+          (is_earlier ? !kept.has(other) : other.saved_at === save.saved_at);
+        if (is_sure ? is_earlier || !only_closes(other, copy) : may_be_closed) found.add(other);
       }
     }
     return [...found];
