@@ -548,13 +548,16 @@ test("what was typed after a lost save doesn't count as outdated after a restart
   type(1);
   await lose_save(form);
   type(2);
+  server.world.faults.add({ path: '/data/save', drop: 'before', times: 1 });
+  expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
+  type(3);
   await end(before);
 
   const after = await start(store);
   const again = (await reopen(after, sale.id)) as Screen;
   expect(after.notifications.dialog_queue).toEqual([]);
   await again.save_active_record({ with_childs: true });
-  expect([sale.comment, line.quantity, lines_in(sale).at(-1).quantity]).toEqual(['Text 2', 52, 62]);
+  expect([sale.comment, line.quantity, lines_in(sale).at(-1).quantity]).toEqual(['Text 3', 53, 63]);
 });
 
 test('what the server had not answered yet is asked again: the price of a new line, then the total', async () => {

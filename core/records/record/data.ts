@@ -49,8 +49,8 @@ export interface RecordWork extends Coming {
   read_at?: number;
   /** `edits.position` when the record was last sent. Later edits are still unsaved. */
   sent_at?: number;
-  /** The edited values as they were last sent. The server may have them, or those of `before`. */
-  sent_values?: RecordValues;
+  /** All that was sent of each field since the record was read. The server may have any of it, or still that of `before`. */
+  sent_values?: { [field_name: string]: readonly unknown[] };
   /** A save is on its way, so answers to other requests don't know the edits that it sent. */
   is_saving?: boolean;
   /** The latest defaults of this new record. */

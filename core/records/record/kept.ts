@@ -32,8 +32,8 @@ export interface KeptRecord {
   unanswered: [name: string, edit: number][];
   /** The server's values of the fields that the user has edited since. */
   before: RecordValues;
-  /** What was sent of these fields. The server may have it. */
-  sent_values: RecordValues;
+  /** All that was sent of these fields. The server may have any of it. */
+  sent_values: { [field_name: string]: readonly unknown[] };
   /** For a new record: later edits were not sent. */
   sent_at?: number;
   /** For a new row: what was sent of it, if the server may have it. */
@@ -84,7 +84,7 @@ export function keep_record(record: Record, lists: readonly string[] = []): Kept
     edits: edits.history.filter(([name]) => Object.hasOwn(values, name)),
     unanswered: [...still_asked(record)],
     before: is_stored ? plain_values(record, { ...files_before(record), ...before }) : {},
-    sent_values: is_stored ? plain_values(record, sent_values) : {},
+    sent_values: is_stored ? (plain_values(record, sent_values) as KeptRecord['sent_values']) : {},
     sent_at: is_stored ? undefined : sent_at,
     sent: kept_sent(record, identity_of(record)),
   };
@@ -168,7 +168,7 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
     const is_unchanged = Object.hasOwn(before, name)
       ? is_same(shown(name), before[name])
       : !record.get_field(name)?.has_value(record);
-    const is_own = Object.hasOwn(sent_values, name) && is_as_sent(shown(name), sent_values[name]);
+    const is_own = own(sent_values, name)?.some(sent => is_as_sent(shown(name), sent));
     return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
   const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));

@@ -83,10 +83,12 @@ export class Record extends RecordData {
   note_sent(has_edits = true) {
     const { work } = this;
     work.sent_at = has_edits ? work.edits.position : 0;
-    if (has_edits)
-      work.sent_values = Object.fromEntries(
-        Object.keys(this._changed).map(name => [name, this.get_value(name)]),
-      );
+    if (!has_edits) return;
+    const sent = Object.keys(this._changed).map(name => [
+      name,
+      [...new Set([...(own(work.sent_values ?? {}, name) ?? []), this.get_value(name)])],
+    ]);
+    work.sent_values = { ...work.sent_values, ...Object.fromEntries(sent) };
   }
   changed_since_sent(): string[] {
     const { edits, sent_at, is_saving } = this.work;
