@@ -6,10 +6,11 @@ import { begin_edit } from '../records/record/values';
 import type { Connection } from '../session/connection/connection';
 import { Phone } from '../session/offline/testing';
 import { add_screen } from '../session/open-screens/add-screen';
-import { ScreenGroup } from '../session/open-screens/screen-group';
+import { remove_screen, ScreenGroup } from '../session/open-screens/screen-group';
 import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
 import { unsaved_in } from '../session/unsaved-work';
+import type { CalendarScreen } from '../views/calendar/calendar';
 import { kept_forms } from './kept-forms';
 import type { Screen } from './screen/screen';
 import { open_view, server, until, with_server } from './testing';
@@ -729,4 +730,62 @@ test('a row whose save had lost its answer before a restart has the rows of its 
   const [item, ...others] = db.all('specimen.item').filter(({ name }) => name === 'Lost item');
   const parts = db.all('specimen.part').flatMap(part => (part.item === item!.id ? [part.name] : []));
   expect([others, parts]).toEqual([[], ['First part', 'Second part']]);
+});
+
+const opened_over = async (screen: Screen) => {
+  await until(() => screen.current_modals[0]?.default_save_action, 'the dialog');
+  const [form] = screen.current_modals as [Screen];
+  await until(() => form.active_record && !form.data.loading, 'its record');
+  return form;
+};
+
+test('a visit begun in the calendar is offered by its next new event, and keeps its own day', async () => {
+  const store = new MemoryStore();
+  const new_event = async (connection: Connection, day: number) => {
+    const calendar = await open_view<CalendarScreen>(connection, 42);
+    await calendar.new_event({ start: new Date(2026, 2, day) } as Json);
+    const form = await opened_over(calendar);
+    await until(() => shown(form).get_value('due'), 'the defaults');
+    return form;
+  };
+  const before = await start(store);
+  const begun = await new_event(before, 12);
+  set(begun, 'title', 'Visit');
+  await end(before);
+
+  const after = await start(store);
+  expect(snack_texts(after).join()).toContain('Task: Visit');
+  const form = await new_event(after, 20);
+  await until(() => after.notifications.dialog_queue.length, 'the question');
+  await after.notifications.dialog_queue[0]!.actions.find(({ name }) => name === 'Go on')!.callback!();
+  await form.default_save_action!.execute([shown(form)]);
+  const [visit, ...others] = server.world.db.all('task').filter(({ title }) => title === 'Visit');
+  expect([String(visit!.start).slice(0, 10), others, form.is_open]).toEqual(['2026-03-12', [], false]);
+  await end(after);
+  expect((kept_forms(await start(store)) as Json).forms.size).toBe(0);
+});
+
+test.each([
+  ['is there again after a restart', false],
+  ['is forgotten when the dialog is closed', true],
+])('what was typed into a delivery in a dialog over its calendar %s', async (_case, is_closed) => {
+  const store = new MemoryStore();
+  const [delivery] = server.world.db.all('delivery') as [Json];
+  const open = async (connection: Connection) => {
+    const calendar = await open_view<CalendarScreen>(connection, 44);
+    calendar.view_event_detail([calendar.data.addRecord({ values: { ...delivery } })]);
+    return opened_over(calendar);
+  };
+  const before = await start(store);
+  const form = await open(before);
+  set(form, 'name', 'Ring twice');
+  await end(before);
+  if (is_closed) remove_screen(form);
+  await end(before);
+
+  const after = await start(store);
+  const again = await open(after);
+  await until(() => !again.processing, 'the kept changes');
+  expect(shown(again).get_value('name')).toBe(is_closed ? delivery.name : 'Ring twice');
+  expect(unsaved_in(again)).toEqual(is_closed ? [] : [again]);
 });

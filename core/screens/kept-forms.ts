@@ -30,14 +30,15 @@ import { shown_lists } from '../records/record/values';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
 import type { RecordId, RecordValues } from '../records/types';
+import { is_step_answered, step_of_form } from '../records/workflow/human-input';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
-import { is_kept, screens_of } from '../session/open-screens/in-sight';
+import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
-import { has_edits } from '../session/unsaved-work';
+import { ask_about_begun, has_edits } from '../session/unsaved-work';
 import { KeptFiles } from './kept-files';
 import type { Screen } from './screen/screen';
 import type { SearchState, ViewDefinition } from './types';
@@ -75,6 +76,24 @@ interface KeptForm extends KeptRecord {
   lacks_defaults: boolean;
 }
 
+interface Waiting {
+  key: string;
+  name: string;
+  is_stored: boolean;
+}
+
+/** The form of a workflow step has a name of its own, because many steps share a view. */
+const name_of_form = ({ custom_id, id }: ViewDefinition): string => String(custom_id || id);
+
+/**
+ * Leaves out the form of a row, which belongs to the record around its list, and questions that can't be recognised when
+ * they are asked again.
+ */
+const is_kept_form = ({ data_origin, field_instance, modal, parent, type, view }: Screen): boolean =>
+  type === 'form' &&
+  (!parent || (!!modal && !field_instance)) &&
+  (data_origin !== 'none' || !!view.custom_id);
+
 /** Stands for a long text, such as the content of a file, which is stored apart. */
 const apart_key = '_kept_apart';
 const apart_keys = new RegExp(`"${apart_key}":"([^"]+)"`, 'g');
@@ -95,7 +114,7 @@ export class KeptForms {
   /** Each form as JSON. Another tab of a browser has forms of its own, and may have saved some of these since. */
   private readonly forms = new Map<string, string>();
   /** Which of the forms each screen shows. */
-  private readonly shown = new WeakMap<Screen, string>();
+  private readonly shown = new Map<Screen, string>();
   /** The forms that have changed since they were stored. */
   private readonly changed = new Set<string>();
   private changes = 0;
@@ -131,9 +150,23 @@ export class KeptForms {
       this.forms.set(key, text);
       for (const [, file] of text.matchAll(apart_keys)) this.files.note_stored(file!);
     }
-    const names = this.all().flatMap(([, { company, name }]) => (company === this.company ? name : []));
+    in_background(this.tell_begun());
+  }
+  private async tell_begun() {
+    const { connection } = this;
+    const { locale, notifications } = connection;
+    const names: string[] = [];
+    for (const [key, { company, name, view }] of this.all()) {
+      if (company !== this.company) continue;
+      const token = step_of_form(view);
+      if (!token || !(await is_step_answered(connection, token))) names.push(name);
+      else if (!is_session_over(this)) {
+        this.discard(key);
+        const message = translated(locale, 'This step has been answered.');
+        notifications.addSnack({ message, about: name, level: 'info' });
+      }
+    }
     if (!names.length || is_session_over(this)) return;
-    const { locale, notifications } = this.connection;
     const message = translated(locale, 'Begun and not saved yet: {names}', { names: names.join('; ') });
     notifications.addSnack({ message, level: 'info' });
   }
@@ -152,8 +185,8 @@ export class KeptForms {
 
   /** Notes what is unsaved in the open forms. */
   private note_all(): number {
-    const group = this.connection.main_screen_group;
-    for (const screen of is_session_over(this) ? [] : screens_of(group)) {
+    const closed = [...this.shown.keys()].filter(screen => !is_kept(screen));
+    for (const screen of is_session_over(this) ? [] : [...closed, ...this.open_screens]) {
       try {
         this.note(screen);
       } catch (error) {
@@ -163,10 +196,14 @@ export class KeptForms {
     }
     return this.changes;
   }
+  /** The main screens, and all that is open in them and over them. */
+  private get open_screens(): Screen[] {
+    return screens_of(this.connection.main_screen_group).flatMap(with_opened);
+  }
   private note(screen: Screen) {
-    if (screen.type !== 'form' || screen.data_origin === 'none') return;
+    if (!is_kept_form(screen)) return;
     const known = this.shown.get(screen);
-    const form = this.form_of(screen);
+    const form = is_kept(screen) ? this.form_of(screen) : undefined;
     if (form) {
       const key = known ?? new_uuid();
       this.shown.set(screen, key);
@@ -215,9 +252,10 @@ export class KeptForms {
   }
   /** Called when the user signs out, after they have saved or discarded what is open. */
   forget_open() {
-    for (const screen of screens_of(this.connection.main_screen_group)) {
+    for (const screen of this.open_screens) {
       const key = this.shown.get(screen);
       if (key) this.put(key);
+      this.shown.delete(screen);
     }
     this.write();
   }
@@ -234,19 +272,49 @@ export class KeptForms {
   }
 
   /** The forms that a link leads to, and that no screen shows. For "New", these are all new records of the view. */
-  waiting(view: ViewDefinition, state: SearchState): { key: string; name: string; is_stored: boolean }[] {
-    const { db_handler, main_screen_group: group } = this.connection;
-    const open = new Set(screens_of(group).map(screen => this.shown.get(screen)));
+  waiting(view: ViewDefinition, state: SearchState): Waiting[] {
+    const id = wanted_id(state.current_search) ?? 0;
+    return !id && is_searched(state) ? [] : this.waiting_for(view, id);
+  }
+  private waiting_for(view: ViewDefinition, id: RecordId): Waiting[] {
+    const { db_handler } = this.connection;
+    const open = new Set(this.open_screens.map(screen => this.shown.get(screen)));
     // A record that was saved on this device may have got the server's id since.
     const latest = (id: RecordId) => db_handler?.pending.created.get(id) ?? id;
-    const id = wanted_id(state.current_search) ?? 0;
-    if (!id && is_searched(state)) return [];
     return this.all().flatMap(([key, form]) => {
       const leads_there = view.singleton || latest(form.id) === latest(id);
-      const is_here = form.view === String(view.id) && form.company === this.company;
+      const is_here = form.view === name_of_form(view) && form.company === this.company;
       const is_waiting = leads_there && is_here && !open.has(key);
       return is_waiting ? { key, name: form.name, is_stored: !!form.id } : [];
     });
+  }
+  /** Asks whether the user wants to go on with one of these new records. */
+  ask_about(waiting: readonly Waiting[], go_on_with: (key: string) => unknown) {
+    const begun = waiting.map(({ key, name }) => ({
+      name,
+      go_on: () => go_on_with(key),
+      discard: () => this.discard(key),
+    }));
+    ask_about_begun(this.connection, begun);
+  }
+  /** Called when a dialog has its record. Goes on with what was typed there before, and kept. */
+  async go_on_in(dialog: Screen) {
+    const { active_record: record, view } = dialog;
+    if (!record || !dialog.modal || !is_kept_form(dialog)) return;
+    await this.loaded;
+    const waiting = () => this.waiting_for(view, saved_somewhere(record.id) ? record.id : 0);
+    if (!waiting().length) return;
+    const go_on_with = (key: string) => this.reopen(key, () => dialog);
+    // The user must not type before the changes are there.
+    dialog.set_processing(true);
+    try {
+      await this.refresh();
+      const [first] = waiting();
+      if (first?.is_stored || view.custom_id) await (first && go_on_with(first.key));
+      else this.ask_about(waiting(), go_on_with);
+    } finally {
+      dialog.set_processing(false);
+    }
   }
   /** Forgets what another tab of the browser has saved or discarded. */
   async refresh() {
@@ -271,7 +339,7 @@ export class KeptForms {
     return {
       ...keep_record(record, names),
       company: this.company,
-      view: String(screen.id),
+      view: name_of_form(screen.view),
       name: screen.name_of_edits,
       lists: Object.fromEntries(lists.map(field => [field.name, keep_list(field)])),
       lost: is_stored ? undefined : sending,

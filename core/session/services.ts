@@ -1,6 +1,7 @@
 import type { EditorConfig } from '../design/editor-config';
 import type { Clause, Domain } from '../expr/types';
 import type { RecordId, StoredRow } from '../records/types';
+import type { Screen } from '../screens/screen/screen';
 import type { FilterDomain, ScreenContext, ViewId } from '../screens/types';
 import type { Connection } from './connection/connection';
 import type { Doubt } from './connection/requests';
@@ -59,7 +60,7 @@ export const session_services: {
   /** The current user's messages that have not reached the server. */
   unsent_of?(connection: Connection): UnsentMessages;
   /** Set by the host. Keeps the unsaved changes of forms on the device. */
-  kept_forms?(connection: Connection): { go_on(): void; store(): void; forget_open(): void };
+  kept_forms?(connection: Connection): KeptForms;
   /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */
   is_window_open?(): boolean;
   /** Set by the host. True until the user has stopped typing. Observable. */
@@ -67,6 +68,14 @@ export const session_services: {
   /** Set by the host. Deletes the files that the user has opened in other apps. */
   delete_opened_files?(): void;
 } = {};
+
+interface KeptForms {
+  go_on(): void;
+  store(): void;
+  forget_open(): void;
+  go_on_in(dialog: Screen): Promise<void>;
+  put_aside(screen: Screen): boolean;
+}
 
 interface UnsentMessages {
   readonly is_empty: boolean;

@@ -62,6 +62,18 @@ const is_reply = object_with<RecordValues>({});
 
 const step_path = (token: string) => `/workflow/human_input/${encodeURIComponent(token)}`;
 
+/** The name of a step's form. It is the same when the server asks again after a restart of the app. */
+const name_of_form = (token: string) => `step_${token}`;
+/** The token of the step that has a form of this name. */
+export const step_of_form = (name: string): string | undefined => /^step_(.+)/.exec(name)?.[1];
+
+/** True only if the server says so. If it can't be reached, what was typed for the step must stay. */
+export async function is_step_answered(connection: Connection, token: string): Promise<boolean> {
+  const step = await ask(connection, step_path(token), {}, is_next_action, { server_only: true });
+  if (step instanceof Failure) return [400, 404, 410].includes(step.status ?? 0);
+  return !is_step(step);
+}
+
 /** The records that a step runs on. For a background step, the server names one by model and id. */
 export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']>;
 
@@ -360,6 +372,8 @@ class HumanInputForm {
       place,
       forms_in(place).map(form => (form === this ? next : form)),
     );
+    // The app may end before the user returns to the step's record.
+    session_services.kept_forms?.(screen.connection).put_aside(modal);
     remove_screen(modal);
     in_background(ask_next(place));
   }
@@ -454,14 +468,8 @@ class HumanInputForm {
     }
   }
 
-  /** True only if the server says so. If it can't be reached, the form must stay, with what was typed. */
-  private async is_answered(): Promise<boolean> {
-    const path = step_path(this.step.pending_token);
-    const step = await ask(this.screen.connection, path, {}, is_next_action, {
-      server_only: true,
-    });
-    if (step instanceof Failure) return [400, 404, 410].includes(step.status ?? 0);
-    return !is_step(step);
+  private is_answered(): Promise<boolean> {
+    return is_step_answered(this.screen.connection, this.step.pending_token);
   }
   private async close_answered(): Promise<true> {
     const { modal, screen } = this;
@@ -474,7 +482,7 @@ class HumanInputForm {
   }
 
   private get key(): string {
-    return `step_${this.step.pending_token}`;
+    return name_of_form(this.step.pending_token);
   }
   private path(operation: 'submit' | 'cancel'): string {
     return `${step_path(this.step.pending_token)}/${operation}`;

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, tes
 import { type DevServer, start_server } from '../../../devserver/server';
 import { NoteCaptureHandler } from '../../providers/ui-handlers';
 import type { FormScreen } from '../../screens/form';
+import { kept_forms } from '../../screens/kept-forms';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { open_view, settled, until } from '../../screens/testing';
@@ -10,7 +11,7 @@ import type { Connection } from '../../session/connection/connection';
 import { add_screen } from '../../session/open-screens/add-screen';
 import { remove_screen, ScreenGroup } from '../../session/open-screens/screen-group';
 import { session_services } from '../../session/services';
-import { signed_in, snack_texts } from '../../session/testing';
+import { MemoryStore, signed_in, snack_texts } from '../../session/testing';
 import { change_delays, quiet } from '../../testing';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
@@ -27,8 +28,8 @@ beforeAll(async () => {
   change_delays(delay => (delay === 5000 ? 30 : delay));
 });
 const connections: Connection[] = [];
-async function sign_in() {
-  connections.push(await signed_in(server.url));
+async function sign_in(store?: MemoryStore) {
+  connections.push(await signed_in(server.url, undefined, store));
   return connections.at(-1)!;
 }
 beforeEach(async () => {
@@ -352,6 +353,53 @@ test('an approval that made way for another record opens again at its own, with 
   await show(id);
   expect(shown(await step_form(screen)).get_value('reason')).toBe('A good customer');
   expect(asked('/cancel')).toBe(0);
+});
+
+/** Ends the app and starts it again, with what it has kept on the device. */
+async function restart(store: MemoryStore) {
+  kept_forms(connection).store();
+  await (kept_forms(connection) as Json).writes;
+  connection.logout(true);
+  connection = await sign_in(store);
+  new ScreenGroup(connection);
+  kept_forms(connection).go_on();
+}
+
+test.each([
+  ['after a restart', false],
+  ['after the user has opened another sale, and a restart', true],
+])('what was typed for an approval is there again %s, until it is answered', async (_case, leaves) => {
+  session_services.kept_forms = kept_forms;
+  onTestFinished(() => {
+    session_services.kept_forms = undefined;
+  });
+  const store = new MemoryStore();
+  connection = await sign_in(store);
+  const { id, screen } = await approval();
+  kept_forms(connection).go_on();
+  const other = sales().find(sale => sale.id !== id && sale.company === 1)!;
+  if (leaves) {
+    await screen.do_search({ current_search: [['id', '=', other.id]] });
+    await until(() => !screen.current_modals.length, 'the dialog to close');
+  }
+  await restart(store);
+  const form = await step_form(await open_sale(id));
+  await until(() => shown(form).get_value('reason') === 'A good customer', 'the typed reason');
+
+  // A colleague answers.
+  const { number } = sales().find(sale => sale.id === id)!;
+  const colleague = await sign_in(store);
+  const theirs = await step_form(
+    await open_view(colleague, 21, { current_search: [['id', '=', id]] }, {}, new ScreenGroup(colleague)),
+  );
+  shown(theirs).set_value('reason', 'Paid');
+  await ((theirs.workflow as Json).buttons[0].custom_action as Json).execute([]);
+  expect(state_of(id)).toBe('confirmed');
+  const told = () => connection.notifications.snack_queue.map(({ text }) => text).join();
+  await restart(store);
+  await until(() => told().includes(`${number}: This step has been answered.`), 'the message');
+  await restart(store);
+  expect(told()).toBe('');
 });
 
 /** A list with sales that wait for their approval. */

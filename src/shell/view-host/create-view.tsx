@@ -11,7 +11,7 @@ import { view_at } from '../../../core/session/navigation/screen-names';
 import type { Ahead } from '../../../core/session/requests/ahead';
 import { same_id, Unreachable } from '../../../core/session/requests/answers';
 import { in_background } from '../../../core/session/requests/background';
-import { ask_about_begun, ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
+import { ask_before_leaving, unsaved_in } from '../../../core/session/unsaved-work';
 import { read_view_ahead } from '../../../core/views/view-ahead';
 import { useTranslate } from '../../hooks/translate';
 import { on_return } from '../../host/app-state';
@@ -160,14 +160,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         await kept.refresh();
         const [latest] = waiting();
         if (!is_wanted) return;
-        if (!first.is_stored) {
-          const begun = waiting().map(({ key, name }) => ({
-            name,
-            go_on: () => go_on_with(key),
-            discard: () => kept.discard(key),
-          }));
-          ask_about_begun(group.connection, begun);
-        } else if (latest) await go_on_with(latest.key);
+        if (!first.is_stored) kept.ask_about(waiting(), go_on_with);
+        else if (latest) await go_on_with(latest.key);
         else add();
       };
       in_background(go_on());
