@@ -781,6 +781,9 @@ test.each([
   set(form, 'name', 'Ring twice');
   await end(before);
   if (is_closed) remove_screen(form);
+  // The user may open the next dialog at once.
+  const search: Json = { current_search: [['id', '=', delivery.id]] };
+  expect(kept_forms(before).waiting(form.view, search)).toEqual([]);
   await end(before);
 
   const after = await start(store);

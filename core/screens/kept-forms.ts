@@ -278,7 +278,8 @@ export class KeptForms {
   }
   private waiting_for(view: ViewDefinition, id: RecordId): Waiting[] {
     const { db_handler } = this.connection;
-    const open = new Set(this.open_screens.map(screen => this.shown.get(screen)));
+    // A dialog that was just closed is still among these, until `note_all` forgets it.
+    const open = new Set(this.shown.values());
     // A record that was saved on this device may have got the server's id since.
     const latest = (id: RecordId) => db_handler?.pending.created.get(id) ?? id;
     return this.all().flatMap(([key, form]) => {

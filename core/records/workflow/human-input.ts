@@ -20,7 +20,7 @@ import { ask, description, is_anything, is_text, object_with } from '../../sessi
 import { write } from '../../session/requests/writing';
 import { session_services } from '../../session/services';
 import { is_session_over } from '../../session/session-owner';
-import { records_in } from '../../session/unsaved-work';
+import { discards_in, records_in } from '../../session/unsaved-work';
 import { apply_refusal } from '../action/run';
 import { read_apart } from '../group/apart';
 import { before_save } from '../record/before-save';
@@ -367,13 +367,16 @@ class HumanInputForm {
   private ask_again() {
     const { modal, place, screen, step, subject } = this;
     const next = new HumanInputForm(screen, step, subject, true, this.seen);
-    next.begun = modal.active_record || this.begun;
+    // The question before another record opens offers to discard what was typed here.
+    if (!discards_in(modal)) {
+      next.begun = modal.active_record || this.begun;
+      // The app may end before the user returns to the step's record.
+      session_services.kept_forms?.(screen.connection).put_aside(modal);
+    }
     all_forms.set(
       place,
       forms_in(place).map(form => (form === this ? next : form)),
     );
-    // The app may end before the user returns to the step's record.
-    session_services.kept_forms?.(screen.connection).put_aside(modal);
     remove_screen(modal);
     in_background(ask_next(place));
   }

@@ -12,6 +12,7 @@ import { add_screen } from '../../session/open-screens/add-screen';
 import { remove_screen, ScreenGroup } from '../../session/open-screens/screen-group';
 import { session_services } from '../../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../../session/testing';
+import { note_discarded } from '../../session/unsaved-work';
 import { change_delays, quiet } from '../../testing';
 import { Action } from '../action/action';
 import type { Record } from '../record/record';
@@ -341,8 +342,12 @@ test.each([
   expect(notice).not.toContain('State');
 });
 
-test('an approval that made way for another record opens again at its own, with what was typed', async () => {
+test.each([
+  ['with what was typed', 'A good customer'],
+  ['without what the user has discarded', undefined],
+])('an approval that made way for another record opens again at its own, %s', async (_case, reason) => {
   const { id, screen, form } = await approval();
+  if (!reason) note_discarded(form);
   const other = sales().find(sale => sale.id !== id && sale.company === 1)!;
   const show = async (wanted: number) => {
     await screen.do_search({ current_search: [['id', '=', wanted]] });
@@ -351,7 +356,7 @@ test('an approval that made way for another record opens again at its own, with 
   await show(other.id);
   expect([screen.current_modals, form.is_open]).toEqual([[], false]);
   await show(id);
-  expect(shown(await step_form(screen)).get_value('reason')).toBe('A good customer');
+  expect(shown(await step_form(screen)).get_value('reason') || undefined).toBe(reason);
   expect(asked('/cancel')).toBe(0);
 });
 
