@@ -23,6 +23,8 @@ export function follow_form(
     const saved = await save_record(record).finally(() => form.set_processing(false));
     if (!saved) return false;
     if (form.parent) form.parent.reload_beside();
+    const button = form.default_save_action;
+    if (button && button.show_success_message) button.showSuccessMessage();
     const { id, _values } = saved.record;
     const values = { ..._values, id };
     runInAction(() => {

@@ -585,7 +585,7 @@ test('a calendar without an end field loads its month, and a new event starts on
   expect(record.get_value('start')).toBe('2026-03-15 08:00:00');
   record.set_values({ title: 'Made here', end: null });
   await form.default_save_action!.execute([record]);
-  expect(titles()).toContain('Made here');
+  expect([titles().includes('Made here'), snack_texts(connection)]).toEqual([true, ['Saved']]);
 });
 
 test('an event shows its latest state after a failed read, and after answers in the wrong order', async () => {
