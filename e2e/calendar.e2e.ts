@@ -79,7 +79,8 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     await event(/Late shift/).waitFor({ state: 'detached' });
     await day(page, 20).click();
     await event(/^22:15 Late shift/).waitFor();
-    expect(db.get('task', shift.id)).toMatchObject({
+    // The calendar shows a move before the server has it.
+    await expect.poll(() => db.get('task', shift.id)).toMatchObject({
       start: await stored(page, 20, 22, 15),
       end: await stored(page, 20, 23, 45),
     });
@@ -88,7 +89,7 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     await day(page, 16).filter({ visible: true }).click();
     await move(page, /Ten pallets/, 21);
     await event(/^Ten pallets/).waitFor({ state: 'detached' });
-    expect(db.get('delivery', delivery.id)).toMatchObject({
+    await expect.poll(() => db.get('delivery', delivery.id)).toMatchObject({
       first_day: `${month}-21`,
       last_day: `${month}-22`,
     });
