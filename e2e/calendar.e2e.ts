@@ -80,19 +80,23 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     await day(page, 20).click();
     await event(/^22:15 Late shift/).waitFor();
     // The calendar shows a move before the server has it.
-    await expect.poll(() => db.get('task', shift.id)).toMatchObject({
-      start: await stored(page, 20, 22, 15),
-      end: await stored(page, 20, 23, 45),
-    });
+    await expect
+      .poll(() => db.get('task', shift.id))
+      .toMatchObject({
+        start: await stored(page, 20, 22, 15),
+        end: await stored(page, 20, 23, 45),
+      });
 
     await open_route(page, 'Deliveries', 'Warehouse');
     await day(page, 16).filter({ visible: true }).click();
     await move(page, /Ten pallets/, 21);
     await event(/^Ten pallets/).waitFor({ state: 'detached' });
-    await expect.poll(() => db.get('delivery', delivery.id)).toMatchObject({
-      first_day: `${month}-21`,
-      last_day: `${month}-22`,
-    });
+    await expect
+      .poll(() => db.get('delivery', delivery.id))
+      .toMatchObject({
+        first_day: `${month}-21`,
+        last_day: `${month}-22`,
+      });
     await button(page, 'New event').filter({ visible: true }).click();
     await page.getByRole('combobox', { name: 'Carrier' }).getByText('Own van').waitFor();
     await field(page, 'Name').fill('One box');
