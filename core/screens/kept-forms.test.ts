@@ -622,6 +622,29 @@ test('what was typed comes back as soon as the record and its lines can be read'
   expect((await lines_of(again)).getRecords().at(-1)!.get_value('quantity')).toBe(61);
 });
 
+test('the total counts a line whose form was still open when the app ended', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const { form, lines } = await new_sale(before);
+  lines._notify_parent_on_change();
+  await shown(form).answered();
+  const member = lines.openMemberForm() as Screen;
+  await until(() => member.initialized && shown(member), 'the form of the line');
+  const choose = async (name: string, value: unknown) => {
+    member.get_field_by_name(name)!.choose(value, shown(member));
+    await shown(member).answered();
+  };
+  await choose('product', { id: 2, rec_name: 'Green tea' });
+  void choose('quantity', 10);
+  await end(before);
+
+  const again = (await reopen(await start(store))) as Screen;
+  const price = server.world.db.get('product', 2)!.price as number;
+  await until(() => shown(again).get_value('total') === 10 + 10 * price, 'the total');
+  const [, line] = (await lines_of(again)).getRecords();
+  expect([line!.get_value('price'), line!.get_value('amount')]).toEqual([price, 10 * price]);
+});
+
 test('tells what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);

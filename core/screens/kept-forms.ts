@@ -8,7 +8,7 @@ import type { FieldDefinition } from '../fields/types';
 import { delete_records } from '../records/action/change-data';
 import { wanted_id } from '../records/group/loading';
 import { fill_new_record } from '../records/record/defaults';
-import { has_changes } from '../records/record/edits';
+import { has_changes, last_moment } from '../records/record/edits';
 import { is_one2many } from '../records/record/field-index';
 import {
   deleted_but_sent,
@@ -22,6 +22,7 @@ import {
 } from '../records/record/kept';
 import type { LostSave } from '../records/record/lost-save';
 import type { Sent } from '../records/record/new-rows';
+import { still_asked } from '../records/record/on-change';
 import type { Record } from '../records/record/record';
 import { latest_record } from '../records/record/replacing';
 import { is_at_work } from '../records/record/runs';
@@ -337,8 +338,15 @@ export class KeptForms {
     const lists = shown_lists(record).filter(({ name }) => !is_stored || changed.includes(name));
     const names = lists.map(({ name }) => name);
     const { lost, sending = lost } = record.work;
+    const kept = keep_record(record, names);
+    // The record's totals lack a row whose form is still open.
+    const uncounted = lists.filter(field => field.unconfirmed && screen.needs_server_on_change(field.name));
     return {
-      ...keep_record(record, names),
+      ...kept,
+      unanswered: [
+        ...kept.unanswered,
+        ...uncounted.map(({ name }): [string, number] => [name, last_moment()]),
+      ],
       company: this.company,
       view: name_of_form(screen.view),
       name: screen.name_of_edits,
@@ -516,7 +524,12 @@ const keep_list = (field: One2ManyField): KeptList => ({
   rows: field
     .getRecords()
     .filter(row => !saved_somewhere(row.id) || has_changes(row))
-    .map(row => keep_record(row)),
+    .map(row => {
+      const kept = keep_record(row);
+      const { unconfirmed: open } = field;
+      const asked = open && open.row === row ? still_asked(open.form_record) : [];
+      return { ...kept, unanswered: [...kept.unanswered, ...asked] };
+    }),
   deleted: deleted_but_sent(field),
 });
 
