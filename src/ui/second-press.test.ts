@@ -47,7 +47,7 @@ test.each<[string, number, object, boolean]>([
   ['that began before it has moved away', -20, {}, true],
   ['of a mouse', 20, { pointerType: 'mouse' }, true],
 ])('whether a touch on a row counts %s', (_case, later, more, expected) => {
-  const moved_at = performance.now();
+  const moved_at = 10_000;
   const clock = vi.spyOn(performance, 'now').mockReturnValue(moved_at + later);
   note_touch(touch(0));
   clock.mockReturnValue(moved_at + 100);
