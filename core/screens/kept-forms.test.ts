@@ -645,6 +645,66 @@ test('the total counts a line whose form was still open when the app ended', asy
   expect([line!.get_value('price'), line!.get_value('amount')]).toEqual([price, 10 * price]);
 });
 
+test.each([
+  ['its form', '/view/fields'],
+  ['its record', '/data/get'],
+])(
+  'a begun sale has its new line once if it is opened again while %s can not be read',
+  async (_case, path) => {
+    const sale = draft();
+    const count = lines_in(sale).length;
+    const store = new MemoryStore();
+    const before = await start(store);
+    (await lines_of(await open_sale(before, sale))).addRecord({ values: { product: 1, quantity: 61 } });
+    await end(before);
+
+    const after = await start(store);
+    const view = (await after.ensureRouteDefinition(21)) as Json;
+    const group = after.main_screen_group as ScreenGroup;
+    const search = { current_search: [['id', '=', sale.id]] } as Json;
+    server.world.faults.add({ path, drop: 'before' });
+    for (const _time of [1, 2]) {
+      const [begun] = kept_forms(after).waiting(view, search);
+      await kept_forms(after).reopen(begun!.key, () => add_screen(group, view, { search }));
+    }
+    server.world.faults.clear();
+    after.recovery.read_now();
+    const again = group.getScreen(21) as Screen;
+    await until(() => unsaved_in(again).length, 'the new line');
+    expect((await lines_of(again)).getRecords().length).toBe(count + 1);
+  },
+);
+
+test('a begun sale stays on the device if the user goes on to another one, which is gone', async () => {
+  const [sale, other] = server.world.db.all('sale').filter(({ company }) => company === 1);
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_sale(before, sale), 'comment', 'Begun');
+  await end(before);
+  const after = await start(store);
+  server.world.faults.add({ path: '/data/get', drop: 'before' });
+  const view = (await after.ensureRouteDefinition(21)) as Json;
+  const form = (await reopen(after, sale!.id)) as Screen;
+  server.world.faults.clear();
+  server.world.db.remove('sale', other!.id);
+  const search = { current_search: [['id', '=', other!.id]] } as Json;
+  add_screen(after.main_screen_group as ScreenGroup, view, { search });
+  await until(() => form.data.load_failure === 'gone', 'the message that it is gone');
+  expect(shown((await reopen(after, sale!.id)) as Screen).get_value('comment')).toBe('Begun');
+});
+
+test('a sale with hundreds of new lines is still there if the app ends after a lost save', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  const { form, lines } = await new_sale(before);
+  for (let quantity = 1; quantity < 300; quantity++)
+    lines.addRecord({ values: { product: 1, quantity, price: 2.5 } });
+  await lose_save(form);
+  await end(before);
+  const again = (await reopen(await start(store))) as Screen;
+  expect((await lines_of(again)).getRecords().length).toBe(300);
+});
+
 test('tells what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);

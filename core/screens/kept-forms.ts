@@ -1,6 +1,7 @@
 import { reaction, runInAction, when } from 'mobx';
 import { at_most } from '../expr/common/at-most';
 import { read_json } from '../expr/common/json';
+import { made_once } from '../expr/common/made-once';
 import { new_uuid } from '../expr/common/uuid';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { take_row_fields } from '../fields/one2many/row-fields';
@@ -38,6 +39,7 @@ import { ask_person } from '../session/notices/questions';
 import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sight';
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
+import { latest_only } from '../session/requests/latest';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
 import { ask_about_begun, has_edits } from '../session/unsaved-work';
 import { KeptFiles } from './kept-files';
@@ -120,6 +122,8 @@ export class KeptForms {
   private readonly changed = new Set<string>();
   private changes = 0;
   private readonly opening = new Map<string, Promise<void>>();
+  /** For each form: on a bad line, the user may open it again before its record could be read. */
+  private readonly tries = new Map<string, ReturnType<typeof latest_only>>();
   private readonly entry: string;
   private readonly files: KeptFiles;
   private writes: Promise<unknown> = Promise.resolve();
@@ -375,15 +379,15 @@ export class KeptForms {
   private async open(key: string, add: (search: SearchState) => Screen | false) {
     const text = this.forms.get(key);
     if (!text) return;
+    const is_latest = made_once(this.tries, key, latest_only)();
     const { form, lost } = await this.with_files(text);
-    const id = this.connection.db_handler?.pending.created.get(form.id) ?? form.id;
+    const { id } = form;
     const current_search = id ? [['id', '=', id]] : [];
     const screen = add({ current_search, action_params: [] } as SearchState);
     if (!screen) return;
     await when(() => screen.initialized || screen.load_failed);
     await Promise.resolve(screen.running_search).catch(() => {});
-    if (screen.load_failed) return;
-    const coming = this.put_back(key, screen, id, form).then(missed => {
+    const coming = this.put_back(key, screen, form, is_latest).then(missed => {
       if (!missed || is_session_over(this)) return;
       const { locale, notifications } = this.connection;
       if (id && !missed.length)
@@ -400,7 +404,7 @@ export class KeptForms {
       this.tell('These files were not kept on the device. Choose them again:\n{values}', lost);
     });
     // What can't be read now shows that itself. The changes come as soon as it is read.
-    await Promise.race([coming, when(() => !!id && cannot_be_read(screen))]);
+    await Promise.race([coming, when(() => screen.load_failed || (!!id && cannot_be_read(screen)))]);
   }
   private tell(message: string, lines: readonly string[], use_typed: readonly (() => void)[] = []) {
     if (!lines.length) return;
@@ -409,7 +413,10 @@ export class KeptForms {
     const choice = use_typed.length ? [['Use what I had typed', 'transparent_border', use_all] as const] : [];
     ask_person(this.connection, message, [['OK', 'primary'], ...choice], { values });
   }
-  /** Reads the form with its files. Also returns the names of those that the device doesn't have. */
+  /**
+   * Reads the form with its files, and with the ids that the server has given to records made offline since. Also returns
+   * the names of the files that the device doesn't have.
+   */
   private async with_files(text: string): Promise<{ form: KeptForm; lost: string[] }> {
     const keys = [...text.matchAll(apart_keys)].map(([, key]) => key!);
     const contents = new Map(
@@ -428,7 +435,7 @@ export class KeptForms {
       lost.add(String(value.name));
       return undefined;
     });
-    return { form, lost: [...lost] };
+    return { form: this.connection.db_handler?.with_server_ids(form) ?? form, lost: [...lost] };
   }
 
   /**
@@ -438,12 +445,16 @@ export class KeptForms {
   private async put_back(
     key: string,
     screen: Screen,
-    id: RecordId,
     form: KeptForm,
+    is_latest: () => boolean,
   ): Promise<Missed[] | undefined> {
+    await when(() => screen.initialized);
     const { data } = screen;
-    const is_gone = () => data.load_failure === 'gone';
+    const { id } = form;
+    // The user may have gone on to another record, which is gone.
+    const is_gone = () => data.load_failure === 'gone' && wanted_id(screen.current_search) === id;
     if (id) await when(() => is_gone() || is_read(screen));
+    if (!is_latest()) return undefined;
     if (is_gone()) {
       this.shown.set(screen, key);
       return [{ texts: [form.name] }];
@@ -459,7 +470,12 @@ export class KeptForms {
     if (id)
       await when(() => [screen, ...lists.flatMap(({ field }) => field.list_screen ?? [])].every(is_read));
     const record = id ? screen.active_record : begun;
-    if (!is_kept(screen) || !record || (id && (record.id !== id || are_shown.includes(false))))
+    if (
+      !is_latest() ||
+      !is_kept(screen) ||
+      !record ||
+      (id && (record.id !== id || are_shown.includes(false)))
+    )
       return undefined;
     const { missed, rows_saved } = runInAction(() => {
       const of_record = put_values(record, form);

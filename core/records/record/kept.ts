@@ -102,7 +102,8 @@ const files_before = (record: Record): RecordValues =>
 function kept_sent(at: Pick<Record, 'screen'>, row: Identity | undefined): KeptSent | undefined {
   if (!row?.sent) return undefined;
   const { saving: _, known, values, ...sent } = row.sent;
-  return { ...sent, known: [...known], values: plain_values(at, values) };
+  // After a restart, provisional ids say nothing.
+  return { ...sent, known: [...known].filter(saved_somewhere), values: plain_values(at, values) };
 }
 
 /** The rows of a list that the user has deleted, although the server may have them. */

@@ -6,6 +6,7 @@ import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Record } from '../../records/record/record';
 import { saved_somewhere } from '../../records/record-ids';
 import type { FormScreen } from '../../screens/form';
+import { kept_forms } from '../../screens/kept-forms';
 import { reload_data } from '../../screens/screen/reload';
 import type { ViewDefinition } from '../../screens/types';
 import { ScreenGroup } from '../open-screens/screen-group';
@@ -215,4 +216,37 @@ describe('fields that the server describes for each record', () => {
       /changed\nExtra 1: Yes\nExtra 2, .* is filled in: As long as a hand$/,
     );
   });
+});
+
+test('what is typed into a line that was added offline is there again after the server has got the line', async () => {
+  const lines_of = async (sale: Record) => {
+    const lines = sale.get_field('lines') as One2ManyField;
+    lines.initialize(sale);
+    await vi.waitFor(() => expect(lines.getRecords().length).toBeGreaterThan(0));
+    return lines;
+  };
+  phone.network(false);
+  const { sale, save } = await open_sale(1);
+  (await lines_of(sale())).addRecord({ values: { product: 1, quantity: 61, price: 2.5 } });
+  await save();
+  (await lines_of(sale())).getRecords().at(-1)!.set_value('note', 'Ring twice');
+  kept_forms(phone.connection).go_on();
+  kept_forms(phone.connection).store();
+  await vi.waitFor(() => expect([...phone.storage.entries.values()].join()).toContain('Ring twice'));
+  await phone.close_app();
+
+  await phone.open_app();
+  await vi.waitFor(() => expect(phone.connection.routes.length).toBeGreaterThan(0), patience);
+  phone.network(true);
+  await all_sent();
+  const { screen, sale: again } = await open_sale(1);
+  const forms = kept_forms(phone.connection);
+  forms.go_on();
+  await vi.waitFor(() =>
+    expect(forms.waiting(screen.view, { current_search: [['id', '=', 1]] })).toHaveLength(1),
+  );
+  const [begun] = forms.waiting(screen.view, { current_search: [['id', '=', 1]] });
+  await forms.reopen(begun!.key, () => screen);
+  const notes = (await lines_of(again())).getRecords().map(line => line.get_value('note'));
+  expect(notes).toContain('Ring twice');
 });
