@@ -553,6 +553,8 @@ test("what was typed after a lost save doesn't count as outdated after a restart
   expect(await form.save_active_record({ with_childs: true })).toBeFalsy();
   type(3);
   await end(before);
+  // Some servers write numbers as text.
+  line.quantity = line.quantity.toFixed(2);
 
   const after = await start(store);
   const again = (await reopen(after, sale.id)) as Screen;

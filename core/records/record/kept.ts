@@ -153,9 +153,9 @@ export const sent_before = ({ known, ...sent }: KeptSent): Sent => ({ ...sent, k
 
 const is_same = (one: unknown, other: unknown) =>
   JSON.stringify(one ?? null) === JSON.stringify(other ?? null);
-/** The server may have rounded a number. */
-const is_as_sent = (stored: unknown, sent: unknown) =>
-  is_same(stored, sent) || (typeof stored === 'number' && is_close(stored, sent));
+/** Servers round numbers, or write them as text, and have several ways to write nothing. */
+const is_alike = (stored: unknown, known: unknown) =>
+  is_same(stored || null, known || null) || is_close(Number(stored), known);
 
 /**
  * Leaves out what the server has already, and the fields that a colleague has changed since, with all that follows from
@@ -167,9 +167,9 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
   const shown = (name: string) => plain(condition_value(record.get_value(name)));
   const is_news = (name: string) => {
     const is_unchanged = Object.hasOwn(before, name)
-      ? is_same(shown(name), before[name])
+      ? is_alike(shown(name), before[name])
       : !record.get_field(name)?.has_value(record);
-    const is_own = own(sent_values, name)?.some(sent => is_as_sent(shown(name), sent));
+    const is_own = own(sent_values, name)?.some(sent => is_alike(shown(name), sent));
     return !is_unchanged && !is_own && !is_same(shown(name), values[name]);
   };
   const typed = kept.edits.flatMap(([name, , , asked]) => (asked ? [] : name));
