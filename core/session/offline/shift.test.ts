@@ -360,6 +360,15 @@ test('a new record whose later change was refused is there once, and can be corr
   expect(named('FIXED')).toMatchObject([{ id, quantity: 4321, remark: 'typed' }]);
 });
 
+test('the question about a refused new record also names what was typed there later', async () => {
+  phone.network(false);
+  const made = (await save(phone, { id: -1, reference: '', quantity: 4321 }))[-1];
+  await save(phone, { id: made.id, remark: 'typed later' });
+  phone.network(true);
+  await vi.waitFor(() => expect(messages()).toHaveLength(1), patience);
+  expect(messages()[0]).toMatch(/Quantity: 4.?321\n(.*\n)*Remark: typed later/);
+});
+
 test('asks about one refusal after the other, and about none while one is being corrected', async () => {
   phone.network(false);
   for (const id of [1, 2, 3]) await save(phone, { id, reference: '', remark: `typed ${id}` });

@@ -257,17 +257,19 @@ export class Refusals {
     const { store } = this;
     const transaction = await store.outbox.read(id);
     if (!transaction || !store.outbox.needs_user(transaction)) return undefined;
-    return { refused: await describe(store, transaction), lost: await this.lost_with(id) };
-  }
-
-  /** The other records whose changes are discarded with a transaction, because they build on it. */
-  private async lost_with(id: string): Promise<string[]> {
-    const { store } = this;
-    const { saves } = await loss_of(store, id);
+    const { saves, left_of } = await loss_of(store, id);
     const [own, ...others] = saves.map(each => record_of(store, each));
-    return (await waiting_records(store)).flatMap(({ key, kind, name }) =>
+    // What was saved later in a new record can't be without it.
+    const gone = saves.flatMap(each => {
+      const record = record_in(each);
+      return record && record_of(store, each) === own && !left_of(each._id, record) ? record : [];
+    });
+    const refused = await describe(store, transaction, gone.length > 0, Object.assign({}, ...gone));
+    // The other records whose changes are discarded, too, because they build on it.
+    const lost = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       key !== own && others.includes(key) ? `${kind}: ${name}` : [],
     );
+    return { refused, lost };
   }
 
   /** Opens the record, which shows the refused values. */

@@ -59,9 +59,14 @@ function reason_of({ outbox }: Database, transaction: LightTransaction): string 
 
 /**
  * The server's refusal, and the typed values with the labels of a form. Without `is_whole`, leaves out the values that
- * were saved after the refused ones.
+ * were saved after the refused ones, but for those in `later`.
  */
-export async function describe(store: Database, transaction: PendingTransaction, is_whole = false) {
+export async function describe(
+  store: Database,
+  transaction: PendingTransaction,
+  is_whole = false,
+  later: RecordValues = {},
+) {
   const { args } = transaction;
   const reason = reason_of(store, transaction) ?? translated(store.connection.locale, 'Not sent yet');
   const model = args.model ?? '';
@@ -70,7 +75,7 @@ export async function describe(store: Database, transaction: PendingTransaction,
   const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
   const sent = (first && within(saved, first)) || saved;
   const is_own = store.pending.has(transaction._id);
-  const [name, ...values] = await typed_in(store, model, sent, is_own);
+  const [name, ...values] = await typed_in(store, model, { ...later, ...sent }, is_own);
   return [is_lasting(sent.id) && !is_own ? reason : `${name}: ${reason}`, ...values].join('\n');
 }
 
