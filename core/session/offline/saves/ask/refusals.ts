@@ -264,7 +264,7 @@ export class Refusals {
       const record = record_in(each);
       return record && record_of(store, each) === own && !left_of(each._id, record) ? record : [];
     });
-    const refused = await describe(store, transaction, gone.length > 0, Object.assign({}, ...gone));
+    const refused = await describe(store, transaction, gone.length > 0, gone);
     // The other records whose changes are discarded, too, because they build on it.
     const lost = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       key !== own && others.includes(key) ? `${kind}: ${name}` : [],

@@ -65,7 +65,7 @@ export async function describe(
   store: Database,
   transaction: PendingTransaction,
   is_whole = false,
-  later: RecordValues = {},
+  later: readonly StoredRow[] = [],
 ) {
   const { args } = transaction;
   const reason = reason_of(store, transaction) ?? translated(store.connection.locale, 'Not sent yet');
@@ -75,8 +75,12 @@ export async function describe(
   const first = !is_whole && store.pending.note_of(transaction._id)?.refused_first;
   const sent = (first && within(saved, first)) || saved;
   const is_own = store.pending.has(transaction._id);
-  const [name, ...values] = await typed_in(store, model, { ...later, ...sent }, is_own);
-  return [is_lasting(sent.id) && !is_own ? reason : `${name}: ${reason}`, ...values].join('\n');
+  const [own, ...others] = await Promise.all(
+    [sent, ...later].map(each => typed_in(store, model, each, is_own)),
+  );
+  const [name, ...values] = own!;
+  const all = [...values, ...others.flatMap(([, ...more]) => more)];
+  return [is_lasting(sent.id) && !is_own ? reason : `${name}: ${reason}`, ...new Set(all)].join('\n');
 }
 
 /** The name of a record, and what was typed in it and in its lists, with the labels of a form. */
