@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import '../..';
 import type { StoredRow } from '../../records/types';
+import { quiet } from '../../testing';
 import { Phone, with_short_pauses } from './testing';
 
 let server: DevServer;
@@ -118,6 +119,8 @@ test('records can be saved offline after the user has started a synchronisation 
 });
 
 test('a record that is read right after its save stays as it was read', async () => {
+  // What the start still has to do would wait for the device below, and the save for that.
+  await quiet(server);
   let go_on = () => {};
   const busy = phone.store.exclusively(() => new Promise<void>(resolve => (go_on = resolve)));
   await save({ id: 1, remark: 'typed' });
@@ -141,6 +144,7 @@ test('a record is shown as it was saved last, also while the device stores what 
     });
     return { began, go_on };
   };
+  await quiet(server);
   movement(1).quantity = 77;
   const [before_read, after_read] = [be_busy(), await read().then(be_busy)];
   await save({ id: 1, remark: 'typed' });
