@@ -260,11 +260,13 @@ export class Refusals {
     const { saves, left_of } = await loss_of(store, id);
     const [own, ...others] = saves.map(each => record_of(store, each));
     // What was saved later in a new record can't be without it.
-    const gone = saves.flatMap(each => {
+    const gone = saves.filter(each => {
       const record = record_in(each);
-      return record && record_of(store, each) === own && !left_of(each._id, record) ? record : [];
+      return record && record_of(store, each) === own && !left_of(each._id, record);
     });
-    const refused = await describe(store, transaction, gone.length > 0, gone);
+    const later = gone.flatMap(each => (each._id === id ? [] : (record_in(each) ?? [])));
+    const is_whole = gone.some(({ _id }) => _id === id);
+    const refused = await describe(store, transaction, is_whole, later);
     // The other records whose changes are discarded, too, because they build on it.
     const lost = (await waiting_records(store)).flatMap(({ key, kind, name }) =>
       key !== own && others.includes(key) ? `${kind}: ${name}` : [],
