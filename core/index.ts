@@ -13,6 +13,8 @@ import { StandaloneAgentManager } from './agents/standalone-manager';
 import { unsent_of } from './agents/unsent/store';
 import { register_field_types } from './fields/field-types';
 import { field_services } from './fields/services';
+import { Database } from './offline/database';
+import { unsent_files } from './offline/unsent-files';
 import { CustomViewRegistry } from './screens/custom-views';
 import { FormScreen } from './screens/form';
 import { fetchReferenceTarget, openReferenceModal, openSaoReference } from './screens/screen/references';
@@ -20,7 +22,6 @@ import { Screen } from './screens/screen/screen';
 import { screen_services } from './screens/services';
 import { SpreadsheetScreen } from './screens/spreadsheet';
 import { SubScreen } from './screens/sub-screen';
-import { Database } from './session/offline/database';
 import { register_base_screen, register_screens } from './session/open-screens/screen-types';
 import { session_services } from './session/services';
 import { BoardScreen } from './views/board/board';
@@ -41,6 +42,7 @@ screen_services.make_agent_manager = (agent, connection, options) =>
 screen_services.make_screen_agent_manager = screen =>
   new ScreenAgentManager(screen, screen.agents_config || {});
 session_services.unsent_of = unsent_of;
+session_services.unsent_files = unsent_files;
 session_services.OfflineStore = Database;
 
 register_base_screen(Screen);
@@ -72,6 +74,7 @@ export { DomainParser } from './expr/domain';
 export { createField } from './fields/create-field';
 export { EventPoller } from './notifications/notification-poller';
 export type { NotificationStore, ServerNotification } from './notifications/notification-store';
+export { SyncStatus } from './offline/sync/sync-status';
 export { AppContextProvider, AppRoot, ConnectionProvider } from './providers/providers';
 export { Action } from './records/action/action';
 export { isSingleRecordView, SINGLE_RECORD_TYPES } from './records/single-record';
@@ -95,7 +98,6 @@ export {
 export { register_texts } from './session/language/locale';
 export { Menu } from './session/navigation/menu';
 export type { DialogProps, SnackLevel, SnackProps } from './session/notices/snacks';
-export { SyncStatus } from './session/offline/sync/sync-status';
 export { ScreenGroup } from './session/open-screens/screen-group';
 export { GOOGLE_PORTAL_OPERATIONS, postGooglePortalOperation } from './session/requests/google-portal';
 export { EmailValidation } from './session/sign-in/email-validation';

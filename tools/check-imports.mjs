@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
 
-const core_order = ['expr', 'session', 'records', 'fields', 'screens'];
+const core_order = ['expr', 'session', 'offline', 'records', 'fields', 'screens'];
 const later_core = ['notifications', 'providers', 'web-kit', 'agents', 'views', 'design', 'builder'];
 
 /** The number of a file's layer. A file may import values of its own layer and of lower ones. */

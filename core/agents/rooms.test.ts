@@ -1,8 +1,8 @@
 import { runInAction } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Phone } from '../offline/testing';
 import { connection, server, until, with_server } from '../screens/testing';
 import type { Connection } from '../session/connection/connection';
-import { Phone } from '../session/offline/testing';
 import { Retry } from '../session/requests/retry';
 import { signed_in, snack_texts } from '../session/testing';
 import { quiet } from '../testing';

@@ -1,11 +1,11 @@
 import { downloadFile, readFile } from '../expr/common/files';
+import type { SentFile } from '../offline/same-file';
+import { unsent_files } from '../offline/unsent-files';
 import type { ChosenFile } from '../records/holders/binary-value';
 import { name_of } from '../records/record/name';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import type { Missing } from '../session/connection/recovery';
-import type { SentFile } from '../session/offline/same-file';
-import { unsent_files } from '../session/offline/unsent-files';
 import { Failure, plain_answer, tell_failure } from '../session/requests/failures';
 import { ask, is_done, is_download, is_id, object_with, type Shape } from '../session/requests/reading';
 import { type WriteMethod, type WriteOptions, write } from '../session/requests/writing';

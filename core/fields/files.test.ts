@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { unsent_files } from '../offline/unsent-files';
 import { Action } from '../records/action/action';
 import type { BinaryValue } from '../records/holders/binary-value';
 import { before_save } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, until, with_server } from '../screens/testing';
-import { unsent_files } from '../session/offline/unsent-files';
 import { ScreenGroup } from '../session/open-screens/screen-group';
 import { succeeded } from '../session/requests/answers';
 import { NodeFileReader, snack_texts } from '../session/testing';

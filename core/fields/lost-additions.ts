@@ -1,10 +1,10 @@
 import { when } from 'mobx';
 import { made_once } from '../expr/common/made-once';
+import { is_same_file, type SentFile, shown_with } from '../offline/same-file';
 import type { StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
-import { is_same_file, type SentFile, shown_with } from '../session/offline/same-file';
 import { Failure, is_lost, Unsent } from '../session/requests/failures';
 import { ask, list_of, object_with, or_empty } from '../session/requests/reading';
 import { is_session_over } from '../session/session-owner';

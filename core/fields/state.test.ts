@@ -1,6 +1,6 @@
 import { computed } from 'mobx';
 import { expect, test, vi } from 'vitest';
-import { mark_copy } from '../session/offline/copies/unread';
+import { mark_copy } from '../offline/copies/unread';
 import type { Divider } from './containers';
 import { label_field } from './field/labels';
 import { sketch } from './testing';

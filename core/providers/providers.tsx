@@ -2,6 +2,7 @@ import { reaction } from 'mobx';
 import { type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { NotificationPollingBridge } from '../notifications/notification-polling-bridge';
 import { NotificationStore } from '../notifications/notification-store';
+import type { DocumentsLoader } from '../offline/documents';
 import { CustomViewRegistry } from '../screens/custom-views';
 import { Connection } from '../session/connection/connection';
 import {
@@ -17,7 +18,6 @@ import {
   SessionContext,
 } from '../session/contexts';
 import { NotificationManager } from '../session/notices/snacks';
-import type { DocumentsLoader } from '../session/offline/documents';
 import { ScreenGroup, type WidgetsRegistry } from '../session/open-screens/screen-group';
 import { SESSION_STORAGE_KEY } from '../session/storage';
 import type { ConnectionInfo } from '../session/types';

@@ -1,4 +1,4 @@
-import { is_lasting } from '../session/offline/saves/lasting-ids';
+import { is_lasting } from '../offline/saves/lasting-ids';
 
 /** Whether the id comes from the server. */
 export const known_to_server = (id: unknown): boolean => Number(id) > 0;

@@ -1,7 +1,7 @@
 import { new_uuid } from '../expr/common/uuid';
+import { read_document } from '../offline/documents';
+import { OwnDocuments } from '../offline/own-documents';
 import type { Connection } from '../session/connection/connection';
-import { read_document } from '../session/offline/documents';
-import { OwnDocuments } from '../session/offline/own-documents';
 
 /**
  * The long texts of unsaved forms, above all the contents of chosen files. They have a database of their own, because phones

@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
+import { Phone } from '../offline/testing';
 import { EditLog } from '../records/record/edits';
 import type { Record } from '../records/record/record';
 import { begin_edit } from '../records/record/values';
 import type { Connection } from '../session/connection/connection';
-import { Phone } from '../session/offline/testing';
 import { add_screen } from '../session/open-screens/add-screen';
 import { remove_screen, ScreenGroup } from '../session/open-screens/screen-group';
 import { session_services } from '../session/services';

@@ -1,11 +1,11 @@
 import type { EditorConfig } from '../design/editor-config';
 import type { Clause, Domain } from '../expr/types';
+import type { Database } from '../offline/database';
 import type { RecordId, StoredRow } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import type { FilterDomain, ScreenContext, ViewId } from '../screens/types';
 import type { Connection } from './connection/connection';
 import type { Doubt } from './connection/requests';
-import type { Database } from './offline/database';
 import type { RequestArgs } from './types';
 
 /** The request arguments that the offline store reads. */
@@ -59,6 +59,8 @@ export const session_services: {
   EditorConfig?: typeof EditorConfig;
   /** The current user's messages that have not reached the server. */
   unsent_of?(connection: Connection): UnsentMessages;
+  /** The current user's photos and other files that have not reached the server. */
+  unsent_files?(connection: Connection): UnsentFiles;
   /** Set by the host. Keeps the unsaved changes of forms on the device. */
   kept_forms?(connection: Connection): KeptForms;
   /** Set by the host. True while the user works in a window over the screen, such as a pick list. Observable. */
@@ -75,6 +77,14 @@ interface KeptForms {
   forget_open(): void;
   go_on_in(dialog: Screen): Promise<void>;
   put_aside(screen: Screen): boolean;
+}
+
+interface UnsentFiles {
+  readonly files: readonly unknown[];
+  /** False once the device had no room for a file. */
+  readonly are_kept: boolean;
+  /** Sends files that an earlier session, or an app that has ended, has left. */
+  go_on(): void;
 }
 
 interface UnsentMessages {

@@ -7,7 +7,6 @@ import type { Connection } from './connection/connection';
 import { translated } from './language/translated';
 import { ask_person } from './notices/questions';
 import type { DialogNotification } from './notices/snacks';
-import { unsent_files } from './offline/unsent-files';
 import { embedded_in, screens_of, with_opened } from './open-screens/in-sight';
 import type { ScreenGroup } from './open-screens/screen-group';
 import { in_background } from './requests/background';
@@ -147,8 +146,8 @@ function ask_before_end(connection: Connection) {
 function ask_about_offline_work(connection: Connection) {
   const { locale, db_handler, offline_mode } = connection;
   const count = db_handler?.pending_transaction_qty ?? 0;
-  const unsent = unsent_files(connection);
-  const files = unsent.files.length;
+  const unsent = session_services.unsent_files?.(connection);
+  const files = unsent?.files.length ?? 0;
   if (!count && !files && !(offline_mode && db_handler)) return connection.logout();
   const t = (text: string, number = 0) => translated(locale, text, { count: number });
   const sentences = [
@@ -156,7 +155,7 @@ function ask_about_offline_work(connection: Connection) {
     files && t('Files that have not reached the server: {count}.', files),
     (count || files) &&
       t(
-        files && !unsent.are_kept
+        files && !unsent?.are_kept
           ? 'They will be lost.'
           : 'They stay on this device and are sent when you sign in here again.',
       ),
@@ -326,7 +325,7 @@ export function interrupt_work(connection: Connection) {
 export function take_up_work(connection: Connection) {
   if (!owner_of(connection)) return;
   session_services.unsent_of?.(connection).go_on();
-  unsent_files(connection).go_on();
+  session_services.unsent_files?.(connection).go_on();
   resume_work(connection);
   session_services.kept_forms?.(connection).go_on();
 }

@@ -1,6 +1,7 @@
 import { runInAction } from 'mobx';
 import { at_most } from '../../expr/common/at-most';
 import { shows_value } from '../../expr/field-types';
+import { copy_mark, is_unread, mark_copy } from '../../offline/copies/unread';
 import { read_apart } from '../../records/group/apart';
 import { field_of } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
@@ -12,7 +13,6 @@ import { saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
-import { copy_mark, is_unread, mark_copy } from '../../session/offline/copies/unread';
 import { is_kept } from '../../session/open-screens/in-sight';
 import { Failure } from '../../session/requests/failures';
 import { createField } from '../create-field';

@@ -1,8 +1,8 @@
 import { compareStructural, runInAction } from 'mobx';
 import type { Clause } from '../../expr/types';
+import { is_unread } from '../../offline/copies/unread';
 import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
-import { is_unread } from '../../session/offline/copies/unread';
 import { Unreachable } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { Failure } from '../../session/requests/failures';
