@@ -125,7 +125,8 @@ export class Database {
   private has_loaded = false;
   readonly renewal = new Renewal(this);
   private opening?: Promise<void>;
-  private populating?: Promise<void>;
+  /** The load of all records that is under way. */
+  populating?: Promise<void>;
   private closed = false;
 
   constructor(

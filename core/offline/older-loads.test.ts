@@ -19,8 +19,6 @@ beforeEach(async () => {
 });
 /** Ends the work that keeps a device busy. */
 const releases: (() => void)[] = [];
-/** On a busy machine, the app can wait for the device that the test keeps busy. Then the test begins anew. */
-const again = { retry: 3, timeout: 20_000 };
 
 afterEach(async () => {
   for (const release of releases.splice(0)) release();
@@ -124,7 +122,7 @@ test('records can be saved offline after the user has started a synchronisation 
   expect(await save({ id: 1, remark: 'typed' })).toMatchObject({ quantity: 99, remark: 'typed' });
 });
 
-test('a record that is read right after its save stays as it was read', again, async () => {
+test('a record that is read right after its save stays as it was read', async () => {
   // What the start still has to do would wait for the device below, and the save for that.
   await quiet(server);
   let go_on = () => {};
@@ -138,35 +136,31 @@ test('a record that is read right after its save stays as it was read', again, a
   await expect_same();
 });
 
-test(
-  'a record is shown as it was saved last, also while the device stores what was read before',
-  again,
-  async () => {
-    /** Keeps the device busy until the returned function is called. */
-    const be_busy = () => {
-      let go_on = () => {};
-      const until = new Promise<void>(resolve => (go_on = resolve));
-      releases.push(go_on);
-      const began = new Promise<void>(resolve => {
-        void phone.store.exclusively(() => {
-          resolve();
-          return until;
-        });
+test('a record is shown as it was saved last, also while the device stores what was read before', async () => {
+  /** Keeps the device busy until the returned function is called. */
+  const be_busy = () => {
+    let go_on = () => {};
+    const until = new Promise<void>(resolve => (go_on = resolve));
+    releases.push(go_on);
+    const began = new Promise<void>(resolve => {
+      void phone.store.exclusively(() => {
+        resolve();
+        return until;
       });
-      return { began, go_on };
-    };
-    await quiet(server);
-    movement(1).quantity = 77;
-    const [before_read, after_read] = [be_busy(), await read().then(be_busy)];
-    await save({ id: 1, remark: 'typed' });
-    const answer = server.world.faults.hold('/data/get');
-    const shown = read() as Promise<StoredRow[]>;
-    await answer.ready;
-    before_read.go_on();
-    await after_read.began;
-    answer.release();
-    const row = (await shown).find(({ id }) => id === 1);
-    after_read.go_on();
-    expect(row).toMatchObject({ remark: 'typed' });
-  },
-);
+    });
+    return { began, go_on };
+  };
+  await quiet(server);
+  movement(1).quantity = 77;
+  const [before_read, after_read] = [be_busy(), await read().then(be_busy)];
+  await save({ id: 1, remark: 'typed' });
+  const answer = server.world.faults.hold('/data/get');
+  const shown = read() as Promise<StoredRow[]>;
+  await answer.ready;
+  before_read.go_on();
+  await after_read.began;
+  answer.release();
+  const row = (await shown).find(({ id }) => id === 1);
+  after_read.go_on();
+  expect(row).toMatchObject({ remark: 'typed' });
+});

@@ -81,6 +81,8 @@ export class Phone {
   async get_ready(email = 'eva@example.com') {
     await this.sign_in(email);
     await when(() => !!this.store?.last_sync?.includes('GMT'));
+    // The first load still ends then. A test that asks for a load would be given that one.
+    await this.store.populating;
   }
   async close_app() {
     await this.store?.close();

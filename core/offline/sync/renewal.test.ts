@@ -33,6 +33,26 @@ test.each([
   expect(requests.filter(({ query }) => new URLSearchParams(query).get('search') === '[]')).toEqual([]);
 });
 
+test('a network that was there for a moment lets no later save leave', async () => {
+  phone.network(false);
+  const { exclusively } = phone.store;
+  const waits: (() => void)[] = [];
+  // The device is busy while the network returns, and still busy when the network goes.
+  vi.spyOn(phone.store, 'exclusively').mockImplementation(async work => {
+    await new Promise<void>(resolve => waits.push(resolve));
+    return exclusively.call(phone.store, work) as never;
+  });
+  phone.network(true);
+  await vi.waitFor(() => expect(waits).toHaveLength(2), patience);
+  phone.network(false);
+  vi.restoreAllMocks();
+  const values = { 1: { id: 1, title: 'Typed without a network' } };
+  await phone.connection.dispatch('POST', '/data/save', { model: 'task', values });
+  for (const go_on of waits) go_on();
+  await quiet(server);
+  expect(task(1).title).not.toBe('Typed without a network');
+});
+
 test.each([
   ['eleven minutes later', 11],
   ['after the clock was set back', -60],

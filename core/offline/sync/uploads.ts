@@ -91,7 +91,7 @@ export class Uploads {
   /** To be called when the server answers again. It may not have got all that has left, or have lost it since. */
   async open(): Promise<void> {
     const { store, left } = this;
-    this.exchange++;
+    const exchange = ++this.exchange;
     if (!this.lanes.length) {
       // A save that is still on its way must not arrive after the device has taken it apart.
       this.requests.abort();
@@ -105,7 +105,9 @@ export class Uploads {
     if (!this.lanes.length)
       await store.exclusively(() => send_again(store, this.has_begun ? has_broken : undefined));
     this.has_begun = true;
-    if (!(await this.look_for((await store.outbox.all()).filter(is_unsure)))) return;
+    await this.look_for((await store.outbox.all()).filter(is_unsure));
+    // The network may have gone meanwhile, or the next exchange have begun.
+    if (exchange !== this.exchange) return;
     if (!this.lanes.length)
       this.lanes = [
         new Lane(() => this.send_next(false), new Retry(longest_pause.small)),
@@ -118,18 +120,17 @@ export class Uploads {
       ];
     await Promise.all(this.lanes.map(lane => lane.go_on()));
   }
-  /** Finds out which saves the server doesn't have. False if the next exchange has begun meanwhile. */
-  private async look_for(sent: readonly LightTransaction[]): Promise<boolean> {
+  /** Finds out which saves the server doesn't have. */
+  private async look_for(sent: readonly LightTransaction[]): Promise<void> {
     const { store, exchange } = this;
     const revisions = Object.fromEntries(sent.map(({ _id, _rev }) => [_id, [_rev!]]));
     const missing = sent.length ? await (store.remote_db as Documents).revsDiff(revisions) : {};
-    if (exchange !== this.exchange) return false;
+    if (exchange !== this.exchange) return;
     for (const { _id, args } of sent) {
       this.left.delete(_id);
       if (_id in missing) (length_of(args) > small_save ? this.cut_off : this.left).add(_id);
     }
     await store.exclusively(() => follow_plan(store));
-    return true;
   }
   /** The next exchange doesn't wait for requests that are under way. They may be lost, and nothing tells that for minutes. */
   close() {
