@@ -12,12 +12,13 @@ import { in_background } from '../../session/requests/background';
 import { tell_failure, told_unreachable } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
 import { own } from '../by-name';
+import { in_steps, type Step } from '../in-steps';
 import { before_save, from_press_on, is_given_up } from '../record/before-save';
 import { next_moment } from '../record/edits';
 import { take_filled_in } from '../record/filled-in';
 import { Record } from '../record/record';
 import { latest_records, record_in_form } from '../record/replacing';
-import { is_under_way, one_run, type Saves } from '../record/runs';
+import { is_under_way, one_run, type Saves, type Takes } from '../record/runs';
 import { settle } from '../record/save';
 import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
@@ -68,8 +69,6 @@ export const plain_run: ExecuteArguments = frozen({
   extra: [],
 });
 
-type Run = (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
-
 /** Blocks the screen during the work if it shows a single record, or if the action has a loading message. */
 async function blocked<T>(action: Action, work: () => Promise<T>): Promise<T> {
   action.toogleSingleRecordProcessing(true);
@@ -82,7 +81,7 @@ async function blocked<T>(action: Action, work: () => Promise<T>): Promise<T> {
 
 /** What `execute` must know about a type of action. */
 interface Kind {
-  run: Run;
+  run: (action: Action, records: Record[], given: ExecuteArguments) => Promise<unknown>;
   /** Sends the record's values without saving the record first, so it must wait until they are complete. */
   sends_values?: true;
   /** The server may store these values. */
@@ -261,94 +260,206 @@ interface Press extends ExecuteArguments {
   shown: Record | false;
 }
 
-async function run_action(
-  action: Action,
-  given: Press,
-  chosen: Record[],
-  takes: (records: readonly Record[]) => void,
-): Promise<unknown> {
-  const { screen } = action;
-  const kind = kinds.get(action.type);
-  let records = chosen;
-  const override = override_of(action, given);
-  // Every action waits for the server's answers to the latest edits. An action that sends values waits for all that a
-  // save waits for. So does a function that replaces the action, because it may put a row into its list.
+/** An action on its way through `steps_of_action`. */
+interface Run {
+  readonly action: Action;
+  readonly kind: Kind | undefined;
+  readonly given: Press;
+  /** The screen's function that replaces the action. */
+  readonly override: ReturnType<typeof override_of>;
+  /** The records as they were at the press. */
+  readonly chosen: readonly Record[];
+  readonly takes: Takes;
+  /** The `Record` objects that the next step works on. A save replaces them. */
+  records: Record[];
+  /** What the user saw before the work. */
+  seen?: ReturnType<typeof seen_at_press>;
+  /** When the work began. */
+  sent_at: number;
+  /** What `execute` gives. False until the work is done. */
+  result: unknown;
+}
+
+type ActionStep = Step<Run>;
+
+/**
+ * Every action waits for the server's answers to the latest edits. An action that sends values waits for all that a
+ * save waits for. So does a function that replaces the action, because it may put a row into its list.
+ */
+const wait_for_answers: ActionStep = run => {
+  const { action, kind, override, records } = run;
   const waits_for_all = override || kind?.sends_values;
   const waiting = records.flatMap(
     record => (waits_for_all ? before_save(record) : record.is_answer_due && record.answered()) || [],
   );
-  if (waiting.length) {
-    const answers = await blocked(action, () => Promise.all(waiting));
-    if (answers.includes(false)) return false;
-    records = latest_records(records);
-    if (is_session_over(screen)) return false;
-  }
-  if (!action.multiple_records && records.length > 1) {
-    const message = 'Seleccione sólo un registro para ejecutar esta acción';
-    screen.notifications.addSnack({ message, level: 'error' });
-    return false;
-  }
+  if (!waiting.length) return true;
+  return blocked(action, () => Promise.all(waiting)).then(answers => {
+    run.records = latest_records(records);
+    return !answers.includes(false) && !is_session_over(action.screen);
+  });
+};
 
-  takes(records);
-  const seen = kind?.leads_on ? undefined : seen_at_press(records);
+const refuse_several: ActionStep = ({ action, records }) => {
+  if (action.multiple_records || records.length < 2) return true;
+  const message = 'Seleccione sólo un registro para ejecutar esta acción';
+  action.screen.notifications.addSnack({ message, level: 'error' });
+  return false;
+};
+
+const note_what_is_sent: ActionStep = run => {
+  run.takes(run.records);
+  if (!run.kind?.leads_on) run.seen = seen_at_press(run.records);
+  return true;
+};
+
+const run_override: ActionStep = run => {
+  const { action, kind, override, records } = run;
+  if (!override) return true;
   // For a link, the records need no check: missing values may be filled in where it leads.
-  if (override) return (kind?.leads_on || action.validate_records(records)) && override(records, screen);
+  if (kind?.leads_on || action.validate_records(records)) run.result = override(records, action.screen);
+  return false;
+};
 
-  if (action.scripts.validation) {
-    if (!action.validate_records(records)) return false;
-    if (!(await called_by(given.caller, () => action.execute_custom_validation(records)))) return false;
-  }
-  if (action.requires_confirmation && !given.confirmed) {
-    if (records.some(is_given_up)) return false;
-    const asked = { ...given, records };
-    if (!given.waits) {
-      ask_first(action, asked, () => in_background(execute(action, { ...asked, confirmed: true })));
-      return false;
-    }
-    if (!(await is_confirmed(action, asked)) || is_session_over(screen)) return false;
-  }
-  if (action.pre_action && !succeeded(await action.executePreAction(records))) return false;
+const run_validation_script: ActionStep = ({ action, given, records }) => {
+  if (!action.scripts.validation) return true;
+  if (!action.validate_records(records)) return false;
+  return called_by(given.caller, () => action.execute_custom_validation(records)).then(Boolean);
+};
 
-  if (!kind) return '';
+const ask_for_confirmation: ActionStep = ({ action, given, records }) => {
+  if (!action.requires_confirmation || given.confirmed) return true;
+  if (records.some(is_given_up)) return false;
+  const asked = { ...given, records };
+  if (given.waits)
+    return is_confirmed(action, asked).then(is_sure => is_sure && !is_session_over(action.screen));
+  ask_first(action, asked, () => in_background(execute(action, { ...asked, confirmed: true })));
+  return false;
+};
+
+const run_pre_action: ActionStep = ({ action, records }) =>
+  !action.pre_action || action.executePreAction(records).then(succeeded);
+
+/** The new rows of which the server may have some already, because the answer to their save got lost. */
+const in_doubt = ({ records }: Run) => latest_records(records).flatMap(record => rows_in_doubt(record));
+
+/** The server may store the values that it gets, so it must not get a new row twice. */
+const settle_lost_saves: ActionStep = run => {
   // A save before the work may have replaced the records.
-  let latest = latest_records(records);
-  const in_doubt = () => latest_records(latest).flatMap(record => rows_in_doubt(record));
-  if (kind.may_store) {
-    do {
-      const settled = await settle(latest, action);
-      if (!settled) return false;
-      latest = settled;
-    } while (in_doubt().some(is_on_its_way));
-  }
-  const sent_at = next_moment();
-  let result: unknown;
+  run.records = latest_records(run.records);
+  return !run.kind?.may_store || settle_all(run);
+};
+
+async function settle_all(run: Run): Promise<boolean> {
+  do {
+    const settled = await settle(run.records, run.action);
+    if (!settled) return false;
+    run.records = settled;
+  } while (in_doubt(run).some(is_on_its_way));
+  return true;
+}
+
+const do_work: ActionStep = async run => {
+  const { action, kind, given, records } = run;
+  run.sent_at = next_moment();
   try {
-    result = await kind.run(action, latest, given);
+    const result = kind ? await kind.run(action, records, given) : '';
+    if (is_session_over(action.screen)) return false;
+    // A failure counts as false, whatever it says.
+    run.result = succeeded(result) || !result ? result : false;
+    return succeeded(result);
   } catch (error) {
     // Something could not be read, such as the view that a link leads to.
     if (!(error instanceof Unreachable)) throw error;
-    tell_failure(screen, 'unreachable');
+    tell_failure(action.screen, 'unreachable');
     return false;
   }
-  if (is_session_over(screen)) return false;
-  if (!succeeded(result)) return result ? false : result;
-  const asked_for = asked_step(result);
-  if (asked_for) await screen.open_human_input(asked_for, latest, false, seen);
-  if (is_object(result) && result.next_action) return result;
-  // A link only shows other records. Its rows are still selected when the user returns.
-  if (!given.waits && !kind.leads_on && !kind.only_reads) screen.deselect_done(latest);
+};
 
+/** If the server asks the user for something, the work goes on with their answer. */
+const open_asked_step: ActionStep = ({ action, records, seen, result }) => {
+  const asked_for = asked_step(result);
+  const goes_on = !(is_object(result) && result.next_action);
+  if (!asked_for) return goes_on;
+  return action.screen.open_human_input(asked_for, records, false, seen).then(() => goes_on);
+};
+
+const deselect_done: ActionStep = ({ action, kind, given, records }) => {
+  // A link only shows other records. Its rows are still selected when the user returns.
+  if (!given.waits && !kind?.leads_on && !kind?.only_reads) action.screen.deselect_done(records);
+  return true;
+};
+
+const offer_next: ActionStep = ({ action, given, chosen, sent_at }) => {
   if (is_for_next(action, given, chosen)) steps.offer_next(action, given.shown, sent_at);
-  const answer = await steps.run_post_action(action, given.shown, result, sent_at, values =>
-    take_filled_in(screen, latest, values, sent_at, action.custom_method_args),
-  );
-  // Look for stored rows now. Later, colleagues may have changed them.
-  if (kind.may_store) in_background(find_rows(in_doubt()));
+  return true;
+};
+
+const run_post_action: ActionStep = run => {
+  const { action, given, records, sent_at, result } = run;
+  // Code that opens a view by a link sets the view's callbacks right afterwards. If the link ended later than it must, the
+  // view could load before that.
+  if (!action.post_action) return true;
+  const replace = (values: unknown) =>
+    take_filled_in(action.screen, records, values, sent_at, action.custom_method_args);
+  return steps.run_post_action(action, given.shown, result, sent_at, replace).then(answer => {
+    run.result = answer;
+    return true;
+  });
+};
+
+/** Looks for stored rows now. Later, colleagues may have changed them. */
+const find_stored_rows: ActionStep = run => {
+  if (run.kind?.may_store) in_background(find_rows(in_doubt(run)));
+  return true;
+};
+
+const tell_success: ActionStep = ({ action, records }) => {
   // The user goes on to another record only when a save is done, so "Saved" needs no name.
-  if (action.show_success_message)
-    action.showSuccessMessage(action.type === 'create_update' ? [] : latest_records(latest));
-  if (!action.is_async && action.return_action) void follow_up(action, answer, latest);
-  return answer;
+  const named = action.type === 'create_update' ? [] : latest_records(records);
+  if (action.show_success_message) action.showSuccessMessage(named);
+  return true;
+};
+
+const begin_return_action: ActionStep = ({ action, result, records }) => {
+  if (!action.is_async && action.return_action) void follow_up(action, result, records);
+  return true;
+};
+
+/** The way of an action, from the press to the next action. */
+const steps_of_action: readonly ActionStep[] = [
+  wait_for_answers,
+  refuse_several,
+  note_what_is_sent,
+  run_override,
+  run_validation_script,
+  ask_for_confirmation,
+  run_pre_action,
+  settle_lost_saves,
+  do_work,
+  open_asked_step,
+  deselect_done,
+  offer_next,
+  run_post_action,
+  find_stored_rows,
+  tell_success,
+  begin_return_action,
+];
+
+function run_action(action: Action, given: Press, chosen: Record[], takes: Takes): Promise<unknown> {
+  const kind = kinds.get(action.type);
+  const override = override_of(action, given);
+  const run: Run = {
+    action,
+    kind,
+    given,
+    override,
+    chosen,
+    takes,
+    records: chosen,
+    sent_at: 0,
+    result: false,
+  };
+  return in_steps(steps_of_action, run);
 }
 
 /** The screen, or the one behind it if the action has closed it. A dialog over a closed screen would never be drawn. */

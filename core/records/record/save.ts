@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { read_json } from '../../expr/common/json';
 import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
+import type { Doubt } from '../../session/connection/requests';
 import { work_timeout } from '../../session/connection/timeout';
 import { translated } from '../../session/language/translated';
 import { is_object } from '../../session/requests/answers';
@@ -14,6 +15,7 @@ import { is_session_over } from '../../session/session-owner';
 import { discards_in } from '../../session/unsaved-work';
 import type { Action } from '../action/action';
 import { own } from '../by-name';
+import { in_steps, type Step } from '../in-steps';
 import { dialog_parent } from '../parent';
 import { known_to_server, saved_somewhere } from '../record-ids';
 import type { ErrorMap, RecordValues } from '../types';
@@ -22,7 +24,7 @@ import { drop_deleted_rows } from './deleted-rows';
 import { is_record_dirty } from './edits';
 import { field_index } from './field-index';
 import { note_created } from './lost-creation';
-import { is_free_to_create, note_sending } from './lost-save';
+import { is_free_to_create, type LostSave, note_sending } from './lost-save';
 import type { Identity } from './new-rows';
 import { doubt_for_device, keeps_on_device } from './on-device';
 import type { Record } from './record';
@@ -43,6 +45,7 @@ import {
   lists_saved,
   newest_before,
   note_sent_rows,
+  type RowsSaved,
   rows_in_doubt,
   type SentList,
   sent_lists,
@@ -221,45 +224,87 @@ export async function settle(given: readonly Record[], action: Action): Promise<
   return latest_records(records);
 }
 
-async function post(
-  record: Record,
-  given_action: Action | undefined,
-  takes: Takes,
-): Promise<SavedRecord | false> {
-  const { screen, work } = record;
-  const save_action = given_action ?? screen.default_save_action;
-  const found = take_found(record, given_action);
-  if (found) {
-    // Save what was changed since.
-    const has_more = is_record_dirty(found.record) || rows_in_doubt(found.record, () => ({})).length > 0;
-    return has_more ? post(found.record, given_action, takes) : found;
-  }
-  let doubt = doubt_for_device(record, save_action);
-  const settling = doubt ? undefined : settle_creation(record);
-  if (settling && !(await settling)) return false;
-  const waiting = before_save(record);
-  if (waiting && !(await waiting)) return false;
-  const in_doubt = () => rows_in_doubt(record, () => save_body(record, save_action).sent);
-  for (let rows = in_doubt(); rows.length; rows = in_doubt().filter(is_on_its_way)) {
-    // Without the server, only the device can find out later whether it has these rows.
-    if (keeps_on_device(screen)) {
-      doubt = { search: [], ...doubt, newest: newest_before(rows) };
-      break;
-    }
-    if (!(await settle_rows(record, rows))) return false;
-  }
-  if (is_session_over(screen) || !record.validate()) return false;
+/** A save on its way through `steps_of_save`. */
+interface Run {
+  readonly record: Record;
+  readonly given_action: Action | undefined;
+  /** The given action, or else the one with which the screen saves. */
+  readonly save_action: Action | undefined;
+  readonly takes: Takes;
+  /** What the device must search the server for before it sends this save again. */
+  doubt?: Doubt;
 
+  // From here on, `send` sets the values.
+
+  sent: RecordValues;
+  lists: readonly SentList[];
+  rows_saved: RowsSaved;
+  /** `discards_in` the screen at the request. */
+  discards: number;
+  /** What to remember if the answer gets lost. */
+  left?: LostSave;
+  answer: object | Failure;
+
+  /** False until the record is saved. */
+  result: SavedRecord | false;
+}
+
+type SaveStep = Step<Run>;
+
+/** Saves another object of the record instead. */
+async function go_on_with(record: Record, run: Run): Promise<false> {
+  run.result = await post(record, run.given_action, run.takes);
+  return false;
+}
+
+const take_recognised: SaveStep = run => {
+  const found = take_found(run.record, run.given_action);
+  if (!found) return true;
+  // Save what was changed since.
+  const has_more = is_record_dirty(found.record) || rows_in_doubt(found.record, () => ({})).length > 0;
+  if (has_more) return go_on_with(found.record, run);
+  run.result = found;
+  return false;
+};
+
+const settle_lost_creation: SaveStep = run => {
+  run.doubt = doubt_for_device(run.record, run.save_action);
+  return run.doubt ? true : settle_creation(run.record);
+};
+
+const wait_for_values: SaveStep = ({ record }) => before_save(record);
+
+const lost_rows = ({ record, save_action }: Run) =>
+  rows_in_doubt(record, () => save_body(record, save_action).sent);
+
+function settle_lost_rows(run: Run, rows = lost_rows(run)): true | Promise<boolean> {
+  if (!rows.length) return true;
+  // Without the server, only the device can find out later whether it has these rows.
+  if (keeps_on_device(run.record.screen)) {
+    run.doubt = { search: [], ...run.doubt, newest: newest_before(rows) };
+    return true;
+  }
+  const go_on = (is_settled: boolean) =>
+    is_settled && settle_lost_rows(run, lost_rows(run).filter(is_on_its_way));
+  return settle_rows(run.record, rows).then(go_on);
+}
+
+const validate_values: SaveStep = ({ record }) => !is_session_over(record.screen) && record.validate();
+
+const send: SaveStep = async run => {
+  const { record, save_action, doubt } = run;
+  const { screen, work } = record;
   const custom_path = save_action?.custom_path;
-  const lists = sent_lists(record);
+  run.lists = sent_lists(record);
   record.note_sent();
   work.is_saving = saved_somewhere(record.id);
   const { sent, body } = save_body(record, save_action);
   const rows_saved = note_sent_rows(screen, sent);
-  takes([record]);
+  run.takes([record]);
   end_press(record);
-  const left = note_sending(record, !custom_path && sent, rows_saved);
-  const discards = discards_in(screen);
+  run.left = note_sending(record, !custom_path && sent, rows_saved);
+  run.discards = discards_in(screen);
+  Object.assign(run, { sent, rows_saved });
   if (custom_path) screen.set_processing(save_action.loading_message || true);
   const request = custom_path
     ? write(screen, 'POST', custom_path, body, is_row, {
@@ -273,37 +318,91 @@ async function post(
       });
   // If the device's own store fails, no answer comes. Other saves must not wait for it.
   request.catch(() => rows_saved());
-  const answer = await request.finally(() => custom_path && screen.set_processing(false));
-  work.is_saving = false;
-  work.sending = undefined;
-  const may_be_done = is_lost(answer) && !(answer instanceof Unsent);
-  // Before the answer is taken: its ids are given only to rows that the server has stored for certain.
-  rows_saved(may_be_done ? undefined : !(answer instanceof Failure));
+  run.answer = await request.finally(() => custom_path && screen.set_processing(false));
+  return true;
+};
 
-  // Take the answer even if the session has ended: the form comes back when the same user signs in again.
-  if (!(answer instanceof Failure)) {
-    const saved = take_answer(record, given_action, own_part(answer, String(sent.id)), lists, sent);
-    session_services.kept_forms?.(screen.connection).store();
-    return saved;
-  }
-  // The sent edits are unsaved again. Not those of a new record: the server may have created it, and then only later
-  // edits must be saved.
-  if (saved_somewhere(record.id) && discards_in(screen) === discards) note_unsaved(record);
-  if (may_be_done) {
-    latest_record(record).work.lost = left;
-    // The app has gone offline meanwhile. Save on the device instead, unless the user has discarded the edits.
-    const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;
-    if (is_wanted && !custom_path && keeps_on_device(screen))
-      return post(latest_record(record), given_action, takes);
-  }
+/** The server may have carried out the save, although no answer came. */
+const may_be_done = ({ answer }: Run) => is_lost(answer) && !(answer instanceof Unsent);
+
+const note_end: SaveStep = run => {
+  const { record, answer, rows_saved } = run;
+  record.work.is_saving = false;
+  record.work.sending = undefined;
+  // Before the answer is taken: its ids are given only to rows that the server has stored for certain.
+  rows_saved(may_be_done(run) ? undefined : !(answer instanceof Failure));
+  return true;
+};
+
+/** Takes the answer even if the session has ended: the form comes back when the same user signs in again. */
+const take_saved: SaveStep = run => {
+  const { record, given_action, answer, lists, sent } = run;
+  if (answer instanceof Failure) return true;
+  run.result = take_answer(record, given_action, own_part(answer, String(sent.id)), lists, sent);
+  session_services.kept_forms?.(record.screen.connection).store();
+  return false;
+};
+
+/**
+ * After a failure, the sent edits are unsaved again. Not those of a new record: the server may have created it, and then
+ * only later edits must be saved.
+ */
+const take_back_edits: SaveStep = run => {
+  const { record, discards, left } = run;
+  if (saved_somewhere(record.id) && discards_in(record.screen) === discards) note_unsaved(record);
+  if (may_be_done(run)) latest_record(record).work.lost = left;
+  return true;
+};
+
+/** If the app has gone offline meanwhile, saves on the device instead, unless the user has discarded the edits. */
+const save_on_device: SaveStep = run => {
+  const { record, save_action, discards } = run;
+  const { screen } = record;
+  const is_wanted = !is_session_over(screen) && discards_in(screen) === discards;
+  const can_keep = may_be_done(run) && !save_action?.custom_path && keeps_on_device(screen);
+  return is_wanted && can_keep ? go_on_with(latest_record(record), run) : true;
+};
+
+const tell_why: SaveStep = ({ record, answer, lists }) => {
+  const { screen, work } = record;
   if (is_session_over(screen)) return false;
-  if (is_lost(answer)) {
-    tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
-  } else {
+  if (is_lost(answer)) tell_failure(screen, work.takes_back ? 'unreachable' : 'repeat');
+  else if (answer instanceof Failure) {
     take_refusal(latest_record(record), answer, lists);
     for (const { list } of lists) in_background(drop_deleted_rows(list));
   }
-  return false;
+  return true;
+};
+
+/** The way of a save, from its turn to the server's answer. The steps after `take_saved` are for failures. */
+const steps_of_save: readonly SaveStep[] = [
+  take_recognised,
+  settle_lost_creation,
+  wait_for_values,
+  settle_lost_rows,
+  validate_values,
+  send,
+  note_end,
+  take_saved,
+  take_back_edits,
+  save_on_device,
+  tell_why,
+];
+
+function post(record: Record, given_action: Action | undefined, takes: Takes): Promise<SavedRecord | false> {
+  const run: Run = {
+    record,
+    given_action,
+    save_action: given_action ?? record.screen.default_save_action,
+    takes,
+    sent: {},
+    lists: [],
+    rows_saved: () => {},
+    discards: 0,
+    answer: {},
+    result: false,
+  };
+  return in_steps(steps_of_save, run);
 }
 
 const is_row = object_with<object>({});
