@@ -460,6 +460,11 @@ test('names that were typed reach people and agents, though the first search for
   expect(posts()).toHaveLength(1);
 });
 
+test('a first name after "@" reaches the colleague who is called so', async () => {
+  await ana.submit("Where is @ben's van?");
+  expect(server.world.notifications.at(-1)).toMatchObject({ user: 4, title: 'Ana Weller mentioned you' });
+});
+
 test("an agent's question in a room is answered once, in its card, with a mention of the agent", async () => {
   await ana.send('@Operations ask me', { mentions: { users: [], agents: [1] } });
   const question = () => ana.entries.find(entry => entry.content_type === 'hitl_question')!;

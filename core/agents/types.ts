@@ -374,9 +374,9 @@ export interface ChatAttachment {
 export interface ComposerSubmitOptions {
   /**
    * The people and agents that the text mentions. `typed` has the texts after each "@" where the user has chosen
-   * nobody: the room looks for the names with which they begin.
+   * nobody: the room looks for the names with which they begin. `in_room` has the ids of the people in the room.
    */
-  mentions?: { users: number[]; agents: number[]; typed?: string[] } | null;
+  mentions?: { users: number[]; agents: number[]; typed?: string[]; in_room?: number[] } | null;
   attachment_ids?: number[];
   attachments?: ChatAttachment[];
 }

@@ -484,10 +484,11 @@ export class ChatRoomManager extends Conversation implements ChatController {
     const id = client_id('cmsg');
     const timestamp = new Date().toISOString();
     const context = may_mention_agents(mentions) ? this._live_context() : null;
+    const in_room = this.active_session?.participants?.map(user => user.id);
     const body = {
       content,
       client_msg_id: id,
-      mentions,
+      mentions: mentions?.typed && in_room ? { ...mentions, in_room } : mentions,
       ...(attachment_ids?.length && { attachment_ids }),
       ...(context && { context }),
     };

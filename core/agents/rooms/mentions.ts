@@ -1,9 +1,10 @@
 import type { Connection } from '../../session/connection/connection';
+import { same_id } from '../../session/requests/answers';
 import { Failure } from '../../session/requests/failures';
 import { is_pending } from '../entries';
 import type { ComposerSubmitOptions, ConversationEntry, MentionSuggestion } from '../types';
 import type { Mention } from '../unsent/written';
-import { find_mentions } from './people';
+import { find_mentions, own_id } from './people';
 
 type Mentions = NonNullable<ComposerSubmitOptions['mentions']>;
 
@@ -39,18 +40,16 @@ export function buildMentions(text: string, chosen: readonly Mention[]): Mention
   return { ...ids_of(places.flatMap(({ names }) => names)), ...(typed.length && { typed }) };
 }
 
-/**
- * Whether a message answers an agent's question. Agents in a room only read messages that mention them, so the next one
- * is the answer.
- */
+/** Whether a text mentions the author of an entry. Agents in a room only read messages that mention them. */
+export const is_for_author = (text: string | null | undefined, { author_name }: ConversationEntry): boolean =>
+  !!author_name &&
+  places_of(text ?? '').some(({ after }) => name_at(after, [{ label: author_name }]).length > 0);
+
+/** Whether a message answers an agent's question: the next one that mentions the agent does. */
 export const is_answer = (
   { kind, content, delivery }: ConversationEntry,
-  { author_name }: ConversationEntry,
-): boolean =>
-  kind === 'human' &&
-  delivery !== 'failed' &&
-  !!author_name &&
-  places_of(content ?? '').some(({ after }) => name_at(after, [{ label: author_name }]).length > 0);
+  question: ConversationEntry,
+): boolean => kind === 'human' && delivery !== 'failed' && is_for_author(content, question);
 
 const answered = new WeakMap<ConversationEntry, ConversationEntry>();
 
@@ -65,19 +64,41 @@ export const with_answers = (entries: readonly ConversationEntry[]): readonly Co
   });
 
 /**
+ * The person or agent with whose name a text begins. A first name is enough if only one person has it, first among
+ * those in the room.
+ */
+export function meant_by(
+  text: string,
+  names: readonly Omit<MentionSuggestion, 'email'>[],
+  in_room: readonly number[],
+  reader?: unknown,
+) {
+  const [named] = name_at(text, names);
+  if (named) return named;
+  const colleagues = names.filter(({ type, id }) => type === 'user' && !same_id(id, reader));
+  const first_names = colleagues.map(person => ({ ...person, label: person.label.split(/\s/)[0]! }));
+  const called = name_at(text, first_names);
+  const nearby = called.filter(({ id }) => in_room.some(each => same_id(each, id)));
+  const [only, second] = nearby.length ? nearby : called;
+  return second ? undefined : only;
+}
+
+/**
  * Adds the people and agents whose names the user has typed, or the keyboard has completed, without choosing them from
  * the suggestions. Gives a failure if the server can't be reached.
  */
 export async function with_typed(
   connection: Connection,
-  { users, agents, typed = [] }: Mentions,
+  { users, agents, typed = [], in_room = [] }: Mentions,
 ): Promise<Mentions | Failure> {
   const found: MentionSuggestion[] = [];
   for (const text of typed) {
-    const [first_word] = /^[^\s.,;:!?)]*/.exec(text)!;
+    // Without the ending of "@Ben's".
+    const first_word = /^[^\s.,;:!?)]*/.exec(text)![0].replace(/['’]s$/, '');
     const names = first_word ? await find_mentions(connection, first_word) : [];
     if (names instanceof Failure) return names;
-    found.push(...name_at(text, names).slice(0, 1));
+    const meant = meant_by(text, names, in_room, own_id(connection));
+    if (meant) found.push(meant);
   }
   const more = ids_of(found);
   return {

@@ -34,6 +34,9 @@ const me = ({ user_context }: Connection) => (user_context ? user_context.base_v
 export const is_from_others = ({ role, author_name }: ConversationEntry, connection: Connection) =>
   role !== 'user' || (!!author_name && author_name !== me(connection).name);
 
+/** The id of the signed-in user. */
+export const own_id = (connection: Connection): unknown => me(connection).id;
+
 /** The name of the signed-in user, if it is known. */
 export const own_name = (connection: Connection) => {
   const { name } = me(connection);
@@ -49,7 +52,7 @@ export function tell_colleagues(
   people: readonly ChatUser[] = [],
   connection: Connection,
 ) {
-  const is_reader = ({ id }: ChatUser) => same_id(id, me(connection).id);
+  const is_reader = ({ id }: ChatUser) => same_id(id, own_id(connection));
   const own = new Set([own_name(connection), people.find(is_reader)?.name]);
   const others = new Set(
     people.filter(user => !is_reader(user) && !own.has(user.name)).map(({ name }) => name),
