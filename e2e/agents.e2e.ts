@@ -207,12 +207,20 @@ journey('an answer appears when the user left before the agent began', async ({ 
 });
 
 journey("a plan approved on one device isn't approved again on another", async ({ page, server, open }) => {
-  server.world.agents.pace = 50;
+  const { agents } = server.world;
+  agents.pace = 100_000;
   const other = await open();
   for (const device of [page, other]) await sign_in(device, server.url);
   await pick_agent(page);
+  const run = page.waitForResponse(/\/run$/);
   await say(page, 'Make a plan');
+  await run;
+  // A text that was begun before the plan arrived is no answer to the plan.
+  await field(page, 'Message').fill('By the way');
+  agents.pace = 50;
+  agents.advance(Number.POSITIVE_INFINITY);
   await button(page, 'Approve').waitFor();
+  expect(await page.getByRole('checkbox', { name: 'Reply to the plan' }).isChecked()).toBe(false);
   await button(other, 'Agent sessions').first().click();
   await other.getByRole('button', { name: /^Make a plan/ }).click();
   await button(other, 'Approve').waitFor();

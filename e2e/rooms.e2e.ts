@@ -203,20 +203,23 @@ journey('a file that failed to upload can be sent at a second attempt', async ({
   await page.locator('[aria-label="seal.png"] img').waitFor();
 });
 
-journey('a message begun before a plan arrived is no answer to the plan', async ({ page, server }) => {
+journey('while a plan waits in a room, only a text for the agent answers it', async ({ page, server }) => {
   const { rooms } = server.world;
   rooms.pace = 0;
   await sign_in(page, server.url);
   await open_room(page, 'Warehouse desk');
-  await field(page, 'Message').fill('See you at two');
-  const [room] = rooms.inbox(ben, false).filter(each => each.name === 'Warehouse desk');
-  rooms.send(ben, room!.uuid, { content: 'a plan, please', mentions: { agents: [1] } });
-  const replies = page.getByRole('checkbox', { name: 'Reply to the plan' });
-  await replies.waitFor();
-  expect(await replies.isChecked()).toBe(false);
-  await button(page, 'Send').click();
-  await expect.poll(() => rooms.messages(ben, room!.uuid).messages.at(-1)!.content).toBe('See you at two');
+  const { uuid } = rooms.inbox(ben, false).find(({ name }) => name === 'Warehouse desk')!;
+  const last = () => rooms.messages(ben, uuid).messages.at(-1)!.content;
+  rooms.send(ben, uuid, { content: 'a plan, please', mentions: { agents: [1] } });
   await button(page, 'Approve').waitFor();
+  await say(page, 'The truck comes at three');
+  await expect.poll(last).toBe('The truck comes at three');
+
+  await field(page, 'Message').fill('@operations, take the van');
+  expect(await page.getByRole('checkbox', { name: 'Reply to the plan' }).isChecked()).toBe(true);
+  await button(page, 'Send').click();
+  await page.getByText('Changes requested').waitFor();
+  expect(last()).toBe('Ana Weller wants changes.');
 });
 
 journey('with the keyboard open, the messages keep half of the space', async ({ page, server }) => {

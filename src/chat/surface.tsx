@@ -81,7 +81,8 @@ const Transcript = observer(({ controller, onEntryClick, focus, above }: Transcr
       copyToClipboard,
       onResend: (entry: ConversationEntry) => controller.resend_entry(entry),
       onDiscard: (entry: ConversationEntry) => controller.discard_entry(entry),
-      focusComposer: () => focus.current?.(),
+      // In a room, the composer is for messages to colleagues, so cards have a field of their own for answers.
+      focusComposer: controller.capabilities?.mentions ? undefined : () => focus.current?.(),
       onEntryClick: onEntryClick ?? ((click: ChatEntryClick) => controller.on_entry_click(click)),
       fetchSession: controller._get_session_detail?.bind(controller),
       fetchSessionEvents: controller._get_session_events?.bind(controller),

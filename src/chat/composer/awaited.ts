@@ -15,14 +15,16 @@ export function find_awaited({
 }: Pick<ChatController, 'capabilities' | 'entries'>): Awaited {
   if (!capabilities.hitl) return { question: false };
   const last = entries.at(-1);
-  // In a room, a question must not lock the composer, because people go on talking.
-  const question =
-    !capabilities.mentions && last?.content_type === 'hitl_question' && is_pending(last.status);
+  // In a room, people go on talking while an agent waits: no question locks the composer, and no message of a person
+  // ends an approval.
+  const is_room = capabilities.mentions;
+  const question = !is_room && last?.content_type === 'hitl_question' && is_pending(last.status);
+  const is_talk = ({ kind = 'human' }: ConversationEntry) => is_room && kind === 'human';
   const deciding = entries.findLast(
     entry =>
       entry.content_type === 'hitl_approval' ||
       (entry.content_type === 'hitl_question' && is_pending(entry.status)) ||
-      ((entry.role === 'user' || entry.role === 'assistant') && !!entry.content),
+      ((entry.role === 'user' || entry.role === 'assistant') && !!entry.content && !is_talk(entry)),
   );
   const approval =
     deciding?.content_type === 'hitl_approval' && is_pending(deciding.status) ? deciding : undefined;

@@ -37,7 +37,17 @@ test.each<[string, ConversationEntry[], boolean, boolean]>([
   expect([awaited.question, !!awaited.approval]).toEqual([asks, approves]);
 });
 
+const room = { hitl: true, mentions: true } as never;
+
 test('a question of an agent does not lock the composer of a room', () => {
-  const capabilities = { hitl: true, mentions: true } as never;
-  expect(find_awaited({ capabilities, entries: [question] }).question).toBe(false);
+  expect(find_awaited({ capabilities: room, entries: [question] }).question).toBe(false);
+});
+
+test.each<[string, ConversationEntry[], boolean]>([
+  ['while people talk', [{ ...said, kind: 'human' }], true],
+  ['until an agent says more', [{ ...said, kind: 'agent' }], false],
+  ['until an agent asks something else', [question], false],
+])('an approval in a room waits for a text %s', (_case, later, waits) => {
+  const { approval: awaited } = find_awaited({ capabilities: room, entries: [approval, ...later] });
+  expect(!!awaited).toBe(waits);
 });

@@ -54,7 +54,10 @@ export const UnifiedComposer = observer(
     const { capabilities, loading } = controller;
     const busy = controller.generating ?? loading;
     const { question, approval } = find_awaited(controller);
-    const { to: answered, choose: choose_reply } = useReply(approval, !!text.trim() || files.length > 0);
+    const { to: answered, choose: choose_reply } = useReply(approval, text.trim(), {
+      has_begun: !!text.trim() || files.length > 0,
+      is_room: capabilities.mentions,
+    });
 
     // The card of an approval calls this when the user wants to type an answer to it.
     const write_reply = useRef<() => void>(undefined);
@@ -155,7 +158,9 @@ export const UnifiedComposer = observer(
       const draft = { ...said, files: answered ? [] : chosen };
       mentions.close();
       const came_back = answered ? was_refused(reply(answered, words)) : was_withdrawn(words, draft);
-      if (await came_back) unsent.give_back(draft);
+      if (!(await came_back)) return;
+      unsent.give_back(draft);
+      if (answered) choose_reply(true);
     }
 
     // If no option of a question fits, the user can only stop the agent.
@@ -174,7 +179,7 @@ export const UnifiedComposer = observer(
           onRetry={file => upload_file(controller, file)}
           onRemove={file => unsent.remove_file(file)}
         />
-        {approval && (text.trim() || !answered) ? (
+        {approval && text.trim() ? (
           <Control
             role="checkbox"
             checked={!!answered}

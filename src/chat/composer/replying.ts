@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { ConversationEntry } from '../../../core';
+import { is_for_author } from '../../../core/agents/rooms/mentions';
 
 interface Reply {
   /** The approval that the text answers. Undefined if the text is an ordinary message. */
@@ -8,13 +9,25 @@ interface Reply {
 }
 
 /**
- * Decides whether the text in the composer answers an approval. A text that was begun before the approval
- * arrived is an ordinary message, any later one is an answer. The user can change this.
+ * Decides whether the text in the composer answers an approval. In a room, only a text that mentions the agent answers
+ * its plan, because all others are for colleagues. With an agent alone, any text is an answer unless it was begun before
+ * the approval arrived. The user can change this.
  */
-export function useReply(approval: ConversationEntry | undefined, has_begun: boolean): Reply {
+export function useReply(
+  approval: ConversationEntry | undefined,
+  text: string,
+  { has_begun, is_room }: { has_begun: boolean; is_room?: boolean },
+): Reply {
   const id = approval?.id;
-  const [chosen, set_chosen] = useState({ id, on: !has_begun });
-  const choice = chosen.id === id ? chosen : { id, on: !has_begun };
-  if (choice !== chosen) set_chosen(choice);
-  return { to: choice.on ? approval : undefined, choose: on => set_chosen({ id, on }) };
+  const begin = { id, has_begun, choice: undefined as boolean | undefined };
+  const [latest, set_latest] = useState(begin);
+  // In a room, the user's choice is about a single text: the next one may be for colleagues again.
+  const is_over = latest.id !== id || (is_room && !text && latest.choice !== undefined);
+  const { has_begun: is_older, choice } = is_over ? begin : latest;
+  if (is_over) set_latest(begin);
+  const is_meant = is_room ? !!approval?.plan_id && is_for_author(text, approval) : !is_older;
+  return {
+    to: (choice ?? is_meant) ? approval : undefined,
+    choose: on => set_latest(now => ({ ...now, choice: on })),
+  };
 }

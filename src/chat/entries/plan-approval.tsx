@@ -110,7 +110,7 @@ export const PlanApprovalChatEntry = observer(
             {status === 'done' ? build : null}
           </View>
         )}
-        {pending && has_plan && !open ? (
+        {pending && has_plan && !open && onFocusComposer ? (
           <Text style={[styles.hint, muted]}>
             {translate('Or just type in the chat below to ask a question or request changes.')}
           </Text>
