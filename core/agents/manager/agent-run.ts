@@ -1,5 +1,5 @@
 import { action, observableRef } from 'mobx';
-import { type Course, course_after, is_at_work } from '../course';
+import { is_at_work, progress_after, type RunProgress } from '../run-progress';
 import type { SessionEvent } from '../types';
 import type { OwnMessage } from '../unsent/written';
 import type { RunPrompt } from './prompts';
@@ -18,11 +18,8 @@ export interface Attempt {
 
 /** What is known of the runs of one agent session. */
 export class AgentRun {
-  /**
-   * Replaced by a new object whenever the server reports something new. Code that waits for an answer compares the
-   * objects before and after: if they differ, the answer may be older than what is known.
-   */
-  @observableRef accessor course: Course = { status: 'idle', waiting: [] };
+  /** Replaced by a new object whenever the server reports something new. */
+  @observableRef accessor progress: RunProgress = { status: 'idle', waiting_prompts: [] };
   /**
    * The latest attempt to send a prompt, until its request ends or the user stops it. While it is set, the agent counts
    * as working, whatever the events say.
@@ -36,7 +33,15 @@ export class AgentRun {
     return this.latest;
   }
   @action take_event(event: SessionEvent) {
-    this.course = course_after(this.course, event);
+    this.progress = progress_after(this.progress, event);
+  }
+  /**
+   * Gives a function that tells whether the server has reported something since. Then the answer to a request that was
+   * sent before may be outdated.
+   */
+  watch(): () => boolean {
+    const { progress } = this;
+    return () => this.progress !== progress;
   }
   /** Takes over a status that did not come as an event. */
   follow(runtime_status: string) {
@@ -44,12 +49,12 @@ export class AgentRun {
   }
   /** The run has ended for this device, even if the server still reports it as running. */
   @action end() {
-    const { status } = this.course;
+    const { status } = this.progress;
     this.latest = undefined;
-    this.course = {
-      ...this.course,
-      status: status === 'over' || is_at_work(status) ? 'over' : 'idle',
-      waiting: [],
+    this.progress = {
+      ...this.progress,
+      status: status === 'ended_here' || is_at_work(status) ? 'ended_here' : 'idle',
+      waiting_prompts: [],
     };
   }
 }

@@ -5,10 +5,10 @@ import { is_done } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import { pause } from '../clock';
-import { course_of, fate_of, patience } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { AgentEventBus } from '../event-bus';
 import { is_detail, is_session, no_session } from '../reading';
+import { fate_of, patience, progress_of } from '../run-progress';
 import { as_followed, path_of } from '../sessions';
 import type { AgentSessionDetail, AgentSessionRecord, SessionEvent } from '../types';
 import { session_key } from '../unsent/keys';
@@ -196,7 +196,7 @@ export function take_over(manager: AgentManager, detail: AgentSessionDetail) {
   runInAction(() => {
     if (!session) return begin_anew(manager);
     manager.set_session(detail);
-    manager.run.course = course_of(detail, manager.unsent.stopped);
+    manager.run.progress = progress_of(detail, manager.unsent.stopped);
     follow_from(manager, max_timestamp(conversation) ?? session.last_activity_at);
   });
   const { run, unsent } = manager;
@@ -257,8 +257,8 @@ export async function read_later(
 /** Reads the session again after `moment` milliseconds and shows it, unless an event or a new prompt comes first. */
 export async function look_again(manager: AgentManager, moment = 2000) {
   const { run } = manager;
-  const { course } = run;
-  const detail = await read_later(manager, () => run.course === course && !run.latest, moment);
+  const has_news = run.watch();
+  const detail = await read_later(manager, () => !has_news() && !run.latest, moment);
   if (detail) take_over(manager, detail);
 }
 

@@ -17,7 +17,7 @@ export function on_event(manager: AgentManager, event: SessionEvent) {
   const { run, unsent } = manager;
   // This event confirms a stop that was pressed on this device. Prompts that were sent after that press are not stopped
   // by it.
-  if (is_stop(event) && run.course.status === 'over')
+  if (is_stop(event) && run.progress.status === 'ended_here')
     for (const sent of [run.latest, ...unsent.messages]) if (sent?.heard) sent.heard = event.timestamp;
   run.take_event(event);
   if (event.type === 'status_change') manager._handle_runtime_status_event(event);

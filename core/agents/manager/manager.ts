@@ -7,10 +7,10 @@ import { latest_only } from '../../session/requests/latest';
 import { ask } from '../../session/requests/reading';
 import { upload_attachment } from '../attachments';
 import { Conversation } from '../conversation';
-import { type AgentState, is_open, state_of } from '../course';
 import { change_entry } from '../entries';
 import type { AgentEventBus } from '../event-bus';
 import { ask_session, is_events, is_gone, is_sessions, no_session, or_false, read_entries } from '../reading';
+import { type AgentState, is_open, state_of } from '../run-progress';
 import { hasActiveTasks, normalizeReloadEntries, path_of } from '../sessions';
 import { AgentSessionsStore } from '../sessions-store';
 import type { BackgroundTaskWatcher, TasksAnswer } from '../task-watcher';
@@ -34,6 +34,7 @@ import { AgentRun } from './agent-run';
 import * as binding from './binding';
 import * as events from './events';
 import type { RunPrompt } from './prompts';
+import { refresh_session } from './refresh';
 import * as answers from './replies';
 import * as runs from './runs';
 import * as settings from './settings';
@@ -182,7 +183,7 @@ export class AgentManager extends Conversation implements ChatController {
   @computed get state(): AgentState {
     if (this.run.latest) return 'working';
     const is_due = !!this.session_uuid && this.unsent.messages.some(own => is_open(own, this.transcript));
-    return state_of(this.run.course, is_due);
+    return state_of(this.run.progress, is_due);
   }
   get loading(): boolean {
     return this.state !== 'idle';
@@ -455,6 +456,6 @@ export class AgentManager extends Conversation implements ChatController {
     tasks.open_background_coordinator(this);
   }
   _refresh_task_session(attempt = 0): Promise<void> {
-    return tasks.refresh_task_session(this, attempt);
+    return refresh_session(this, attempt);
   }
 }

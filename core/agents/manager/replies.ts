@@ -5,10 +5,10 @@ import { Failure, is_lost, plain_answer, tell_failure, Unsent } from '../../sess
 import { is_done } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { refusal } from '../conversation';
-import { read_state } from '../course';
 import { is_pending, is_stop } from '../entries';
 import { answer_text } from '../question-steps';
 import { no_session } from '../reading';
+import { read_state } from '../run-progress';
 import { as_followed, is_end_status, path_of } from '../sessions';
 import type { AgentSessionDetail, ChatEntryClick, ConversationEntry } from '../types';
 import { handleViewLinkAction, tell_dead_action } from '../view-links';

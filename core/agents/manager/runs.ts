@@ -8,7 +8,7 @@ import { write } from '../../session/requests/writing';
 import { is_session_over } from '../../session/session-owner';
 import { pause } from '../clock';
 import { refusal } from '../conversation';
-import { is_open, read_state, state_of, stopped_after } from '../course';
+import { is_open, read_state, state_of, stopped_after } from '../run-progress';
 import { isSessionRunStale, isWorkingStatus, path_of } from '../sessions';
 import type { AgentSessionDetail } from '../types';
 import { session_key } from '../unsent/keys';
@@ -145,7 +145,7 @@ async function look_for_run(
     return stopped_after(detail.conversation, own.heard ?? own.since) ? 'stopped' : 'missing';
   take_over(manager, detail);
   if (!detail.session) return new Failure('unreachable');
-  return { status: state_of(manager.run.course) === 'idle' ? 'done' : 'queued' };
+  return { status: state_of(manager.run.progress) === 'idle' ? 'done' : 'queued' };
 }
 const holds_prompt = ({ conversation }: AgentSessionDetail, id: string) =>
   !!conversation?.some(item => item?.id === id || item?.entry?.id === id);
@@ -192,7 +192,7 @@ export async function cancel_current_run(manager: AgentManager): Promise<void> {
   latest?.abort.abort();
   runInAction(() => {
     if (latest) settle(latest, latest.is_lost ? 'failed' : 'stopped');
-    manager.unsent.end(latest?.own.id ?? run.course.newest);
+    manager.unsent.end(latest?.own.id ?? run.progress.newest_prompt);
     run.end();
   });
   // The agent may need a moment to stop, or ignore the stop. If it still works then, it is followed again.

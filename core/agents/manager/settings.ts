@@ -100,12 +100,11 @@ async function write_change(
   former?: Promise<void>,
 ): Promise<void> {
   await former?.catch(() => {});
-  const { run } = manager;
-  const { course } = run;
+  const has_news = manager.run.watch();
   const answer = await write(manager, 'PATCH', path_of(uuid), changes, is_session);
   if (answer instanceof Failure || manager.session_uuid !== uuid) return;
-  // If an event came meanwhile, it knows the status better than this answer.
-  const { runtime_status } = course === run.course ? answer : manager.session_metadata!;
+  // If events came meanwhile, they know better whether the agent works.
+  const { runtime_status } = has_news() ? manager.session_metadata! : answer;
   manager.set_session_metadata({ ...answer, runtime_status });
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type AgentState, read_state } from './course';
+import { type AgentState, read_state } from './run-progress';
 import type { SessionEvent } from './types';
 import { OwnMessage } from './unsent/written';
 
