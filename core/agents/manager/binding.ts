@@ -31,7 +31,7 @@ export async function find_session(manager: AgentManager): Promise<AgentSessionD
  * read, so that they don't start a second session.
  */
 async function load(manager: AgentManager): Promise<void> {
-  const is_current = manager._bindings();
+  const is_current = manager._session_reads();
   manager._closed = false;
   runInAction(() => {
     manager.loading_session = true;
@@ -50,9 +50,9 @@ async function load(manager: AgentManager): Promise<void> {
 
 /** A second call while the first is under way waits for it. */
 export function start_session(manager: AgentManager): Promise<void> {
-  if (manager.loading_session && manager._load) return manager._load;
-  manager._load = load(manager);
-  return manager._load;
+  if (manager.loading_session && manager._session_read) return manager._session_read;
+  manager._session_read = load(manager);
+  return manager._session_read;
 }
 
 export function switch_session(manager: AgentManager, uuid?: string | null): Promise<void> {
@@ -61,21 +61,21 @@ export function switch_session(manager: AgentManager, uuid?: string | null): Pro
     leave(manager);
     manager._preset_session_uuid = uuid;
   });
-  manager._load = load(manager);
-  return manager._load;
+  manager._session_read = load(manager);
+  return manager._session_read;
 }
 
 /** Unbinds the manager from its session. Answers that arrive later for that session have no effect. */
 export function leave(manager: AgentManager) {
-  manager._bindings();
+  manager._session_reads();
   manager._stop_background_watcher();
   manager._disconnect();
-  manager._cursor = null;
+  manager._read_until = null;
   manager.run = new AgentRun();
   manager._preset_session_uuid = null;
   manager._first_prompt = '';
-  manager._creation = undefined;
-  manager._last_change = undefined;
+  manager._new_session = undefined;
+  manager._last_setting = undefined;
   manager.loading_session = false;
   manager.load_failed = false;
   manager.transcript = [];
@@ -117,12 +117,12 @@ export function create_session(
 /** The uuid of the session for a prompt. Creates a session if there is none; undefined if that fails. */
 export async function session_for_run(manager: AgentManager, prompt: string): Promise<string | undefined> {
   if (manager.session_uuid) return manager.session_uuid;
-  // Prompts that are sent during the creation share the new session. `leave` clears `_creation`, so that the next
+  // Prompts that are sent during the creation share the new session. `leave` clears `_new_session`, so that the next
   // conversation creates its own.
-  manager._creation ??= make_session(manager, prompt);
-  const creation = manager._creation;
+  manager._new_session ??= make_session(manager, prompt);
+  const creation = manager._new_session;
   const uuid = await creation;
-  if (manager._creation === creation) manager._creation = undefined;
+  if (manager._new_session === creation) manager._new_session = undefined;
   return uuid;
 }
 
@@ -282,8 +282,8 @@ function follow_from(manager: AgentManager, initial_since?: string | null) {
 }
 
 /** Time of the newest event that has been read of the session. */
-export const heard_until = ({ event_bus, _cursor }: AgentManager) =>
-  event_bus?.last_event_timestamp ?? _cursor;
+export const heard_until = ({ event_bus, _read_until }: AgentManager) =>
+  event_bus?.last_event_timestamp ?? _read_until;
 /** Starts polling again if `dispose` has ended it, as when a view closes and opens again. */
 export function keep_following(manager: AgentManager) {
   if (manager.session_uuid && !manager.event_bus?.is_connected) follow_from(manager, heard_until(manager));

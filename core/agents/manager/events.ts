@@ -61,8 +61,8 @@ export function add_entry_object(manager: AgentManager, given: ConversationEntry
  */
 function run_automatically(manager: AgentManager, entry: ConversationEntry, given: ConversationEntry) {
   const key = given.id || given.tool_usage_id || `${given.timestamp} ${given.method_name}`;
-  const is_known = manager._automatic_done.has(key) || manager.entries.some(({ id }) => id === entry.id);
-  manager._automatic_done.add(key);
+  const is_known = manager._automatic_actions.has(key) || manager.entries.some(({ id }) => id === entry.id);
+  manager._automatic_actions.add(key);
   if (!is_known && entry.status !== 'done') in_background(manager.on_user_action(entry));
 }
 

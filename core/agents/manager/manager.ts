@@ -49,8 +49,13 @@ export interface SessionQuery {
 type ClientAction = (entry: ConversationEntry) => Promise<boolean>;
 
 /**
- * A conversation with an AI agent. Its owner calls `start_session()` when the view opens and `dispose()` when it
- * closes.
+ * A conversation with an AI agent. Its owner calls `start_session()` when the view opens and `dispose()` when it closes.
+ * A session is the conversation as the server keeps it. A run is the agent's work on one prompt.
+ *
+ * This class holds the state, and the files beside it do the work: `binding.ts` finds, reads, creates and leaves the
+ * session, `runs.ts` sends prompts and stops runs, `events.ts` takes in what the server reports, `replies.ts` answers
+ * the agent's questions, `settings.ts` changes the session's team, level and the like, `refresh.ts` reads the session
+ * again after a run, and `tasks.ts` follows its background tasks. `run-progress.ts` tells what the agent is doing.
  */
 export class AgentManager extends Conversation implements ChatController {
   @observableRef accessor agent: AgentDefinition | undefined;
@@ -82,25 +87,28 @@ export class AgentManager extends Conversation implements ChatController {
   _bg_watcher: BackgroundTaskWatcher | null = null;
   _sessions_store: AgentSessionsStore | undefined;
 
-  // Bookkeeping of the modules beside this class.
+  // Only for the files beside this class.
   /** The session to open; null once it was read. */
   @observable accessor _preset_session_uuid: string | null = null;
-  /** The id of the first prompt while it creates the session, else empty. */
+  /** The read of the session that is under way, or the latest one. */
+  _session_read: Promise<void> | undefined;
+  readonly _session_reads = latest_only();
+  /** Reads of the session's record after a run. */
+  readonly _record_reads = latest_only();
+  /** The creation of the session that is under way. Resolves to its uuid. */
+  _new_session: Promise<string | undefined> | undefined;
+  /** The id of the first prompt while the session is being created for it, else empty. */
   @observable accessor _first_prompt = '';
-  _load: Promise<void> | undefined;
-  _creation: Promise<string | undefined> | undefined;
   /** Set by `dispose`: nothing polls until the session is opened again. */
   _closed = false;
-  readonly _bindings = latest_only();
-  /** For reads of the session's record: only the latest one counts. */
-  readonly _refreshes = latest_only();
   /** Time of the newest event when polling ended. The next polls continue from there. */
-  _cursor: string | null = null;
+  _read_until: string | null = null;
   /** The latest write of a setting. The next write waits for it. */
-  _last_change: Promise<void> | undefined;
-  readonly _automatic_done = new Set<string>();
+  _last_setting: Promise<void> | undefined;
+  /** Keys of the actions that have run without a press, so that none runs twice. */
+  readonly _automatic_actions = new Set<string>();
   /** Requests for actions that the user pressed, by the id of the entry, until they are answered. */
-  readonly _actions = new Map<string, Promise<unknown>>();
+  readonly _pressed_actions = new Map<string, Promise<unknown>>();
 
   constructor(agent: AgentDefinition | undefined, connection: Connection) {
     super(connection);
@@ -116,13 +124,13 @@ export class AgentManager extends Conversation implements ChatController {
 
   dispose() {
     this._closed = true;
-    this._bindings();
+    this._session_reads();
     this._disconnect();
     this._stop_background_watcher();
     this.set_loading_session(false);
   }
   _disconnect() {
-    this._cursor = this.event_bus?.last_event_timestamp ?? this._cursor;
+    this._read_until = this.event_bus?.last_event_timestamp ?? this._read_until;
     this.event_bus?.disconnect();
     this.event_bus = undefined;
   }

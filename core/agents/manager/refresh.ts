@@ -16,7 +16,7 @@ export async function refresh_session(manager: AgentManager, attempt = 0): Promi
   const { session_uuid: uuid, run, transcript } = manager;
   if (!uuid || manager._closed || is_session_over(manager)) return;
   const has_news = run.watch();
-  const is_latest = manager._refreshes();
+  const is_latest = manager._record_reads();
   if (!attempt) in_background(manager._sessions_store?.refresh_shown(uuid));
 
   const detail = await manager._get_session_detail(uuid);

@@ -151,12 +151,13 @@ interface ActionDone {
  * second press waits for the first request.
  */
 export function run_back_user_action(manager: AgentManager, entry: ConversationEntry): Promise<unknown> {
-  const { session_uuid: uuid, _actions } = manager;
+  const { session_uuid: uuid, _pressed_actions } = manager;
   // The server can't find entries that got their id on this device.
   if (!uuid || !has_server_id(entry)) return Promise.resolve(false);
   const id = entry.id!;
-  const action = _actions.get(id) ?? act(manager, id, uuid).finally(() => _actions.delete(id));
-  _actions.set(id, action);
+  const action =
+    _pressed_actions.get(id) ?? act(manager, id, uuid).finally(() => _pressed_actions.delete(id));
+  _pressed_actions.set(id, action);
   return action;
 }
 

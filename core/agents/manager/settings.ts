@@ -45,11 +45,11 @@ export function sync_selected_team(manager: AgentManager) {
 export async function change_session(manager: AgentManager, changes: RequestArgs): Promise<void> {
   const uuid = manager.session_uuid;
   if (!uuid) return keep_choices(manager);
-  const change = write_change(manager, uuid, changes, manager._last_change);
-  manager._last_change = change;
+  const change = write_change(manager, uuid, changes, manager._last_setting);
+  manager._last_setting = change;
   await change;
   // A later choice is still on its way, or another session is open.
-  if (manager._last_change !== change) return;
+  if (manager._last_setting !== change) return;
   runInAction(() => {
     manager._sync_selected_team();
     manager._sync_selected_target_role();
