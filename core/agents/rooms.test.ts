@@ -346,6 +346,17 @@ test('a person who joins shows as a colleague, and among the participants, with 
   await until(() => people().includes('Rita Moss'), 'the reader among the people');
 });
 
+test("a colleague's message is not the reader's own in a room that their inbox lacks", async () => {
+  const about = manager_of(connection, { kind: 'record', view_id: 21, record_id: 3 });
+  const [room] = await about.load_sessions();
+  // Her server gives all people the role "user".
+  const rita = manager_of(await signed_in(server.url, 'rita@example.com'));
+  await rita.load_inbox();
+  rita.switch_session(room!.uuid);
+  await until(() => texts(rita).length === 1);
+  expect([rita.active_session, rita.entries[0]]).toMatchObject([null, { role: 'assistant' }]);
+});
+
 test('a late list of rooms does not close a room that was found meanwhile', async () => {
   const anchor = { kind: 'record', view_id: 21, record_id: 8 };
   await manager_of(ben.connection, anchor).send('one');
