@@ -143,7 +143,7 @@ export class Workflows {
     const reader = users.find(user => user.id === sale.salesperson) ?? users[0]!;
     this.world.notify(reader.id, {
       title: `${sale.number} waits for your approval`,
-      metadata: { route: 'Sale', record_id: sale.id },
+      metadata: { route: 'Sale', record_id: sale.id, link: `/Sale?id==;${sale.id}&_hi=${token}` },
     });
     return token;
   }

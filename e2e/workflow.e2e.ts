@@ -122,6 +122,8 @@ journey('several sales ask for their approval one after the other', async ({ pag
 journey('the form of an approval waits until the form of a line is closed', async ({ page, server }) => {
   const { db, workflows } = server.world;
   workflows.locks = false;
+  // The server asks the salesperson for the approval.
+  db.get('sale', 1)!.salesperson = 1;
   await sign_in(page, server.url);
   await open_first_sale(page, 'Sales and customers');
   await page.getByRole('button', { name: /^Lines/ }).click();
@@ -139,6 +141,9 @@ journey('the form of an approval waits until the form of a line is closed', asyn
   await approval(page).getByLabel('Reason', { exact: true }).fill('Good customer');
   await approval(page).getByRole('button', { name: 'Approve', exact: true }).click();
   await approval(page).waitFor({ state: 'detached' });
+  const asks = () =>
+    server.world.notifications.find(({ title }) => title === 'S-0001 waits for your approval')!;
+  await expect.poll(() => asks().is_read).toBe(true);
   await button(page, 'Save').click();
   await expect.poll(() => line.quantity).toBe(17);
 });

@@ -5,6 +5,8 @@ import {
   NotificationStoreContext,
   SessionContext,
 } from '../session/contexts';
+import { in_background } from '../session/requests/background';
+import { session_services } from '../session/services';
 import { browser_notifications, type TabSync } from './browser-notifications';
 import { EventPoller, startNotificationPollerLocal } from './notification-poller';
 
@@ -33,6 +35,14 @@ export const NotificationPollingBridge = observer(() => {
     if (last !== null && last !== company_key) store?.clearForCompanyChange();
     last_company.current = company_key;
   }, [store, company_key]);
+
+  // The notification that has asked for a workflow step is done with its answer.
+  useEffect(() => {
+    session_services.step_answered = token => in_background(store?.markStepAsRead(token));
+    return () => {
+      session_services.step_answered = undefined;
+    };
+  }, [store]);
 
   // The next user must not see the notifications of this one, even where there are no companies.
   useEffect(() => {

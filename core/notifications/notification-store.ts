@@ -1,12 +1,14 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
+import { is_step_answered } from '../records/workflow/human-input';
 import type { Connection } from '../session/connection/connection';
 import { is_object } from '../session/requests/answers';
+import { in_background } from '../session/requests/background';
 import { Failure } from '../session/requests/failures';
 import { ask, is_done, is_number, object_with_list } from '../session/requests/reading';
 import { sound_rows } from '../session/requests/rows';
 import { write } from '../session/requests/writing';
 import { this_session } from '../session/session-owner';
-import { room_of } from './notification-target';
+import { room_of, step_of } from './notification-target';
 
 export interface ServerNotification {
   id: number | string;
@@ -117,6 +119,7 @@ export class NotificationStore {
     try {
       const answer = await ask_notifications(this.connection, false);
       if (generation === this.generation && this.is_panel_open) this.setFromUnreadListPayload(answer);
+      in_background(this.mark_answered());
     } finally {
       if (generation === this.generation) runInAction(() => (this.unread_refreshing = false));
     }
@@ -146,13 +149,29 @@ export class NotificationStore {
   }
 
   /** Marks the notifications about a chat room as read, once the user has read its messages there. */
-  async markRoomAsRead(room: string): Promise<void> {
+  markRoomAsRead(room: string): Promise<void> {
+    return this.mark_about(each => room_of(each) === room);
+  }
+  /** Marks the notifications that ask for a workflow step as read, once the user has answered it. */
+  markStepAsRead(token: string): Promise<void> {
+    return this.mark_about(each => step_of(each) === token);
+  }
+  /** Does the same for steps that were answered by a colleague or on another device. */
+  private async mark_answered(): Promise<void> {
+    const { connection, generation, unread_notifications } = this;
+    for (const notification of unread_notifications) {
+      const step = step_of(notification);
+      const is_over = step && connection && (await is_step_answered(connection, step));
+      if (generation !== this.generation) return;
+      if (is_over) in_background(this.markAsRead(notification.id));
+    }
+  }
+  private async mark_about(is_meant: (notification: ServerNotification) => boolean): Promise<void> {
     if (!this.connection?.token || !this.unread_count) return;
     const { generation } = this;
     const answer = await ask_notifications(this.connection, false, 100);
     if (generation !== this.generation || answer instanceof Failure) return;
-    const about_room = answer.notifications.filter(each => room_of(each) === room);
-    await Promise.all(about_room.map(each => this.take_as_read(each)));
+    await Promise.all(answer.notifications.filter(is_meant).map(each => this.take_as_read(each)));
   }
 
   private async take_as_read(notification: ServerNotification): Promise<void> {

@@ -30,6 +30,12 @@ export function room_of({ reference, metadata }: Pick<ServerNotification, 'refer
   return metadata?.chat_session_uuid || reference.split(':').at(-1);
 }
 
+/** The token of the workflow step that a notification asks the user to answer. */
+export function step_of({ metadata }: Pick<ServerNotification, 'metadata'>): string | undefined {
+  const [, query] = String(metadata?.link || metadata?.url || '').split('?');
+  return new URLSearchParams(query).get('_hi') || undefined;
+}
+
 /** Where a notification leads, or null when it leads nowhere. */
 export function resolveNotificationPath(
   notification?: Pick<ServerNotification, 'reference' | 'metadata'> | null,

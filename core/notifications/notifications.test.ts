@@ -32,6 +32,8 @@ function inbox(ids: number[]) {
     if (server.failing.has(path)) throw new Error('network');
     if (type === 'POST' && server.refusing) return new Failure('refused');
     if (path === '/notifications/unread-count') return { count: server.unread.length };
+    if (path.startsWith('/workflow/human_input/'))
+      return { type: path.endsWith('/open') ? 'open_form_modal' : 'none' };
     if (path !== '/notifications') return null;
     const notifications = args.is_read ? server.read : server.unread;
     return { notifications: [...notifications], total: 30 };
@@ -59,6 +61,20 @@ test('reading the messages of a room marks its notifications as read', async () 
   await store.markRoomAsRead('r1');
   expect(store.unread_count).toBe(1);
   expect(server.asked.slice(1)).toEqual(['POST /notifications/1/read', 'POST /notifications/2/read']);
+});
+
+test('notifications that ask for a workflow step are read once it is answered, here or by a colleague', async () => {
+  const { connection, server } = inbox([1, 2, 3]);
+  const asks = (token: string) => ({ link: `/Sale?id==;1&_hi=${token}` });
+  server.unread[0]!.metadata = asks('done');
+  server.unread[1]!.metadata = asks('open');
+  const store = new NotificationStore(connection);
+  store.setUnreadCountPayload({ count: 3 });
+  store.setPanelOpen(true);
+  await store.refreshUnread();
+  await vi.waitFor(() => expect(ids(store.unread_notifications)).toEqual([2, 3]));
+  await store.markStepAsRead('open');
+  expect([ids(store.unread_notifications), store.unread_count]).toEqual([[3], 1]);
 });
 
 test('moves read notifications to the read list, once that is loaded', async () => {

@@ -67,6 +67,8 @@ export const session_services: {
   is_window_open?(): boolean;
   /** Set by the host. True until the user has stopped typing. Observable. */
   is_typing?(): boolean;
+  /** Set while notifications are polled. Called when the user has answered a workflow step. */
+  step_answered?(token: string): void;
   /** Set by the host. Deletes the files that the user has opened in other apps. */
   delete_opened_files?(): void;
 } = {};

@@ -1,4 +1,4 @@
-import { type Call, not_found } from '../http.ts';
+import { type Call, not_found, type Values } from '../http.ts';
 import { routes } from '../router.ts';
 import { translated } from '../views/index.ts';
 
@@ -6,6 +6,12 @@ const own = ({ world, session }: Call) =>
   world.notifications
     .filter(entry => entry.user === session.user.id)
     .sort((a, b) => b.created_at - a.created_at || b.id - a.id);
+
+/** Clients find a route by its name in the user's language. */
+function in_language({ route, link, ...metadata }: Values, lang: string): Values {
+  const { title } = translated({ title: route }, lang);
+  return { ...metadata, route: title, ...(link && { link: link.replace(route, title) }) };
+}
 
 export const notification_routes = routes({
   'GET /notifications/unread-count': call => ({ count: own(call).filter(entry => !entry.is_read).length }),
@@ -16,10 +22,7 @@ export const notification_routes = routes({
       .slice(Number(offset), Number(offset) + Number(limit))
       .map(({ user: _user, metadata, ...entry }) => ({
         ...entry,
-        // Clients find a route by its name in the user's language.
-        metadata: metadata?.route
-          ? { ...metadata, route: translated({ title: metadata.route }, call.session.lang).title }
-          : metadata,
+        metadata: metadata?.route ? in_language(metadata, call.session.lang) : metadata,
       }));
     return { notifications, total: all.length };
   },

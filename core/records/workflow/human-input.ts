@@ -450,6 +450,7 @@ class HumanInputForm {
         in_background(screen.reload_workflow_result());
         return false;
       }
+      session_services.step_answered?.(this.step.pending_token);
       const step = asked_step(answer);
       const next = step && this.give_place_to(step);
       modal.set_processing(false);
@@ -477,6 +478,7 @@ class HumanInputForm {
   private async close_answered(): Promise<true> {
     const { modal, screen } = this;
     this.submitted = true;
+    session_services.step_answered?.(this.step.pending_token);
     remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
     screen.notifications.addSnack({ message, level: 'info' });
