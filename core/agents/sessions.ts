@@ -128,7 +128,11 @@ export function as_followed(
   normalize: (rows: readonly SessionEvent[]) => ConversationEntry[] = normalizeReloadEntries,
 ): ConversationEntry[] {
   const entries = normalize(join_rows(conversation ?? []));
-  return isWorkingStatus(session?.runtime_status) ? entries : at_rest(entries);
+  if (!isWorkingStatus(session?.runtime_status)) return at_rest(entries);
+  // Only the current run is at work. The server may never have reported the end of a call in a run that was stopped.
+  const ended = conversation?.findLast(row => is_end_status(row?.runtime_status))?.timestamp ?? '';
+  const is_over = ({ timestamp }: ConversationEntry) => !!timestamp && timestamp <= ended;
+  return entries.flatMap(entry => (is_over(entry) ? at_rest([entry]) : entry));
 }
 
 /** The plans that a session or room knows, and those its transcript names, in the order of their ids. */

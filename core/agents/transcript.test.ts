@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { reduceDelegationActivity, summarizeDelegationActivity } from './delegation';
-import { collectPlanRefs, normalizeReloadEntries } from './sessions';
+import { as_followed, collectPlanRefs, normalizeReloadEntries } from './sessions';
 import { formatActivityDuration, groupChatEntries, groupTurnActivity } from './transcript';
 import type { ChatDisplayItem, ConversationEntry, SessionEvent } from './types';
 
@@ -174,6 +174,24 @@ test('a prompt that is stored as an event and as a message shows once', () => {
     event('e3', 'third'),
   ]);
   expect(shown.map(entry => entry.id)).toEqual(['r1', 'e2', 'e3']);
+});
+
+test('a tool call of a stopped run is not at work again while the next run is', () => {
+  const call = (id: string, second: number) => ({
+    type: 'feedback',
+    id,
+    tool: 'write',
+    status: 'ongoing',
+    timestamp: `2026-03-01T10:00:0${second}Z`,
+  });
+  const status = (runtime_status: string, second: number) => ({
+    type: 'status_change',
+    runtime_status,
+    timestamp: `2026-03-01T10:00:0${second}Z`,
+  });
+  const conversation = [call('stopped', 1), status('idle', 2), status('running', 3), call('current', 4)];
+  const shown = as_followed({ session: { uuid: 's', runtime_status: 'running' }, conversation });
+  expect(shown.map(entry => entry.status)).toEqual(['cancelled', 'ongoing']);
 });
 
 test('plans are listed once, by number', () => {
