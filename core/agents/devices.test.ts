@@ -2,6 +2,7 @@ import { runInAction } from 'mobx';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { server, until, with_server } from '../screens/testing';
 import { signed_in } from '../session/testing';
+import { quiet } from '../testing';
 import { StandaloneAgentManager } from './standalone-manager';
 import { fast_clock, texts } from './testing';
 import { OwnMessage } from './unsent/written';
@@ -146,6 +147,7 @@ test('a conversation at rest shows what was said on another device as soon as th
   await desk.submit('now');
   // The last read after the run tells the session's name.
   await until(() => desk.session_metadata!.title, 'the conversation to rest');
+  await quiet(server);
   vi.unstubAllGlobals();
   const phone = await open(desk.session_uuid);
   await phone.submit('hello');
