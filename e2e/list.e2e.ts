@@ -391,3 +391,24 @@ journey('the parts that a button lists can be opened and edited', async ({ page,
   await page.getByText('15,75').waitFor();
   expect(server.world.db.get('machine.part', 10)!.price).toBe(15.75);
 });
+
+journey(
+  'several presses on "Next record" during a save lead to the next record only',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Sales', 'Sales and customers');
+    await page.getByText('S-0001 -').waitFor();
+    const rows = page.getByRole('button', { name: /^Open S-/ });
+    const [first, second] = await rows.evaluateAll(all =>
+      all.map(row => row.getAttribute('aria-label')!.match(/S-\d+/)![0]),
+    );
+    await page.getByText(`${first} -`).click();
+    await field(page, 'Comment').fill('Ring twice');
+    const save = server.world.faults.hold('/data/save');
+    await button(page, 'Save').click();
+    await save.ready;
+    for (let press = 0; press < 3; press++) await button(page, 'Next record').click();
+    save.release();
+    await expect.poll(() => field(page, 'Number').inputValue()).toBe(second);
+  },
+);

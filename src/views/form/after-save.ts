@@ -8,7 +8,10 @@ import { in_background } from '../../../core/session/requests/background';
 
 export interface AfterSave {
   run(action: Action): void;
-  /** Calls `next` once the running action is done. A further press while it runs calls `again` at once. */
+  /**
+   * Calls `next` once the running action is done. Until then, the user sees no effect, so of several presses only the
+   * last one counts. If it has `again`, this is called at once.
+   */
   go_on(next: () => void, again?: () => void): void;
 }
 
@@ -23,23 +26,21 @@ const running = new WeakMap<Screen, Promise<unknown>>();
 export function useAfterSave(screen: Screen): AfterSave {
   const is_focused = useRef(true);
   is_focused.current = useIsFocused();
-  const waiting = useRef<(() => void)[]>(undefined);
+  const waiting = useRef<() => void>(undefined);
 
   async function go_on(next: () => void, again?: () => void) {
-    if (waiting.current) {
-      if (!again) return void waiting.current.push(next);
+    if (waiting.current && again) {
       waiting.current = undefined;
       return again();
     }
-    const own = [next];
-    waiting.current = own;
+    waiting.current = next;
     await running.get(screen);
     // A list in the form has a "Save" of its own, which saves the form, too.
     if (screen.active_record) await saves_ended(screen.active_record);
     await when(() => !screen.processing);
-    if (waiting.current !== own) return;
+    if (waiting.current !== next) return;
     waiting.current = undefined;
-    if (is_focused.current) for (const each of own) each();
+    if (is_focused.current) next();
   }
   return {
     run(action) {
