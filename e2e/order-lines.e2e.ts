@@ -161,3 +161,32 @@ journey("the back key closes a line's form, and asks first if it has edits", asy
   await page.keyboard.press('Escape');
   await form.waitFor({ state: 'detached' });
 });
+
+journey(
+  '"Delete" in the bar of a sale means its ticked lines, or names the sale and its lines',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const line = db.all('sale.line').find(({ sale }) => sale === 1)!;
+    const made = Array.from({ length: 12 }, () => db.insert('sale.line', { ...line }));
+    const lines = () => db.all('sale.line').filter(({ sale }) => sale === 1);
+    const all = lines().length;
+    const product = db.rec_name('product', db.get('product', line.product)!);
+    await sign_in(page, server.url);
+    await open_sale(page, 'S-0001');
+    await page.getByRole('button', { name: /^Lines/ }).click();
+    const remove = button(page, 'Delete').first();
+    await remove.click();
+    const question = page.getByRole('dialog').filter({ has: button(page, 'OK') });
+    expect(await question.innerText()).toMatch(new RegExp(`S-0001[^]*Lines \\(${all}\\)`));
+    await button(page, '< Back').click();
+
+    const box = page.getByRole('checkbox', { name: `Select ${product}` }).last();
+    await box.click();
+    await remove.click();
+    expect(await question.innerText()).toContain(product);
+    await button(page, 'OK').click();
+    await expect.poll(() => lines().length).toBe(all - 1);
+    expect([db.get('sale', 1)?.number, db.get('sale.line', made.at(-1)!.id)]).toEqual(['S-0001', undefined]);
+    await page.getByRole('button', { name: `Lines (${all - 1})` }).waitFor();
+  },
+);

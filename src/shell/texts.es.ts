@@ -42,6 +42,7 @@ export const spanish: { [name: string]: string } = {
   '1 record': '1 registro',
   '{count} records': '{count} registros',
   'This takes effect at once, without saving.': 'Tiene efecto de inmediato, sin guardar.',
+  'With {lists}': 'Con {lists}',
   'The connection was lost while this comment was being sent. The record has one like it. Is it this one?':
     'Se perdió la conexión al enviar este comentario. El registro tiene uno igual. ¿Es este?',
   'The connection was lost while this file was being sent. The record has one with the name "{name}". Is it this one?':

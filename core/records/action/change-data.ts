@@ -130,6 +130,17 @@ function tell_kept(screen: Screen, answer: Failure): false {
   return false;
 }
 
+/** The lists of a form and their lengths: the user may mean only a line, or has forgotten how much is in the record. */
+function lists_of({ connection, data, single_record }: Screen, [record]: readonly Record[]): string {
+  if (!single_record || !record) return '';
+  const lists = data.o2m_fields.flatMap(field => {
+    const length = field.is_visible(record) && field.get_string_value(record);
+    return length ? `${field.description} (${length})` : [];
+  });
+  if (!lists.length) return '';
+  return `<p>${escape_text(translated(connection.locale, 'With {lists}', { lists: lists.join(', ') }))}</p>`;
+}
+
 /** What the question before an action says: the name of the record, or the number of records. */
 export function subject_of({ screen, type }: Action, records: readonly Record[]): string {
   const deletes = type === 'delete_record';
@@ -139,7 +150,7 @@ export function subject_of({ screen, type }: Action, records: readonly Record[])
   const [first, second] = records;
   const name = first && !second && name_of(first);
   const count = t(records.length === 1 ? '1 record' : '{count} records');
-  const subject = `<p><b>${escape_text(name || count)}</b></p>`;
+  const subject = `<p><b>${escape_text(name || count)}</b></p>${deletes ? lists_of(screen, records) : ''}`;
   // Users may think that a line is only deleted when its record is saved.
   const is_stored = deletes && screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
   return is_stored && list_around(screen)

@@ -7,9 +7,18 @@ import { known_to_server, saved_somewhere } from '../record-ids';
 import type { RecordId, RecordValues } from '../types';
 import type { Record } from './record';
 
+/** The value of the first field that has one. */
+function first_value(record: Record): string {
+  const { fields } = record.screen;
+  return fields.map(field => (field.visible && field.get_string_value(record)) || '').find(Boolean) ?? '';
+}
+
 /** The name by which users know the record. Empty if it has none. */
 export function name_of(record: Record): string {
-  const name = String(record.get_value('rec_name') || record.mobile_record_title);
+  const given = String(record.get_value('rec_name') || '');
+  // Servers name a record such as a line by its id, like "Sale line: #453", which no user knows.
+  const is_known = given && !new RegExp(`(^|\\D)${record.id}$`).test(given);
+  const name = is_known ? given : record.mobile_record_title || (given && first_value(record)) || given;
   // In a new record, the title "{number} - {party}" is just " - ".
   if (/[\p{L}\p{N}]/u.test(name)) return name;
   // The server gives records their names. A record that was created offline has none yet, so the device builds one.

@@ -28,6 +28,13 @@ import { useAfterSave } from './after-save';
 import { useLeaveForm } from './leave-form';
 import { RecordStepper } from './record-stepper';
 
+/** The list in a form whose rows the user has ticked. */
+const list_with_ticks = ({ active_record, data }: Screen) =>
+  data.o2m_fields
+    .filter(field => active_record && field.is_visible(active_record))
+    .map(field => field.list_screen)
+    .find(list => !!list?.delete_action && !!list.selected_records?.length);
+
 /** The bar of a form: "Save" and the other actions as buttons, and the less common ones in a menu. */
 export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const { colors } = useTokens();
@@ -45,14 +52,17 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
   const has_fields = !screen.loadingFields && !screen.load_failed;
   const is_loaded = has_fields && !!screen.active_record && !lacks_record(screen.data);
   const { delete_action } = screen;
+  // A list in the form may be longer than the window. Then this is the only "Delete" that the user sees.
+  const ticked = list_with_ticks(screen);
+  const remove = ticked ? ticked.delete_action : delete_action;
   const buttons = screen.button_actions.filter(
     action => is_loaded && action !== delete_action && is_action_visible(action, screen),
   );
   const deletes =
     is_loaded &&
-    delete_action &&
-    may_delete(screen, screen.loaded_records) &&
-    is_action_visible(delete_action, screen);
+    remove &&
+    may_delete(ticked ?? screen, ticked ? ticked.selected_records : screen.loaded_records) &&
+    is_action_visible(remove, ticked ?? screen);
   const options = record_actions(screen).filter(
     action => is_loaded && !action.floating_button && action.type !== 'delete_record',
   );
@@ -119,11 +129,11 @@ export const FormActionBar = observer(({ screen }: { screen: Screen }) => {
         {deletes ? (
           <ActionButton
             brief={is_narrow}
-            action={delete_action}
+            action={remove}
             color={colors.state.error.border}
             onPress={() => {
-              note_deletion();
-              run(delete_action);
+              if (!ticked) note_deletion();
+              run(remove);
             }}
           />
         ) : null}
