@@ -17,10 +17,12 @@ interface ActionButtonProps {
   onPress(): void;
   /** Shows only the icon, where there is little room. */
   brief?: boolean;
+  /** How many records the action would take, shown after its name. */
+  count?: number;
 }
 
 /** The button of an action in a bar. */
-export const ActionButton = observer(({ action, color, onPress, brief }: ActionButtonProps) => {
+export const ActionButton = observer(({ action, color, onPress, brief, count }: ActionButtonProps) => {
   const { colors } = useTokens();
   const tint = color || colors.primary;
   const busy = action.is_running();
@@ -37,7 +39,7 @@ export const ActionButton = observer(({ action, color, onPress, brief }: ActionB
       ) : null}
       {brief && action.button_icon ? null : (
         <Text numberOfLines={1} style={[typography.label, { color: tint }, busy && behind_mark]}>
-          {action.rec_name}
+          {count ? `${action.rec_name} (${count})` : action.rec_name}
         </Text>
       )}
       {busy ? <BusyMark color={tint} /> : null}

@@ -129,6 +129,11 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
         <SelectionList
           open
           title={translate('Actions')}
+          notice={
+            <Text numberOfLines={2} style={[typography.titleSmall, styles.of, { color: colors.text.muted }]}>
+              {name}
+            </Text>
+          }
           options={actions}
           rec_name="description"
           onClose={() => set_menu_open(false)}
@@ -157,6 +162,7 @@ const styles = StyleSheet.create({
     marginHorizontal: to_edge(22),
     minHeight: 44,
   },
+  of: { paddingHorizontal: spacing.lg, paddingVertical: spacing.sm },
   // In a zoomed browser, the buttons beside a name of less than this width move below it.
   title: { flexGrow: 1, flexShrink: 1, flexBasis: 100, minHeight: 44, justifyContent: 'center' },
 });

@@ -17,6 +17,9 @@ interface Props {
   shown?: readonly Record[];
 }
 
+/** After printing, the rows stay selected, so somebody who prints one after the other would print both the next time. */
+const keeps_selection = ({ type }: Action) => type === 'report' || type === 'export_data';
+
 /** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
 export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
   const { colors } = useTokens();
@@ -79,7 +82,13 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
         contentContainerStyle={styles.actions}
       >
         {buttons.map(action => (
-          <ActionButton key={action.id} action={action} color={color} onPress={() => run(action)} />
+          <ActionButton
+            key={action.id}
+            action={action}
+            color={color}
+            onPress={() => run(action)}
+            count={keeps_selection(action) ? selected : 0}
+          />
         ))}
         {delete_action &&
         may_delete(screen, screen.selected_records) &&
