@@ -8,6 +8,10 @@ import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
 
+/** True while the list is read after work on this record. Until then, it shows how the record was before. */
+const awaits_outcome = ({ acted_on, reads_behind }: Screen, { id }: Record) =>
+  reads_behind > 0 && acted_on.has(id);
+
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {
   action_type: string;
@@ -81,15 +85,20 @@ export class Button extends Field {
   is_running(record: Record): boolean {
     const { action, screen } = this;
     if (!screen) return false;
+    if (awaits_outcome(screen, record)) return true;
     // An action that asked the user a question goes on after the press itself has ended.
     const goes_on = !!action && 'is_running' in action && action.is_running([record]);
     return goes_on || is_under_way(screen, this.press, () => [record]);
   }
 
-  /** While a press is still running, a second press joins it instead of starting again. */
+  /**
+   * While a press is still running, a second press joins it instead of starting again. Until the list shows what was
+   * done, a press does nothing.
+   */
   async execute(given: Record | Record[]): Promise<void> {
     const records = Array.isArray(given) ? given : [given];
     const { screen, work } = this;
+    if (screen && records.some(record => awaits_outcome(screen, record))) return;
     const run = async () => work(records);
     const running = screen ? one_run(screen, this.press, records, run) : run();
     // Don't wait for an action: its own screens and dialogs show its progress.

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../session/requests/failures';
-import { refresh_in_place } from './group/in-place';
 import { lacks_record } from './group/loading';
 import { groups_above } from './record/group-row';
 import { Record } from './record/record';
@@ -486,30 +485,6 @@ test('a row that its own button has moved to another group is only there once th
   expect(ids(data.records)).toEqual([-10, 2, -11, 1, 3]);
 });
 
-test('a group that a button has made does not part the rows of the group in which it was pressed', async () => {
-  const { data, asked } = await grouped_list();
-  data.records[0].set_groupby_expanded();
-  await asked[1].answer([{ id: 1 }, { id: 2 }]);
-  const refreshed = refresh_in_place(data, [data.records[1]], {});
-  await asked[2].answer([{ id: 2 }]);
-  await asked[3].answer([group_row(-20, 'new'), group_row(-10, 'a'), group_row(-11, 'b')]);
-  await refreshed;
-  expect(ids(data.records)).toEqual([-10, 1, 2, -20, -11]);
-});
-
-test('rows that were read for a button are not added if another press has followed before the last answer', async () => {
-  const { data, asked } = await grouped_list();
-  data.records[0].set_groupby_expanded();
-  await asked[1].answer([{ id: 1 }]);
-  let is_late = false;
-  const refreshed = refresh_in_place(data, [data.records[1]], { is_too_late: () => is_late });
-  await asked[2].answer([{ id: 1 }, { id: 2 }]);
-  is_late = true;
-  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
-  await refreshed;
-  expect(ids(data.records)).toEqual([-10, 1, -11]);
-});
-
 test('a row that has moved out of a group that can not be read is only in its new group', async () => {
   const { data, asked } = await grouped_list();
   const [first, second] = data.records;
@@ -522,36 +497,6 @@ test('a row that has moved out of a group that can not be read is only in its ne
   await asked[4].answer([{ id: 1 }, { id: 3 }]);
   await asked[5].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
   expect(ids(data.records)).toEqual([-10, 2, -11, 1, 3]);
-});
-
-test('groups whose totals were updated during a reload are there once after it', async () => {
-  const { data, asked } = await grouped_list();
-  data.records[0].set_groupby_expanded();
-  await asked[1].answer([{ id: 1 }]);
-  const refreshed = refresh_in_place(data, [data.records[1]], {});
-  void data.loadData();
-  await asked[2].answer([{ id: 1 }]);
-  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
-  await refreshed;
-  await asked[4].answer([group_row(-30, 'a'), group_row(-31, 'b')]);
-  expect(ids(data.records)).toEqual([-30, -31]);
-});
-
-test.each([
-  ['is closed', 1],
-  ['is closed, and can not be opened again,', 2],
-])('a group that %s while a button in it works does not get its rows back', async (_case, presses) => {
-  const { data, asked } = await grouped_list();
-  const [group] = data.records;
-  group.set_groupby_expanded();
-  await asked[1].answer([{ id: 1 }]);
-  const refreshed = refresh_in_place(data, [data.records[1]], {});
-  for (let press = 0; press < presses; press++) group.set_groupby_expanded();
-  await asked[2].answer([{ id: 1 }]);
-  await asked[3].answer([group_row(-10, 'a'), group_row(-11, 'b')]);
-  await refreshed;
-  await asked[4]?.lose();
-  expect(ids(data.records)).toEqual([-10, -11]);
 });
 
 test.each<[string, (row: Record) => unknown, (row: Record, latest: Record) => unknown]>([

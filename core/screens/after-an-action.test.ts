@@ -1,5 +1,7 @@
 import { reaction } from 'mobx';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Button } from '../fields/button';
+import { createField } from '../fields/create-field';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
 import { messages, open_sale, sale_list, stored } from '../records/record/testing';
@@ -157,17 +159,23 @@ test('a button that has worked reports no failure if the list can not be read ag
   }, 'the copy');
 });
 
-test('after a press in a row, totals and new rows appear, but no row moves away from under the finger', async () => {
+test('after a press in a row, totals, new rows and changes of other rows appear, and moved rows are where they belong', async () => {
   const { list } = await sales_with(([id]) => {
     copy(id!, 'Copy');
     move_to_end(id!);
+    stored(third).priority = 'urgent';
   });
   const press = (row: Record) => list.run_method('mark_urgent', [row]);
-  const shown = ids(list.data.records);
+  const [first, second, third] = ids(list.data.records) as [number, number, number];
+  stored(third).priority = 'low';
   await press(list.data.records[0]!);
-  await until(() => list.data.records.length > 3, 'the copy');
-  const [first, made, ...others] = list.data.records as [Record, Record];
-  expect([[first.id, ...ids(others)], made.get_value('number')]).toEqual([shown, 'Copy']);
+  await until(() => !list.get_record_by_id(first), 'the row to move');
+  expect(list.data.records.map(row => row.get_value('number'))).toEqual([
+    'Copy',
+    stored(second).number,
+    stored(third).number,
+  ]);
+  expect(list.get_record_by_id(third)!.get_value('priority')).toBe('urgent');
 
   await list.set_group_by(['state', 'priority'], true, false);
   await settled(list);
@@ -182,7 +190,7 @@ test('after a press in a row, totals and new rows appear, but no row moves away 
   await press(list.get_record_by_id(row!)!);
   await until(() => count(1) > before[1], 'the number of records in the group');
   expect([count(0), count(1)]).toEqual([before[0] + 1, before[1] + 1]);
-  expect(list.data.records.slice(2, 5).map(({ id }) => id)).toEqual([row, expect.any(Number), next]);
+  expect(ids(list.data.records)).toEqual(expect.arrayContaining([row, next]));
 });
 
 test.each(
@@ -230,7 +238,7 @@ test('after a button, a long list without pages reads only new records, and show
   expect(read.flat()).toHaveLength(1);
 });
 
-test('a row that no longer belongs to a long list without pages leaves it after a button, unless it was pressed there', async () => {
+test('a row that no longer belongs to a long list without pages leaves it after a button', async () => {
   const { list, button } = await sales_with(rows => {
     for (const id of rows) stored(id).state = 'done';
   });
@@ -242,12 +250,43 @@ test('a row that no longer belongs to a long list without pages leaves it after 
   await settled(list);
   const all = ids(list.data.records);
   await list.run_method('mark_urgent', [list.data.records[0]!]);
-  await quiet(server);
-  expect(ids(list.data.records)).toEqual(all);
-  list.set_selected_record(list.data.records.slice(1, 3));
+  await until(() => list.data.records.length < all.length, 'the list without the row');
+  expect(ids(list.data.records)).toEqual(all.slice(1));
+  list.set_selected_record(list.data.records.slice(0, 2));
   await button.execute();
-  await until(() => list.data.records.length < all.length, 'the shorter list');
+  await until(() => list.data.records.length < all.length - 1, 'the shorter list');
   expect(ids(list.data.records)).toEqual(all.slice(3));
+});
+
+test("a row leaves the list after its own button, whose next press waits for that, and the last page doesn't stay empty", async () => {
+  const { list } = await sales_with(rows => {
+    for (const id of rows) stored(id).state = 'done';
+  });
+  for (const sale of server.world.db.all('sale')) sale.state = sale.id <= 4 ? 'draft' : 'done';
+  await list.do_search({ current_search: [['state', '=', 'draft']], order: [['id', 'ASC']] });
+  await until(() => list.data.count === 4, 'the drafts');
+  const approve = { id: 900, name: 'approve', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  const button = createField(approve, list) as Button;
+  const [first, second, third] = list.data.records as [Record, Record, Record];
+
+  const reading = server.world.faults.hold('/data/get');
+  await button.execute(second);
+  await reading.ready;
+  expect([button.is_running(second), button.is_running(first)]).toEqual([true, false]);
+  await button.execute(second);
+  reading.release();
+  await until(() => !list.get_record_by_id(second.id) && list.data.records.length === 3, 'the next row');
+  expect(ids(list.data.records).slice(0, 2)).toEqual([first.id, third.id]);
+  expect(server.world.db.model('sale')!.methods!.mark_urgent).toHaveBeenCalledTimes(1);
+  expect(button.is_running(second)).toBe(false);
+
+  stored(second.id).state = 'draft';
+  await list.do_search();
+  await until(() => list.data.count === 4, 'all drafts');
+  await list.data.nextPage();
+  await until(() => list.data.records.length === 1, 'the last page');
+  await button.execute(list.data.records[0]!);
+  await until(() => list.data.records.length === 3, 'the former page');
 });
 
 test('a refused save in a dialog shows in the list behind it that a colleague has deleted the record', async () => {

@@ -1,11 +1,10 @@
-import { action, computed, observable, observableRef, when } from 'mobx';
+import { action, computed, observable, observableRef, runInAction, when } from 'mobx';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
 import type { ContextMenuOption } from '../fields/types';
-import { is_long, refresh_in_place, remove_moved } from '../records/group/in-place';
+import { add_new, is_long, remove_moved } from '../records/group/in-place';
 import type { Record } from '../records/record/record';
-import { latest_records } from '../records/record/replacing';
 import { missing_in } from '../session/connection/recovery';
 import type { DispatchOptions } from '../session/connection/requests';
 import { given_search } from '../session/open-screens/search-state';
@@ -37,7 +36,6 @@ export class SpreadsheetScreen extends Screen {
   @observableRef accessor fill_drag: fill.FillDrag | false = false;
   private field_filter: string | undefined;
   private readonly rereads = latest_only();
-  private readonly refreshes = latest_only();
   /** The record at the start of a drag. If the list is loaded again meanwhile, its position may hold another record. */
   private dragged: Record | undefined;
   columns_map_args: Partial<columns.ColumnsChange> = {};
@@ -96,32 +94,35 @@ export class SpreadsheetScreen extends Screen {
   }
 
   /**
-   * Reads the list again after a button or a deletion: totals of groups may have changed, and new records may belong
-   * here. The work is done, so nothing shows this load, and after a failure it is repeated later. `pressed` are the rows
-   * whose own button it was.
+   * Reads the list again after a button or a deletion: any of its rows may have changed, belong elsewhere now, or be new.
+   * The work is done, so nothing shows this load, and after a failure it is repeated later.
    */
-  override async reload_behind(pressed: readonly Record[] = []): Promise<void> {
+  override async reload_behind(): Promise<void> {
     const { data, view } = this;
     // Charts load their rows in another way, and the field around a list reads it.
     if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
-    const is_latest = pressed.length ? this.refreshes() : this.rereads();
-    await when(() => !data.loading);
-    if (!is_latest() || this.data !== data) return;
+    const is_latest = this.rereads();
+    runInAction(() => this.reads_behind++);
+    try {
+      await when(() => !data.loading);
+      if (is_latest() && this.data === data) await this.read_behind(is_latest);
+    } finally {
+      runInAction(() => this.reads_behind--);
+    }
+  }
+  private async read_behind(is_latest: () => boolean): Promise<void> {
+    const { acted_on, data } = this;
     const { latest } = data.loads;
-    const again = missing_in(this, 'rows', () => this.reload_behind(pressed));
+    const again = missing_in(this, 'rows', () => this.reload_behind());
     const options = { behind: true, unasked: true, again };
-    const own = latest_records(pressed).filter(row => data.records.includes(row));
-    // The list may still show the rows of a former search, or may have read the pressed rows before the work was done.
-    // Then read all of it.
-    if (!data.load_failure && (own.length || is_long(data))) {
-      const is_too_late = () => !is_latest() || data.loads.latest !== latest;
-      const changed = data.records.filter(({ id }) => this.acted_on.has(id));
-      await refresh_in_place(data, own.length ? own : changed, { ...options, is_too_late });
-      // The next press in a row must not hit another one.
-      if (own.length) return;
-      await remove_moved(data, changed, { ...options, is_too_late });
-      for (const { id } of changed) this.acted_on.delete(id);
-    } else await deselect_gone(this, data.reloadPreservingGroups(false, false, options));
+    // After a failure, the list may still show the rows of a former search. Then read all of it.
+    if (data.load_failure || !is_long(data))
+      return deselect_gone(this, data.reloadPreservingGroups(false, false, options));
+    const changed = data.records.filter(({ id }) => acted_on.has(id));
+    const is_too_late = () => !is_latest() || data.loads.latest !== latest;
+    await add_new(data, changed, { ...options, is_too_late });
+    await remove_moved(data, changed, { ...options, is_too_late });
+    for (const { id } of changed) acted_on.delete(id);
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

@@ -177,17 +177,13 @@ export async function run_on_records(
 
 /**
  * Reads again what a method may have changed: those of its records that its answer left out, and the lists with, around
- * and below them. `pressed` are the rows whose own button has called the method.
+ * and below them.
  */
-export function reload_around(
-  screen: Screen,
-  records: readonly Record[] = [],
-  { pressed = records, childs = true } = {},
-) {
+export function reload_around(screen: Screen, records: readonly Record[] = [], { childs = true } = {}) {
   if (is_session_over(screen)) return;
   const left_out = records.filter(record => latest_record(record) === record);
   reload_stored(screen, left_out);
-  in_background(screen.reload_behind(pressed));
+  in_background(screen.reload_behind());
   if (childs) in_background(screen.reload_field_childs());
   reload_list_around(screen);
   screen.reload_beside();

@@ -11,7 +11,6 @@ import { from_press_on } from '../record/before-save';
 import { without_deleted } from '../record/deleted-rows';
 import { note_sending } from '../record/lost-save';
 import type { Record } from '../record/record';
-import { reload_stored } from '../record/reload';
 import { latest_record, map_new_records, note_unsaved, replace_named } from '../record/replacing';
 import { note_sent_rows } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
@@ -70,12 +69,6 @@ function class_method_values(
   return values;
 }
 
-/** An action on rows that aren't ticked was called by a button or the menu of the row itself. */
-function not_ticked({ selected_records }: Screen, records: readonly Record[]): Record[] {
-  const ticked = new Set(selected_records?.map(({ id }) => id));
-  return records.filter(({ id }) => !ticked.has(id));
-}
-
 export async function class_method(
   action: Action,
   given: readonly Record[],
@@ -111,7 +104,7 @@ export async function class_method(
   }
   const replaced = map_new_records(screen, records, result);
   // A return action reads the lists below the record again by itself.
-  reload_around(screen, records, { pressed: not_ticked(screen, records), childs: !action.return_action });
+  reload_around(screen, records, { childs: !action.return_action });
   return replaced;
 }
 
@@ -170,12 +163,7 @@ export async function custom_method(action: Action, records: readonly Record[]):
   if (!is_method(method)) throw new Error(`Action ${action.name}: unknown request method "${method}"`);
   const path = action.custom_path || '/actions/custom_action';
   const answer = await send_values(action, 'custom_method', method, path, body, records, data);
-  if (!action.return_action) in_background(screen.reload_field_childs());
-  if (!is_session_over(screen)) {
-    const pressed = not_ticked(screen, records);
-    reload_stored(screen, pressed);
-    in_background(screen.reload_behind(pressed));
-  }
+  reload_around(screen, records, { childs: !action.return_action });
   return answer_without_deleted(screen, records, answer, others => custom_method(action, others));
 }
 
@@ -202,7 +190,6 @@ export async function batch_update(action: Action, records: readonly Record[]): 
 function show_outcome(screen: Screen) {
   if (is_session_over(screen)) return;
   in_background(screen.reload_workflow_result());
-  screen.reload_beside();
 }
 
 export async function send_mail(action: Action, records: readonly Record[]): Promise<unknown> {

@@ -462,7 +462,6 @@ class HumanInputForm {
       if (next) await next.ask();
       else {
         screen.set_processing(false);
-        screen.reload_beside();
         await screen.reload_workflow_result();
       }
       return answer;

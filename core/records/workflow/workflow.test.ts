@@ -906,3 +906,19 @@ test('after a lost answer, the pressed transition runs once the user has recogni
   await until(() => done.mock.calls.length, 'the transition');
   expect([sales().length, sales().at(-1)!.state]).toEqual([count + 1, 'checking']);
 });
+
+test('the list to which the user has gone back shows what a background step of the form has changed', async () => {
+  const sale = server.world.db.get('sale', draft(false))!;
+  // This list has no workflow, so it doesn't follow the steps itself.
+  const list = await open_view<SpreadsheetScreen>(connection, 27);
+  const date = () => list.get_record_by_id(sale.id)!.get_value('date');
+  const form = await open_sale(sale.id);
+  await form.run_actions_workflow(1, form.active_record as Record);
+  list.group.set_active_screen(list);
+  list.catch_up();
+  await quiet(server);
+  sale.date = '2026-03-09';
+  expect(date()).not.toBe(sale.date);
+  server.world.workflows.settle();
+  await until(() => date() === sale.date, 'the new date');
+});

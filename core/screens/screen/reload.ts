@@ -291,6 +291,7 @@ export async function reload_parent_record({ field_instance, parent }: Screen): 
 export async function reload_after_workflow(screen: Screen): Promise<void> {
   await screen.reload_parent_record();
   const { active_record: record, single_record } = screen;
+  screen.reload_beside();
   if (!single_record) await read_after_work(screen, search_again(screen, screen.search_state));
   else if (record) await read_after_work(screen, reload_record(record));
 }

@@ -212,7 +212,7 @@ export class Screen extends ScreenWithConversations {
     reload.reload_beside(this);
   }
   /** Reads a list again while the user goes on working. Overridden by lists. */
-  async reload_behind(_pressed: readonly Record[] = []): Promise<void> {}
+  async reload_behind(): Promise<void> {}
   note_work(records: readonly Record[]): void {
     reload.note_work(this, records);
   }

@@ -128,6 +128,8 @@ export abstract class ScreenState {
   local_cache!: Cache;
   /** The ids of rows that an action has changed since the list was read. */
   readonly acted_on = new Set<RecordId>();
+  /** How many loads are running or due that show what actions have done. */
+  @observable accessor reads_behind = 0;
   /** How records of other models are opened, by model name. */
   readonly reference_targets = new Map<string, Promise<ReferenceTarget>>();
   fields_cache = true;
