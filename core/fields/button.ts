@@ -2,15 +2,11 @@ import { action, computed, observable, observableRef } from 'mobx';
 import type { Action } from '../records/action/action';
 import { from_press_on } from '../records/record/before-save';
 import type { Record } from '../records/record/record';
-import { is_under_way, one_run } from '../records/record/runs';
+import { awaits_outcome, is_under_way, one_run } from '../records/record/runs';
 import type { Screen } from '../screens/screen/screen';
 import { in_background } from '../session/requests/background';
 import { Field } from './field/field';
 import type { FieldDefinition, FieldId, FieldState } from './types';
-
-/** True while the list is read after work on this record. Until then, it shows how the record was before. */
-const awaits_outcome = ({ acted_on, reads_behind }: Screen, { id }: Record) =>
-  reads_behind > 0 && acted_on.has(id);
 
 /** A button of a view. It has no value, and runs an action, a server method or a workflow. */
 export class Button extends Field {

@@ -130,8 +130,16 @@ function tell_kept(screen: Screen, answer: Failure): false {
   return false;
 }
 
-/** The lists of a form and their lengths: the user may mean only a line, or has forgotten how much is in the record. */
-function lists_of({ connection, data, single_record }: Screen, [record]: readonly Record[]): string {
+/**
+ * More about what is deleted: the names of several records, some of which may be out of sight, or the lists of a form with
+ * their lengths, as the user may mean only a line.
+ */
+function what_goes({ connection, data, single_record }: Screen, records: readonly Record[]): string {
+  const [record, second] = records;
+  if (second) {
+    const names = records.slice(0, 5).flatMap(each => name_of(each) || []);
+    return names.length ? `<p>${escape_text(names.join(', '))}${records.length > 5 ? ', ...' : ''}</p>` : '';
+  }
   if (!single_record || !record) return '';
   const lists = data.o2m_fields.flatMap(field => {
     const length = field.is_visible(record) && field.get_string_value(record);
@@ -150,7 +158,7 @@ export function subject_of({ screen, type }: Action, records: readonly Record[])
   const [first, second] = records;
   const name = first && !second && name_of(first);
   const count = t(records.length === 1 ? '1 record' : '{count} records');
-  const subject = `<p><b>${escape_text(name || count)}</b></p>${deletes ? lists_of(screen, records) : ''}`;
+  const subject = `<p><b>${escape_text(name || count)}</b></p>${deletes ? what_goes(screen, records) : ''}`;
   // Users may think that a line is only deleted when its record is saved.
   const is_stored = deletes && screen.data_origin !== 'none' && records.some(({ id }) => known_to_server(id));
   return is_stored && list_around(screen)

@@ -131,6 +131,19 @@ test('the menu of a row exports this row, not the selected ones', async () => {
   );
 });
 
+test('the question before a deletion names the records, of many the first ones', async () => {
+  const list = await open_view<SpreadsheetScreen>(connection, sale_list);
+  const names = list.data.records.map(record => String(record.get_value('rec_name')));
+  for (const [count, named] of [
+    [1, `<b>${names[0]}</b>`],
+    [2, `<b>2 records</b></p><p>${names[0]}, ${names[1]}</p>`],
+    [6, `<b>6 records</b></p><p>${names.slice(0, 5).join(', ')}, ...</p>`],
+  ] as const) {
+    await (list.delete_action as Action).execute(list.data.records.slice(0, count));
+    expect(connection.notifications.dialog_queue[0]!.message).toContain(named);
+  }
+});
+
 test('a question in a list says what it is about, and the latest press replaces it', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, sale_list);
   const [one, two] = list.data.records;

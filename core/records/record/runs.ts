@@ -78,6 +78,10 @@ const find_run = (place: object, what: string, records: readonly Record[]): Run 
 export const is_under_way = (screen: Screen, what: string, records: () => readonly Record[]): boolean =>
   [...runs_in(session_of(screen))].some(run => run.what === what && are_same(run.records, records()));
 
+/** True while the list is read after an action on this record. Until then, it shows how the record was before. */
+export const awaits_outcome = ({ acted_on, reads_behind }: Screen, { id }: Record): boolean =>
+  reads_behind > 0 && acted_on.has(id);
+
 /** The records on which no action is running. Saves don't count. */
 export function without_running(screen: Screen, records: readonly Record[]): readonly Record[] {
   const runs = [...runs_in(session_of(screen))].filter(({ what, saves }) => !saves && what !== a_save);

@@ -5,6 +5,7 @@ import { StyleSheet, Text, View } from 'react-native';
 import type { Field } from '../../../core/fields/field/field';
 import type { Action } from '../../../core/records/action/action';
 import type { Record } from '../../../core/records/record/record';
+import { awaits_outcome } from '../../../core/records/record/runs';
 import { may_delete } from '../../../core/screens/may-change';
 import { run_record_action } from '../../../core/screens/screen/view-group';
 import type { SpreadsheetScreen } from '../../../core/screens/spreadsheet';
@@ -56,6 +57,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   // Computed for this card alone, so that selecting one record doesn't redraw the others.
   const selection = useMemo(() => computed(() => screen.is_selected(record.id)), [screen, record]);
   const selected = selection.get();
+  const outcome = useMemo(() => computed(() => awaits_outcome(screen, record)), [screen, record]);
   const { lead } = useCardLayout(screen, visible_fields);
   const title = lead ? lead.is_visible(record) && value_of(lead, record) : record.mobile_record_title;
   const { id } = record;
@@ -117,7 +119,9 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
             size={22}
             color="muted"
             label={`${translate('Actions')} ${name}`}
-            onPress={() => set_menu_open(true)}
+            busy={outcome.get()}
+            // The menu would still offer what has just been done.
+            onPress={() => set_menu_open(!outcome.get())}
           />
         ) : null}
       </View>
