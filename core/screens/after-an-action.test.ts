@@ -289,6 +289,16 @@ test("a row leaves the list after its own button, whose next press waits for tha
   await until(() => list.data.records.length === 3, 'the former page');
 });
 
+test('the message after an action does not count a row that a colleague has deleted meanwhile', async () => {
+  const { list } = await sales_with(() => {});
+  const chosen = list.data.records.slice(0, 3);
+  server.world.db.remove('sale', chosen[0]!.id);
+  const mark = list.actions.find(({ name }) => name === 'mark_urgent')!;
+  await mark.execute(chosen, false, true);
+  const done = connection.notifications.snack_queue.find(({ message }) => message === mark.success_message)!;
+  expect(done.about).toBe('2 records');
+});
+
 test('a refused save in a dialog shows in the list behind it that a colleague has deleted the record', async () => {
   const { list } = await sales_with(() => {});
   const [row] = list.data.records as [Record];

@@ -413,9 +413,13 @@ const find_stored_rows: ActionStep = run => {
   return true;
 };
 
-const tell_success: ActionStep = ({ action, records }) => {
+/** The records that the work has changed. It leaves out those that a colleague has deleted meanwhile. */
+const worked_on = (result: unknown, records: readonly Record[]) =>
+  latest_records(Array.isArray(result) && result[0] instanceof Record ? result : records);
+
+const tell_success: ActionStep = ({ action, result, records }) => {
   // The user goes on to another record only when a save is done, so "Saved" needs no name.
-  const named = action.type === 'create_update' ? [] : latest_records(records);
+  const named = action.type === 'create_update' ? [] : worked_on(result, records);
   if (action.show_success_message) action.showSuccessMessage(named);
   return true;
 };
@@ -469,9 +473,8 @@ const screen_in_sight = (screen: Screen): Screen =>
 async function follow_up(action: Action, result: unknown, of: readonly Record[]) {
   const { screen, return_action, type } = action;
   const Next = action.constructor as typeof Action;
-  // If the result names no records, go on with those of this run, whatever is selected by now.
-  const given = Array.isArray(result) && result[0] instanceof Record ? result : of;
-  const records = type === 'delete_record' ? undefined : latest_records(given);
+  // Go on with the records of this run, whatever is selected by now.
+  const records = type === 'delete_record' ? undefined : worked_on(result, of);
   await execute(new Next(return_action!, screen), { ...plain_run, records, owner: screen_in_sight(screen) });
   if (type === 'classmethod' || type === 'custom_method') in_background(screen.reload_field_childs());
 }

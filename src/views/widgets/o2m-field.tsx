@@ -62,7 +62,11 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
           role="button"
           aria-label={title}
           aria-expanded={expanded}
-          onPress={() => set_expanded(!expanded)}
+          onPress={() => {
+            set_expanded(!expanded);
+            // "Delete" in the form's bar means the selected rows, so none may be out of sight.
+            if (expanded) field.list_screen?.data.deselect(() => true);
+          }}
           android_ripple={{ color: colors.lightSelected }}
           style={styles.bar}
         >
