@@ -208,10 +208,11 @@ function take_in(refused: Save, known: Relations): Change | undefined {
     needs(save).every(each => taken.includes(each)) &&
     // A line gets its id when the server has created it, so the save that creates it can't name it elsewhere.
     !taken.some(({ makes }) => makes.some(copy => save.names.has(copy)));
-  const only_closes = (save: Save) => !has_more(save, [...save.closing.keys()]);
+  /** Whether a save has nothing but what closes a record, or may close it. */
+  const is_end = (save: Save) => !has_more(save, [...save.closing.keys()]);
 
   for (const save of later) {
-    if (save.is_photo || only_closes(save) || !can_join(save)) continue;
+    if (save.is_photo || is_end(save) || !can_join(save)) continue;
     // If the request broke off, the save would be taken apart, refused again, and so on.
     const is_small = length_of(...(length_of(refused) > small_save ? [] : taken), save) <= small_save;
     if (is_small) taken.push(save);
@@ -224,7 +225,7 @@ function take_in(refused: Save, known: Relations): Change | undefined {
   const is_answer = ({ at, closing }: Save) =>
     at > (refused.asked_at ?? at) && [...closing.values()].every(({ is_sure }) => !is_sure);
   const belongs = (save: Save) =>
-    only_closes(save)
+    is_end(save)
       ? closes(save).every(each => taken.includes(each)) || is_answer(save)
       : save.saved_at === refused.saved_at || needs(save).some(each => taken.includes(each));
   for (const save of later)
