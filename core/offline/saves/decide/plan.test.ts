@@ -84,6 +84,14 @@ test.each<[string, Save[], Partial<Plan>]>([
     { send: ['3'] },
   ],
   [
+    'a choice that may close a stop waits for the photo of an earlier delivery that only names the stop',
+    [
+      save(1, 'broken', 'delivery', { photo }, { links: ['stop'] }),
+      save(2, 'held', 'stop', { state: 9 }, unsure('stop')),
+    ],
+    { send: ['1'] },
+  ],
+  [
     'a choice that may close a trip goes ahead of a stop that the user keeps',
     [
       save(1, 'refused', 'stop', { note: 9 }, { is_kept: true }),

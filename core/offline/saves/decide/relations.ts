@@ -90,9 +90,10 @@ export function relations_of(saves: readonly Save[]): Relations {
       for (const other of concerning.get(copy) ?? []) {
         if (other === save || other.state === 'done') continue;
         const is_earlier = other.at < save.at;
-        // A choice in a customer closes no stop that names him. It waits for the rest of its own save, such as a photo.
+        // A choice in a customer closes no stop that names him, so it doesn't wait for the texts of stops. It waits for their
+        // photos, because these would be lost if it did, and for the rest of its own save.
         const may_be_closed =
-          (other.copies.includes(copy) || other.owners.includes(copy)) &&
+          (other.is_photo || other.copies.includes(copy) || other.owners.includes(copy)) &&
           (is_earlier ? !kept.has(other) : other.saved_at === save.saved_at);
         if (is_sure ? is_earlier || !only_closes(other, copy) : may_be_closed) found.add(other);
       }
