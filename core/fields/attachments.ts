@@ -158,6 +158,7 @@ export class AttachmentsHandler {
       path: this.record_path('add', record),
       body: { view: this.screen.view.id, related_field, name, type, data },
       place: added.place,
+      record: { model: this.screen.model, id: record.id },
       list_path: `/attachment/list/${this.screen.view.id}/${JSON.stringify([record.id])}`,
       is_lost: may_have_arrived(this.screen, added),
     });

@@ -32,7 +32,15 @@ import {
   type Written,
 } from './documents';
 import { type Getter, path_getters } from './getters';
-import { answers_itself, has_sent, type Mirrored, may_begin, mirror, with_typed } from './requests';
+import {
+  answers_itself,
+  has_sent,
+  type Mirrored,
+  may_begin,
+  mirror,
+  note_file,
+  with_typed,
+} from './requests';
 import { Refusals } from './saves/ask/refusals';
 import { title_of, type WaitingRecord, waiting_records } from './saves/ask/waiting-work';
 import { settle_doubts } from './saves/carry-out/doubts';
@@ -40,6 +48,7 @@ import { finish_done } from './saves/carry-out/finishing';
 import { follow_plan, send_again } from './saves/carry-out/follow-plan';
 import { complete_open_forms, take_over_sent } from './saves/carry-out/take-over';
 import { Closing } from './saves/decide/closing';
+import { note_links } from './saves/decide/files-aside';
 import { make_plan, type Plan } from './saves/decide/plan';
 import { drop_unsent } from './saves/deletions';
 import { members_with_ids } from './saves/lasting-ids';
@@ -51,6 +60,7 @@ import { Renewal } from './sync/renewal';
 import { Replications } from './sync/replication';
 import { note_waiting, others_wait } from './sync/shared-device';
 import { Uploads } from './sync/uploads';
+import type { RecordOfFile } from './unsent-files';
 
 type Part = false | 'syncing' | 'synced';
 
@@ -556,6 +566,12 @@ export class Database {
     );
     this.next_run = run;
     return run;
+  }
+  note_links(record: RecordOfFile): Promise<void> {
+    return note_links(this, record);
+  }
+  note_file(record: RecordOfFile): Promise<void> {
+    return note_file(this, record);
   }
   /** Open screens continue with what the server has made of the records that were saved offline. */
   on_sent(copies: readonly RecordCopy[] = []) {

@@ -12,10 +12,12 @@ import { is_row } from './documents';
 import { discard } from './saves/ask/discarding';
 import { follow_plan, type Stored, send_refused } from './saves/carry-out/follow-plan';
 import { picked, typed_values, without_twins } from './saves/carry-out/matching';
+import { files_aside } from './saves/decide/files-aside';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
 import { owners_of, type Part, split, take_ids, written_names } from './saves/lines';
 import { without_outdated } from './saves/outdated';
 import { with_links } from './saves/saving';
+import type { RecordOfFile } from './unsent-files';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
 const longest_wait = 15_000;
@@ -65,7 +67,7 @@ export async function answers_itself(
   }
   if (path !== '/app/v1/data/save') return false;
   const ids = Object.values(args.values ?? {}).map(({ id }) => id);
-  const { own, others } = saves_before(store, { model, ids });
+  const { own, others } = await saves_before(store, { model, ids });
   const names_unmade = () => [...lasting_ids_in(args.values)].some(id => store.pending.is_unmade(id));
   if (doubt || ids.some(is_lasting) || own.length + others.length > 0 || names_unmade()) return true;
   // Two forms can change the same row, two levels apart, so an earlier change of a row may be on its way.
@@ -82,30 +84,47 @@ const parts_of = (store: Database, model: string, record: StoredRow): Promise<Pa
     throw error;
   });
 
-/** The waiting saves of these records, and those of others that must arrive before, such as of stops before their trip. */
-function saves_before({ get_record_id, pending, plan }: Database, { model, ids }: SentRecords) {
+/**
+ * The waiting saves of these records, and those of others that must arrive before, such as of stops before their trip. Files
+ * that were put aside are among the others.
+ */
+async function saves_before(store: Database, { model, ids }: SentRecords) {
+  const { get_record_id, pending, plan } = store;
   // An open form may still have the id that a record had on this device.
   const copies = ids.map(id => get_record_id(model, pending.created.get(Number(id)) ?? id));
   const referring = copies.flatMap(copy => pending.referring_to(copy));
-  return {
-    own: [...new Set(copies.flatMap(copy => pending.transactions_of(copy)))],
-    others: referring.filter(id => plan.moving.has(id) || plan.undecided.has(id)),
-  };
+  const own = [...new Set(copies.flatMap(copy => pending.transactions_of(copy)))];
+  const others = referring.filter(id => plan.moving.has(id) || plan.undecided.has(id));
+  for (const { id, record, links } of await files_aside(store))
+    if ([record, ...links].some(copy => copies.includes(copy))) others.push(id);
+  return { own, others };
+}
+
+/** To be called when a file is put aside, and when it doesn't wait any more. The server may then take refused saves. */
+export async function note_file(store: Database, { model, id, owners = [] }: RecordOfFile): Promise<void> {
+  await store.exclusively(async () => {
+    const copy = store.get_record_id(model, id);
+    await send_refused(store, [{ copy, names: [], owners, at: Number.POSITIVE_INFINITY }]);
+    await follow_plan(store);
+  });
 }
 
 /** Waits until earlier saves of these records have reached the server. False if they don't. */
 export async function has_sent(store: Database, records: SentRecords): Promise<boolean> {
   if (!(records.model in store.pool.models)) return true;
-  const before = saves_before(store, records);
+  const before = await saves_before(store, records);
   const all = [...before.own, ...before.others];
-  const count_left = () => all.filter(id => store.pending.has(id) && store.plan.moving.has(id)).length;
+  // Saves lose their notes once they are done. Files have none.
+  const saves = new Set(all.filter(id => store.pending.has(id)));
+  const is_left = (id: string) => store.plan.moving.has(id) && (store.pending.has(id) || !saves.has(id));
+  const count_left = () => all.filter(is_left).length;
   const is_over = () => store.connection.offline_mode || !count_left();
   // The saves of a record go one by one, which can take longer than all of them at once.
   for (let left = Number.POSITIVE_INFINITY; !is_over() && count_left() < left; ) {
     left = count_left();
     await when(() => is_over() || count_left() < left, { timeout: longest_wait }).catch(() => {});
   }
-  const { own, others } = saves_before(store, records);
+  const { own, others } = await saves_before(store, records);
   // Other work, such as a deletion, doesn't need the saves that wait for the user.
   const is_stuck = others.length > 0 || (records.is_whole && own.length > 0);
   return !count_left() && !is_stuck && !records.ids.some(id => store.pending.is_unmade(id));
@@ -119,7 +138,7 @@ export async function may_begin(store: Database, records: SentRecords): Promise<
   const { connection, refusals } = store;
   if (records.is_whole) await refusals.send_again(records);
   if (await has_sent(store, records)) return true;
-  const { own, others } = saves_before(store, records);
+  const { own, others } = await saves_before(store, records);
   const is_coming = others.length > 0 || own.some(id => store.plan.moving.has(id));
   const is_unknown = connection.offline_mode || records.ids.some(id => store.pending.is_unmade(id));
   if (own.length && !is_coming && !is_unknown) return refusals.may_leave_out(own);

@@ -1,5 +1,6 @@
 import { observable, reaction, runInAction } from 'mobx';
 import { new_uuid } from '../expr/common/uuid';
+import type { RecordId } from '../records/types';
 import type { Connection } from '../session/connection/connection';
 import { translated } from '../session/language/translated';
 import { ask_person } from '../session/notices/questions';
@@ -14,6 +15,14 @@ import type { Document } from './documents';
 import { OwnDocuments } from './own-documents';
 import { is_same_file, type SentFile, shown_with } from './same-file';
 
+export interface RecordOfFile {
+  model: string;
+  id: RecordId;
+  /** The copies of the records to which it refers, such as the trip of a stop, and of those in whose lists it is. */
+  links?: readonly string[];
+  owners?: readonly string[];
+}
+
 /** A photo or another file that could not be sent, and is sent when the network is back. */
 interface UnsentFile {
   key: string;
@@ -22,6 +31,8 @@ interface UnsentFile {
   body: RequestArgs;
   /** The names of the record and the field for which the file is. Missing in files of older versions. */
   place?: string;
+  /** Missing in files of older versions. */
+  record?: RecordOfFile;
   /** The path that lists the files of the record. */
   list_path: string;
   /** True when the file may have reached the server. */
@@ -75,11 +86,16 @@ class UnsentFiles {
   go_on() {
     begin_in_session(this);
     this.asked.clear();
+    in_background(this.all().then(() => this.send()));
+  }
+  /** Also those that an earlier session or run of the app has left. */
+  async all(): Promise<readonly UnsentFile[]> {
     this.loaded ??= this.load().catch(error => {
       this.loaded = undefined;
       console.warn('The files that wait could not be read', String(error));
     });
-    in_background(this.loaded.then(() => this.send()));
+    await this.loaded;
+    return this.files;
   }
   private async load(): Promise<void> {
     const { storage } = this.connection;
@@ -95,8 +111,19 @@ class UnsentFiles {
     const context = user_context ? JSON.stringify(user_context.sent_values) : undefined;
     const added = { ...file, context, key: new_uuid() };
     runInAction(() => this.files.push(added));
+    // The photo doesn't wait for this, because the offline store may be closing with its session.
+    in_background(this.note_links(added));
     await this.store(added);
     this.send();
+  }
+  private async note_links({ key, record }: UnsentFile) {
+    const { db_handler } = this.connection;
+    if (!record || !db_handler) return;
+    await db_handler.note_links(record);
+    // The file may be on its way by now.
+    const file = this.files.find(each => each.key === key);
+    if (file) await this.store(file);
+    await db_handler.note_file(record);
   }
   private async keep(file: UnsentFile) {
     runInAction(() => this.files.replace(this.files.map(each => (each.key === file.key ? file : each))));
@@ -104,7 +131,12 @@ class UnsentFiles {
   }
   private async discard(file: UnsentFile): Promise<void> {
     runInAction(() => this.files.replace(this.files.filter(({ key }) => key !== file.key)));
+    this.tell(file);
     await this.store(file, true);
+  }
+  /** Saves of its record may wait for a file. */
+  private tell({ record }: UnsentFile) {
+    if (record) in_background(this.connection.db_handler?.note_file(record));
   }
 
   /** Writes one state of a file after another, because the database refuses two writes of a document at once. */

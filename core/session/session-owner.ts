@@ -1,6 +1,7 @@
 import { observable } from 'mobx';
 import { made_once } from '../expr/common/made-once';
 import type { Connection } from './connection/connection';
+import type { UserContextValues } from './types';
 
 /** Something that belongs to the session in which it began and ends with it, such as a screen or a conversation. */
 export interface Owner {
@@ -40,12 +41,15 @@ export function is_session_over(owner: Owner): boolean {
   return !!token && current_token(token) !== owner.connection.token;
 }
 
-/** Makes one object for each user on a server. It outlives their sessions, so users who return find it as it was. */
+/**
+ * Makes one object for each user on a server. It outlives their sessions, so users who return find it as it was. Before the
+ * user context is there, only the caller can know the `user`.
+ */
 export function one_for_each_person<T extends Owner>(make: (connection: Connection, person: string) => T) {
   const all = new WeakMap<Connection, Map<string, T>>();
-  return (connection: Connection): T => {
+  return (connection: Connection, user?: UserContextValues['id']): T => {
     const { user_context, api_path } = connection;
-    const person = String((user_context && user_context.base_values.id) || '');
+    const person = String(user ?? ((user_context && user_context.base_values.id) || ''));
     const known = made_once(all, connection, () => new Map());
     const key = `${person} ${api_path}`;
     const former = known.get(key);

@@ -3,6 +3,7 @@ import type { StoredRow } from '../../../records/types';
 import type { Database } from '../../database';
 import type { Document, PendingTransaction } from '../../documents';
 import { described, type Made, time_of } from '../decide/described';
+import { files_aside } from '../decide/files-aside';
 import { type Change, make_plan, type Plan } from '../decide/plan';
 import { noted, rows_in } from '../lines';
 import { deletion_of, type LightTransaction, new_transaction } from '../outbox';
@@ -26,12 +27,13 @@ import { written_by } from './matching';
  */
 export async function follow_plan(store: Database): Promise<void> {
   const { outbox, pending, refusals, uploads } = store;
+  const files = await files_aside(store);
   let all: LightTransaction[];
   let plan: Plan;
   do {
     all = await outbox.all();
     await store.closing.look_at(new Set(pending.copies_of(pending.own).map(copy => copy.split(':')[0]!)));
-    plan = make_plan(described(store, all));
+    plan = make_plan(described(store, all, files));
     if (plan.change) await carry_out(store, plan.change);
   } while (plan.change);
   const here = all.filter(each => !store.pending.is_withdrawn(each._id) && outbox.state_of(each) !== 'done');

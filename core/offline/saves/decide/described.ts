@@ -10,8 +10,8 @@ export type Made = Pick<LightTransaction, '_id' | 'created_at'>;
 export const time_of = ({ pending }: Database, { _id, created_at }: Made): number =>
   Date.parse(created_at) + (pending.note_of(_id)?.order ?? 0);
 
-/** What the plan has to know of the saves that are not over. */
-export function described(store: Database, all: readonly LightTransaction[]): Save[] {
+/** What the plan has to know of the saves that are not over. `files` were put aside. */
+export function described(store: Database, all: readonly LightTransaction[], files: readonly Save[]): Save[] {
   const { pending } = store;
   const left = all.filter(({ _id }) => !pending.is_withdrawn(_id));
   const own = left.filter(({ _id }) => pending.has(_id));
@@ -22,7 +22,7 @@ export function described(store: Database, all: readonly LightTransaction[]): Sa
     for (const id of pending.unnamed.has(_id) ? [] : ids)
       made.set(id, copies.find(copy => copy.endsWith(`:${id}`))!);
   }
-  return [...own.map(each => describe(store, each, made)), ...elsewhere(store, left)];
+  return [...files, ...own.map(each => describe(store, each, made)), ...elsewhere(store, left)];
 }
 
 function describe(store: Database, transaction: LightTransaction, made: ReadonlyMap<number, string>): Save {
