@@ -126,7 +126,8 @@ export class Filter {
     return this.filter_group.fields;
   }
   get operator_options(): SelectionOption[] {
-    return this.field ? this.field.get_filter_operators() : [];
+    // The user chooses "True" or "False" for a flag, but compares it as a flag.
+    return this.field ? this.field.get_filter_operators(this.field.type === 'selection' && 'boolean') : [];
   }
   get is_field_readonly(): boolean {
     return this.required || this.readonly_field;

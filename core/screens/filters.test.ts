@@ -28,7 +28,7 @@ test.each<[string, Json, string, string, string[]]>([
     'ilike',
     ['=', 'ilike'],
   ],
-  ['a flag', { type: 'boolean' }, 'selection', '=', ['in', 'not in']],
+  ['a flag', { type: 'boolean' }, 'selection', '=', ['=', '!=']],
   ['a day', { type: 'date' }, 'date', '=', ['=', '>', '<']],
   ['an amount', { type: 'float' }, 'float', 'ilike', ['=', '>', '<']],
   ['a long text', { type: 'text' }, 'char', 'ilike', ['=', 'ilike']],
@@ -41,13 +41,7 @@ test.each<[string, Json, string, string, string[]]>([
     'in',
     ['in', 'not in'],
   ],
-  [
-    'a computed flag',
-    { type: 'formula', underlying_field_type: 'boolean' },
-    'selection',
-    '=',
-    ['in', 'not in'],
-  ],
+  ['a computed flag', { type: 'formula', underlying_field_type: 'boolean' }, 'selection', '=', ['=', '!=']],
 ])(
   'the filter row for %s has a suitable input and operators',
   (_case, definition, type, operator, offered) => {
@@ -379,8 +373,8 @@ test('keeps a search for a part of a name, and can filter by hidden and read-onl
 test.each<[string, Clause, Json, string[]]>([
   ['a number that was searched as a part of a text', ['total', 'ilike', 500], 500, ['=', '>', '<']],
   ['a number', ['total', '>', 500], 500, ['=', '>', '<']],
-  ['a flag from a link', ['active', '=', true], '1', ['in', 'not in']],
-  ['a flag that is off', ['active', '=', false], '0', ['in', 'not in']],
+  ['a flag from a link', ['active', '=', true], '1', ['=', '!=']],
+  ['a flag that is off', ['active', '=', false], '0', ['=', '!=']],
 ])('a filter opened again shows %s', async (_case, clause, value, offered) => {
   const list = await open_view<SpreadsheetScreen>(connection, clause[0] === 'active' ? 10 : 20);
   await list.do_search({ current_search: [clause] });
