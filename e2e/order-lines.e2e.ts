@@ -190,3 +190,20 @@ journey(
     await page.getByRole('button', { name: `Lines (${all - 1})` }).waitFor();
   },
 );
+
+journey(
+  'rows can be added to a new record once its defaults name the view of its list',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+    const defaults = server.world.faults.hold('/view/default_values');
+    await button(page, 'New').click();
+    await defaults.ready;
+    await button(page, 'Parts and spare parts').click();
+    const add = button(page, 'Add: Spare parts');
+    expect(await add.isDisabled()).toBe(true);
+    defaults.release();
+    await add.click();
+    await page.getByRole('dialog').waitFor();
+  },
+);

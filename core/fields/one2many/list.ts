@@ -17,7 +17,7 @@ import {
 import { known_to_server, saved_somewhere } from '../../records/record-ids';
 import type { RecordValues } from '../../records/types';
 import type { Screen } from '../../screens/screen/screen';
-import type { FieldDomain, ViewDefinition } from '../../screens/types';
+import type { FieldDomain, ViewDefinition, ViewId } from '../../screens/types';
 import { missing_in } from '../../session/connection/recovery';
 import { add_screen } from '../../session/open-screens/add-screen';
 import { is_object, same_id } from '../../session/requests/answers';
@@ -42,7 +42,9 @@ export function initialize(
   const owner = field.parent;
   if (!owner || !record) return false;
   const is_same = field.is_bound_to(record);
-  if (is_same && !options.force) {
+  // A new record names the view of its list only once its defaults are there.
+  const lacks_view = !!field.display_view_expr && !field.list_screen;
+  if (is_same && !options.force && !lacks_view) {
     field.current_record = record;
     return false;
   }
@@ -79,12 +81,17 @@ export function release(field: One2ManyField) {
   field.current_record = false;
 }
 
+/** The id of the view to embed, if the record names it. */
+export function named_view({ display_view_expr: path }: One2ManyField, record: Record): ViewId | undefined {
+  const id = path && find_value(record._values, path);
+  return is_id(id) ? id : undefined;
+}
+
 /** The view to embed. If it must be loaded first, returns undefined, and `initialize` runs again afterwards. */
 function view_for(field: One2ManyField, record: Record, options: SetUpOptions): ViewDefinition | undefined {
-  const path = field.display_view_expr;
-  if (!path) return field.view;
-  const id = find_value(record._values, path);
-  if (!is_id(id)) return undefined;
+  if (!field.display_view_expr) return field.view;
+  const id = named_view(field, record);
+  if (!id) return undefined;
   const { connection } = field.parent!;
   const known = connection.getFullDefinitionById(id);
   if (known) return { ...known, custom_id: `o2m_${field.original_id}` };

@@ -128,6 +128,9 @@ export class One2ManyField extends Many2OneField {
   async reload(record: Record, unasked = false): Promise<void> {
     await list.reload(this, record, unasked);
   }
+  named_view(record: Record): ViewId | undefined {
+    return list.named_view(this, record);
+  }
   presentation_type_for(view: ViewDefinition): string | false {
     return list.presentation_type_for(this, view);
   }

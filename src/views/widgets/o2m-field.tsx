@@ -20,8 +20,10 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
   // The list draws the form of a row. So if such a form was open when the last session ended, open the section again.
   const [expanded, set_expanded] = useState(() => !!field.screen?.current_modals.length);
 
-  // `record.id` is a dependency because a first save gives the same object its id.
-  useEffect(() => void field.initialize(record), [field, record, record.id]);
+  // `record.id` is a dependency because a first save gives the same object its id, and `named_view` because a new record
+  // gets it with its defaults.
+  const named_view = field.named_view(record);
+  useEffect(() => void field.initialize(record), [field, record, record.id, named_view]);
 
   // The user can't correct an invalid row in a closed section, so open it.
   const is_refused = field.getRecords().some(has_errors);
@@ -48,6 +50,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
     set_expanded(true);
     field.openFormView();
   };
+  const is_coming = !screen && record.awaits_defaults;
   const add_label = `${translate('Add')}: ${field.description}`;
   return (
     <View
@@ -89,6 +92,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
         {!editable ? null : own_button ? (
           <Button
             is_known
+            disabled={is_coming}
             size="sm"
             title={own_button.text || translate('Add')}
             label={own_button.text || add_label}
@@ -98,7 +102,15 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
             onPress={add}
           />
         ) : (
-          <IconButton is_known name="add" size={28} color="primary" label={add_label} onPress={add} />
+          <IconButton
+            is_known
+            disabled={is_coming}
+            name="add"
+            size={28}
+            color="primary"
+            label={add_label}
+            onPress={add}
+          />
         )}
       </View>
       {expanded && screen ? (
