@@ -22,6 +22,7 @@ vi.mock('../ui', () => ({
   ScrollView: ({ children }: { children: unknown }) => children,
   spacing: {},
   typography: {},
+  useOpenWindow: () => undefined,
   useTokens: () => ({ colors: { surface: {}, text: {} } }),
 }));
 
@@ -56,4 +57,37 @@ test('an iPhone shows the day and the time in two pickers, as a combined one wou
   const props = { kind: 'datetime' as const, translate: String, onPick: vi.fn(), onClose: vi.fn() };
   renderToStaticMarkup(createElement(DatePicker, props));
   expect(drawn.modes).toEqual(['date', 'time']);
+});
+
+test('a quick second touch on Android\'s "OK" does not answer the dialog of the next date, which opens below it', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  vi.resetModules();
+  const dialogs: { onValueChange(event: object, picked: Date): void }[] = [];
+  vi.doMock('react-native', () => ({ Platform: { OS: 'android' }, StyleSheet: { create: () => ({}) } }));
+  vi.doMock('react', async original => ({
+    ...(await original<object>()),
+    useEffect: (run: () => void) => run(),
+  }));
+  vi.doMock('@react-native-community/datetimepicker', () => ({
+    DateTimePickerAndroid: { open: (dialog: (typeof dialogs)[0]) => void dialogs.push(dialog) },
+  }));
+  const { DatePicker } = await import('./date-picker');
+  const picks: string[] = [];
+  const open = (name: string) => {
+    const props = { kind: 'date' as const, translate: String, onClose: vi.fn() };
+    renderToStaticMarkup(createElement(DatePicker, { ...props, onPick: () => void picks.push(name) }));
+  };
+  const press_ok = () => dialogs.at(-1)!.onValueChange({}, new Date(2030, 0, 1));
+  open('first');
+  press_ok();
+  open('second');
+  vi.advanceTimersByTime(200);
+  press_ok();
+  expect(picks).toEqual(['first']);
+  // The dialog is there again.
+  expect(dialogs).toHaveLength(3);
+  vi.advanceTimersByTime(1000);
+  press_ok();
+  expect(picks).toEqual(['first', 'second']);
+  vi.useRealTimers();
 });

@@ -14,6 +14,12 @@ const at_time = (day: Date, clock: Date) => {
   return time;
 };
 
+/** In ms: users need longer to read a dialog that has opened by itself. */
+const quick = 700;
+
+/** When the user last pressed "OK" in the last dialog of a date. */
+let finished_at = Number.NEGATIVE_INFINITY;
+
 /** Android has one dialog for the day and another for the time. The effect opens them once, on mount. */
 function AndroidDialogs(props: DatePickerProps) {
   useOpenWindow(true);
@@ -25,28 +31,39 @@ function AndroidDialogs(props: DatePickerProps) {
     let is_gone = false;
     // `dismiss` below also fires `onDismiss`. By then the field may have opened its next picker, which must stay open.
     const onDismiss = () => is_gone || latest.current.onClose();
+    const finish = (picked: Date) => {
+      finished_at = performance.now();
+      latest.current.onPick(picked, true);
+    };
     const ask_time = (day: Date) =>
       DateTimePickerAndroid.open({
         mode: 'time',
         is24Hour: true,
         value: day,
         onDismiss,
-        onValueChange: (_event, picked) => latest.current.onPick(at_time(day, picked), true),
+        onValueChange: (_event, picked) => finish(at_time(day, picked)),
       });
-    DateTimePickerAndroid.open({
-      mode: 'date',
-      value: start,
-      minimumDate: min,
-      neutralButton: latest.current.onEmpty && { label: latest.current.translate('None') },
-      onNeutralButtonPress: () => latest.current.onEmpty?.(),
-      onDismiss,
-      onValueChange: (_event, picked) => {
-        // The server's answer to the previous field can change the time while the dialog of the day is open.
-        const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? start);
-        latest.current.onPick(day, kind === 'date');
-        if (kind === 'datetime') ask_time(day);
-      },
-    });
+    const ask_day = () =>
+      DateTimePickerAndroid.open({
+        mode: 'date',
+        value: start,
+        minimumDate: min,
+        neutralButton: latest.current.onEmpty && { label: latest.current.translate('None') },
+        onNeutralButtonPress: () => latest.current.onEmpty?.(),
+        onDismiss,
+        onValueChange: (_event, picked) => {
+          // This dialog has opened by itself, under the second of two quick touches on the "OK" of the former one.
+          if (performance.now() - finished_at < quick) return ask_day();
+          // The server's answer to the previous field can change the time while the dialog of the day is open.
+          const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? start);
+          if (kind === 'date') finish(day);
+          else {
+            latest.current.onPick(day, false);
+            ask_time(day);
+          }
+        },
+      });
+    ask_day();
     return () => {
       is_gone = true;
       void DateTimePickerAndroid.dismiss('date');
@@ -97,8 +114,14 @@ function IosPicker(props: DatePickerProps) {
             </View>
           ) : null}
         </ScrollView>
-        <Button title="OK" onPress={() => onPick(shown, true)} />
-        {onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null}
+        <View style={styles.buttons}>
+          <View style={styles.half}>
+            {onEmpty ? <Button title={translate('None')} variant="transparent" onPress={onEmpty} /> : null}
+          </View>
+          <View style={styles.half}>
+            <Button title="OK" onPress={() => onPick(shown, true)} />
+          </View>
+        </View>
       </EdgeSheet>
     </Overlay>
   );
@@ -112,4 +135,8 @@ const styles = StyleSheet.create({
   pickers: { alignItems: 'center' },
   // Cuts off the faded ends of the wheel, to save room on small phones.
   clock: { height: 130, justifyContent: 'center', overflow: 'hidden' },
+  // The picker of the next date opens by itself, and the user may press "OK" once more. So "OK" has the same place in all
+  // pickers, and "None" another one.
+  buttons: { flexDirection: 'row', gap: spacing.md },
+  half: { flex: 1 },
 });

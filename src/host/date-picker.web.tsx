@@ -37,34 +37,34 @@ export function DatePicker(props: DatePickerProps) {
       onClose={onClose}
       close_label={translate('Close')}
       footer={
-        kind === 'datetime' ? (
-          <View style={styles.footer}>
-            <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Time')}</Text>
-            <TextInput
-              aria-label={translate('Time')}
-              aria-invalid={!time}
-              value={clock}
-              onChangeText={set_clock}
-              onSubmitEditing={finish}
-              selectTextOnFocus
-              inputMode="numeric"
-              maxLength={5}
-              style={[
-                styles.clock,
-                no_outline,
-                {
-                  color: colors.text.primary,
-                  borderColor: time ? colors.border.default : colors.state.error.border,
-                },
-              ]}
-            />
-            <View style={styles.gap} />
-            {none}
-            <Button title="OK" disabled={!time || !is_open} onPress={finish} />
-          </View>
-        ) : (
-          none
-        )
+        <View style={styles.footer}>
+          {kind === 'datetime' ? (
+            <>
+              <Text style={[typography.label, { color: colors.text.secondary }]}>{translate('Time')}</Text>
+              <TextInput
+                aria-label={translate('Time')}
+                aria-invalid={!time}
+                value={clock}
+                onChangeText={set_clock}
+                onSubmitEditing={finish}
+                selectTextOnFocus
+                inputMode="numeric"
+                maxLength={5}
+                style={[
+                  styles.clock,
+                  no_outline,
+                  {
+                    color: colors.text.primary,
+                    borderColor: time ? colors.border.default : colors.state.error.border,
+                  },
+                ]}
+              />
+              <View style={styles.gap} />
+            </>
+          ) : null}
+          {none}
+          {kind === 'datetime' ? <Button title="OK" disabled={!time || !is_open} onPress={finish} /> : null}
+        </View>
       }
     >
       <Calendar
@@ -84,7 +84,9 @@ export function DatePicker(props: DatePickerProps) {
 }
 
 const styles = StyleSheet.create({
-  footer: { width: '100%', flexDirection: 'row', alignItems: 'center', gap: spacing.md },
+  // The picker of the next date opens by itself, and the user may press "OK" once more. So this row is always there, and
+  // has nothing else where "OK" lies.
+  footer: { width: '100%', minHeight: 44, flexDirection: 'row', alignItems: 'center', gap: spacing.md },
   gap: { flex: 1 },
   clock: {
     width: 88,
