@@ -1,5 +1,14 @@
 import type { Page, Route } from 'playwright-core';
-import { button, expect, field, june_journey as journey, open_menu, open_route, sign_in } from './harness.ts';
+import {
+  button,
+  expect,
+  field,
+  june_journey as journey,
+  open_menu,
+  open_route,
+  sign_in,
+  still_box,
+} from './harness.ts';
 
 /** The cell of a day. */
 const day = (page: Page, number: number, place: Page | ReturnType<Page['getByRole']> = page) =>
@@ -53,15 +62,18 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     await sign_in(page, server.url);
     await open_route(page, 'Calendar', 'Work');
     const event = (name: RegExp) => page.getByRole('button', { name }).filter({ visible: true });
-    for (const [date, count] of [
-      [14, 0],
-      [15, 1],
-      [16, 1],
-      [17, 0],
+    for (const [date, names] of [
+      [14, []],
+      [15, ['23:30 Late shift']],
+      // At 23:30 of this day, nobody works.
+      [16, ['06/15/2026 23:30 Late shift']],
+      [17, []],
     ] as const) {
       await day(page, date).click();
       await page.getByRole('heading', { name: new RegExp(` ${date},`) }).waitFor();
-      await expect.poll(() => event(/^23:30 Late shift/).count()).toBe(count);
+      await expect
+        .poll(() => event(/^[\d/: ]*Late shift/).evaluateAll(rows => rows.map(row => row.ariaLabel)))
+        .toEqual(names);
     }
 
     await button(page, 'New event').click();
@@ -105,6 +117,49 @@ journey.for(['Europe/Madrid', 'America/Lima', 'Pacific/Kiritimati'])(
     expect(db.all('delivery').at(-1)).toMatchObject({ first_day: `${month}-16`, last_day: `${month}-16` });
   },
 );
+
+journey(
+  'a calendar that stays in sight shows what colleagues have booked since',
+  async ({ page, server }) => {
+    const book = (time: string, title: string) => {
+      const times = { start: `2026-06-17 ${time}:00`, end: `2026-06-17 ${time}:30` };
+      server.world.db.insert('task', { company: 1, title, state: 'open', ...times });
+    };
+    await sign_in(page, server.url);
+    await open_route(page, 'Calendar', 'Work');
+    await day(page, 17).click();
+    book('11:00', 'Visit by Ben');
+    await page.context().clock.setFixedTime('2026-06-10T12:10Z');
+    await day(page, 17).click();
+    await page.getByText('11:00 Visit by Ben').waitFor();
+
+    book('15:00', 'Call by Ben');
+    await page.context().clock.setFixedTime('2026-06-10T12:20Z');
+    await button(page, 'New event').click();
+    await page.getByRole('combobox', { name: 'State' }).getByText('Open').waitFor();
+    await field(page, 'Title').fill('Mine');
+    await button(page, 'Save').click();
+    await page.getByText('15:00 Call by Ben').waitFor();
+  },
+);
+
+journey('one press too many on "OK" empties no date', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Calendar', 'Work');
+  await button(page, 'New event').click();
+  const due = page.getByRole('combobox', { name: 'Due' });
+  await expect.poll(() => due.getAttribute('aria-valuetext')).toBeTruthy();
+  await page.getByRole('combobox', { name: 'Start' }).click();
+  const { x, y, width, height } = await still_box(button(page, 'OK'));
+  const press_there = () => page.mouse.click(x + width / 2, y + height / 2);
+  // The picker of each date opens after the one before.
+  for (const next of ['End', 'Due']) {
+    await press_there();
+    await still_box(page.getByRole('dialog', { name: next }));
+  }
+  await press_there();
+  expect(await due.getAttribute('aria-valuetext')).toBeTruthy();
+});
 
 journey("a picker that is already open shows the server's late value", async ({ page, server }) => {
   // As if the server fills in the end from the start.

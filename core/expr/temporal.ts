@@ -79,6 +79,24 @@ export function change_date(value: Temporal, change: (value: Temporal) => void):
 export const add_days = (value: moment.Moment, days: number): Temporal =>
   change_date(value.clone() as Temporal, copy => copy.add(days, 'days'));
 
+/** What clocks show at this moment, as a time in UTC, where each day has 24 hours. */
+function on_clocks(value: moment.Moment) {
+  const parts = value.toArray();
+  // Where clocks change at midnight, one day of the year begins at 1:00.
+  return moment.utc(value.isLocal() && starts_day(value) ? parts.slice(0, 3) : parts);
+}
+
+/**
+ * The end of a span of time if its start moves from `from` to `start`. Counts its length as clocks show it: whole days
+ * stay whole, and a shift from 8:00 to 21:00 keeps these hours, even if the clocks change meanwhile.
+ */
+export function moved_end(from: Temporal, end: Temporal, start: Temporal): Temporal {
+  // An end without a time only follows the day.
+  const place = (value: Temporal) => (end.isDate ? on_clocks(value).startOf('day') : on_clocks(value));
+  const moved = place(start).add(place(end).diff(place(from)));
+  return (start.isLocal() ? moment(moved.toArray()) : moved) as Temporal;
+}
+
 const server_text = /^(?:(\d{4})-(\d\d)-(\d\d))?(?:^|[ T]|$)(?:(\d\d):(\d\d)(?::(\d\d))?)?$/;
 
 /**

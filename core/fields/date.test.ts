@@ -122,3 +122,52 @@ test.each<[case_: string, limits: Json, value: string, left: string]>([
     expect(record.get_value('it')).toBe(left);
   },
 );
+
+test('a moved start takes the times along that it limits, but an invoice keeps its day of payment', () => {
+  process.env.TZ = 'UTC';
+  const { record, field } = sketch(
+    [
+      { name: 'start', type: 'datetime' },
+      { name: 'end', type: 'datetime', min_date: '{start}' },
+      { name: 'taxi', type: 'datetime', min_date: '{end}' },
+      { name: 'invoice', type: 'date' },
+      { name: 'payment', type: 'date', min_date: '{invoice}' },
+    ],
+    {
+      start: '2026-05-05 09:00:00',
+      end: '2026-05-05 17:00:00',
+      taxi: '2026-05-06 10:00:00',
+      invoice: '2026-05-05',
+      payment: '2026-06-04',
+    },
+  );
+  field('start').choose('2026-05-10 08:00:00', record);
+  field('invoice').choose('2026-05-10', record);
+  expect(record._values).toMatchObject({
+    end: '2026-05-10 16:00:00',
+    taxi: '2026-05-11 09:00:00',
+    payment: '2026-06-04',
+  });
+
+  // The start was typed for the wrong day, after the end.
+  field('end').choose('2026-05-09 12:00:00', record);
+  field('start').choose('2026-05-09 08:00:00', record);
+  expect(record.get_value('end')).toBe('2026-05-09 12:00:00');
+});
+
+test('an event that a calendar ends with a day keeps its days when it begins at an earlier hour', () => {
+  process.env.TZ = 'UTC';
+  const names = { start_date_field: { name: 'start' }, end_date_field: { name: 'last_day' } };
+  const { record, screen } = sketch(
+    [
+      // A step of the workflow, whose button has the name of a field.
+      { name: 'last_day', type: 'button' },
+      { name: 'start', type: 'datetime' },
+      { name: 'last_day', type: 'date' },
+    ],
+    { start: '2026-05-05 09:00:00', last_day: '2026-05-06' },
+    { parent: { model: 'thing', ...names } },
+  );
+  screen.fields[1]!.choose('2026-05-10 08:00:00', record);
+  expect([record.get_value('last_day'), record.get_field('last_day')!.type]).toEqual(['2026-05-11', 'date']);
+});

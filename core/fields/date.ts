@@ -16,6 +16,7 @@ import type { Screen } from '../screens/screen/screen';
 import { calendar_grains } from '../session/language/locale-formats';
 import { is_object } from '../session/requests/answers';
 import { Field } from './field/field';
+import { move_ends } from './move-ends';
 import { read_moment } from './read-text';
 import type { FieldDefinition } from './types';
 
@@ -79,6 +80,13 @@ export class DateField extends TemporalField {
       .split('-')
       .map(part => Number.parseInt(part, 10));
     return marked(moment([year, month - 1, day]), 'date');
+  }
+
+  /** Before this date changes, what it begins gets its new end: the server is asked about both together. */
+  override choose(value: unknown, record: Record, told?: unknown) {
+    const moved = move_ends(this, value, record);
+    super.choose(value, record, told);
+    for (const end of moved) end.custom_on_change({ value: end.get_value(record), record });
   }
 
   /** Evaluates a limit such as "{_today}" to a date. Returns false when there is none. */

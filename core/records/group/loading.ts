@@ -23,6 +23,7 @@ import type { LoadedRows, LoadFailure, LoadOptions, RecordId, StoredRow } from '
 class FullLoad {
   readonly abort = new AbortController();
   readonly began = next_moment();
+  readonly began_at = Date.now();
   readonly deleted = new Set<RecordId>();
   /** Ids of records that got newer values during the load, such as from a save. */
   readonly renewed = new Set<RecordId>();

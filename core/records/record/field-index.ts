@@ -30,7 +30,10 @@ class FieldIndex {
     readonly row_fields: readonly Field[],
   ) {
     for (const field of [...fields, ...row_fields]) {
-      if (!this.by_name.has(field.name)) this.by_name.set(field.name, field);
+      // A button may have the same name as a field, such as one for the step "finish" beside the time "finish".
+      const former = this.by_name.get(field.name);
+      if (!former || (former.type === 'button' && field.type !== 'button'))
+        this.by_name.set(field.name, field);
       if (!this.by_original_name.has(field.original_name))
         this.by_original_name.set(field.original_name, field);
       const alike = this.by_type.get(field.type);

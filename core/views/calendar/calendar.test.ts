@@ -1,6 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { read_domain } from '../../../devserver/db/domain';
 import { moment } from '../../expr/temporal';
+import type { DateField } from '../../fields/date';
 import type { Record } from '../../records/record/record';
 import type { Screen } from '../../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
@@ -572,6 +573,45 @@ test('a new event on a day begins at a full hour and takes one, if the server of
   expect(end!.diff(start, 'minutes')).toBe(60);
 });
 
+/** Chooses a date as a form does, which then asks the other date for its limit. */
+function choose_start(form: Screen, [first, last]: readonly [string, string], value: string) {
+  const record = form.active_record as Record;
+  form.get_field_by_name(first)!.choose(value, record);
+  (form.get_field_by_name(last) as DateField).get_min_value(record);
+  return [record.get_value(first), record.get_value(last)];
+}
+
+async function open_event(calendar: CalendarScreen, id: number) {
+  calendar.view_event_detail([calendar.get_record_by_id(id)!]);
+  await until(() => calendar.current_modals[0]?.active_record, 'the event');
+  return calendar.current_modals[0]!;
+}
+
+test('an event keeps its length when its form moves its start', async () => {
+  const visit = add_task('2026-03-12 15:00:00', '2026-03-12 16:30:00');
+  const days = { first_day: '2026-03-12', last_day: '2026-03-14' };
+  const delivery = server.world.db.insert('delivery', {
+    company: 1,
+    name: 'Pallets',
+    carrier: 'own',
+    ...days,
+  });
+  const forms = [
+    await open_event(await open_calendar(tasks), visit.id as number),
+    await open_view(connection, 41, { current_search: [['id', '=', visit.id]] }),
+  ];
+  for (const form of forms)
+    for (const day of ['2026-03-20', '2026-03-09'])
+      expect(choose_start(form, ['start', 'end'], `${day} 15:00:00`)).toEqual([
+        `${day} 15:00:00`,
+        `${day} 16:30:00`,
+      ]);
+  const whole_days = await open_event(await open_calendar(deliveries), delivery.id as number);
+  const names = ['first_day', 'last_day'] as const;
+  expect(choose_start(whole_days, names, '2026-03-20')).toEqual(['2026-03-20', '2026-03-22']);
+  expect(choose_start(whole_days, names, '2026-03-09')).toEqual(['2026-03-09', '2026-03-11']);
+});
+
 test('a calendar without an end field loads its month, and a new event starts on the clicked day', async () => {
   delete server.world.designs.edit(tasks).definition.event_end_date;
   add_task('2026-02-05 09:00:00', null, 'Long ago');
@@ -637,6 +677,22 @@ test('an event that is created while its month is loading stays in it', async ()
   await until(() => calendar.get_record_by_id(made.id)?.get_value('row_style') !== undefined);
   await arrive();
   expect(calendar.get_record_by_id(made.id)?.get_value('title')).toBe('Made here');
+});
+
+test('a new event stays in sight when old events are read again, even if a filter excludes it', async () => {
+  const calendar = await open_calendar(tasks);
+  await calendar.do_search({ current_search: [['state', '=', 'done']] });
+  await settled(calendar);
+  await calendar.new_event({ start: '2026-03-18 08:00:00' });
+  const form = await opened(calendar);
+  (form.active_record as Record).set_value('title', 'Made here');
+  const colleague = add_task('2026-03-12 09:00:00', null);
+  server.world.db.get('task', colleague.id as number)!.state = 'done';
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  await form.default_save_action!.execute();
+  await until(() => calendar.get_record_by_id(colleague.id as number), 'the event of the colleague');
+  expect(calendar.data.records.map(event => event.get_value('title'))).toContain('Made here');
 });
 
 test('an event that is moved into a month that is loading shows there', async () => {

@@ -34,6 +34,9 @@ import type {
 /** Milliseconds to wait before a search, so that moving through several months causes only one. */
 const search_delay = 80;
 
+/** Milliseconds after which colleagues may have changed so much that events are read again at the next occasion. */
+const soon_old = 60_000;
+
 const month_of = (day: Temporal) => ({
   start: day.clone().startOf('month'),
   end: day.clone().endOf('month'),
@@ -131,6 +134,18 @@ export class CalendarScreen extends SpreadsheetScreen {
   }
   @action setCurrentDate(date: Moment): void {
     this.currentDate = date;
+    this.read_if_old();
+  }
+  /**
+   * The calendar may have been in sight for hours. Before the user books a day, it must show what colleagues have booked
+   * since.
+   */
+  private read_if_old(): void {
+    const { latest } = this.data.loads;
+    // The clock of the device may have been set back.
+    const is_old = !!latest && Math.abs(Date.now() - latest.began_at) > soon_old;
+    if (is_old && !this._calendarRangeSearchTimeout)
+      in_background(this.do_search(undefined, false, { unasked: true }));
   }
 
   // Events.
@@ -253,6 +268,7 @@ export class CalendarScreen extends SpreadsheetScreen {
     const record = this.data.get_record_by_id(id);
     if (record) replace_record(this, record, { ...record._values, ...values });
     else this.data.addRecord({ values: { ...values, id } });
+    this.read_if_old();
     // A load that is under way may lack this event; `note_placed` keeps it. If it lies in another month, hosts don't
     // show it.
     this.data.loads.note_placed(id);
@@ -307,7 +323,7 @@ export class CalendarScreen extends SpreadsheetScreen {
    */
   move_event(event: Record, start: Moment): Promise<false | undefined> {
     const current = this.get_record_by_id(event.id) ?? event;
-    return this.updateEventTimes(current, start, times.moved_end(this, current, start));
+    return this.updateEventTimes(current, start, times.end_if_moved(this, current, start));
   }
 
   // Slots: days and times that the user selects by clicks, in hosts with a mouse.

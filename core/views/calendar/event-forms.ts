@@ -9,7 +9,7 @@ import { in_background } from '../../session/requests/background';
 import { follow_form, named_view } from '../forms';
 import { begin_in_place } from '../what-follows';
 import type { CalendarScreen } from './calendar';
-import { first_times, keep_length } from './event-times';
+import { first_times } from './event-times';
 import type { EventTemplate, SlotInfo } from './types';
 
 export interface EventFormAction {
@@ -75,7 +75,6 @@ export function fill_new_form(
       return times;
     },
   );
-  keep_length(screen, form);
   // A template may create several events, or events that look different here, so all are read again.
   const reload = async () => {
     await screen.reload_data();

@@ -1,9 +1,10 @@
-import { reaction, when } from 'mobx';
+import { when } from 'mobx';
 import { validateDate } from '../../expr/common/dates';
 import {
   add_days,
   is_temporal,
   moment,
+  moved_end,
   read_stored,
   read_utc,
   starts_day,
@@ -13,13 +14,12 @@ import {
 import type { Domain } from '../../expr/types';
 import type { Field } from '../../fields/field/field';
 import type { Action } from '../../records/action/action';
-import { has_changes, last_moment } from '../../records/record/edits';
+import { has_changes } from '../../records/record/edits';
 import type { Record } from '../../records/record/record';
 import { latest_record, shown_record } from '../../records/record/replacing';
 import { type SavedRecord, save_record } from '../../records/record/save';
 import type { RecordId, RecordValues } from '../../records/types';
 import { may_change } from '../../screens/may-change';
-import type { Screen } from '../../screens/screen/screen';
 import { in_background } from '../../session/requests/background';
 import { Failure, tell_failure } from '../../session/requests/failures';
 import { is_session_over } from '../../session/session-owner';
@@ -239,23 +239,10 @@ async function tell_undone(
   if (row && !is_moved) tell_failure(screen, 'undone');
 }
 
-/** What clocks show at this moment, as a time in UTC, where each day has 24 hours. */
-function on_clocks(value: Temporal) {
-  const parts = value.toArray();
-  // Where clocks change at midnight, one day of the year begins at 1:00.
-  return moment.utc(value.isLocal() && starts_day(value) ? parts.slice(0, 3) : parts);
-}
-
-/**
- * The shown end of an event if it is moved to `start`. Counts its length as clocks show it: whole days stay whole, and a
- * shift from 8:00 to 21:00 keeps these hours, even if the clocks change meanwhile.
- */
-export function moved_end(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
+/** The shown end of an event if it is moved to `start`. */
+export function end_if_moved(screen: CalendarScreen, event: CalendarEvent, start: Moment): Moment {
   const [from, to] = [start_of(screen, event), end_of(screen, event)];
-  if (!from || !to) return start;
-  const begin = moment_of(start);
-  const end = on_clocks(begin).add(on_clocks(to).diff(on_clocks(from)));
-  return begin.isLocal() ? moment(end.toArray()) : end;
+  return from && to ? moved_end(from, to, moment_of(start)) : start;
 }
 
 /**
@@ -271,42 +258,10 @@ export function first_times(screen: CalendarScreen, chosen: Moment, offered: Rec
   // Only hosts with a mouse let users choose a time as well.
   if (is_timed && starts_day(start))
     start.set({ hour: from?.hour() ?? Math.min(moment().hour() + 1, 23), minute: from?.minute() ?? 0 });
-  const end = from && to ? moment_of(moved_end(screen, { start: from, end: to }, start)) : start.clone();
+  const end = from && to ? moved_end(from, to, start) : start.clone();
   if (is_timed && !(from && to)) end.add(1, 'hour');
   return {
     [last.name]: validateDate(end as Temporal, last.type),
     [first.name]: validateDate(start, first.type),
   };
-}
-
-/** Moves the end of a new event along when the user changes its start, so that the event keeps its length. */
-export function keep_length(screen: CalendarScreen, form: Screen): void {
-  const { start_date_field: first, end_date_field: last } = screen;
-  if (!first || !last) return;
-  const read = () => {
-    const record = form.active_record || undefined;
-    return { record, start: record && stored(record, first), end: record && stored(record, last) };
-  };
-  reaction(
-    following => {
-      if (!form.is_open) following.dispose();
-      return read();
-    },
-    ({ record, start, end }, former) => {
-      // A change of both is no edit: it comes from the server.
-      const is_moved = start && end && record === former.record && end.isSame(former.end);
-      if (!is_moved || !former.start || start.isSame(former.start)) return;
-      const { edits } = record!.work;
-      const edit = edits.edit_of(first.name, last_moment());
-      const value = validateDate(
-        moment_of(moved_end(screen, { start: former.start, end }, start)),
-        last.type,
-      );
-      const field = record!.get_field(last.name);
-      if (field) field.choose(value, record!);
-      else record!.set_value(last.name, value);
-      // The user didn't choose this end: the server's answer to the new start may bring another one.
-      edits.note([last.name], edit);
-    },
-  );
 }

@@ -2,7 +2,7 @@ import { useIsFocused } from '@react-navigation/native';
 import { computed } from 'mobx';
 import { observer } from 'mobx-react-lite';
 import { useEffect, useMemo, useState } from 'react';
-import { StyleSheet, Text, useWindowDimensions, View } from 'react-native';
+import { ActivityIndicator, StyleSheet, Text, useWindowDimensions, View } from 'react-native';
 import { moment } from '../../../core/expr/temporal';
 import type { Record } from '../../../core/records/record/record';
 import { in_background } from '../../../core/session/requests/background';
@@ -70,6 +70,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
   const [turned, set_turned] = useState({ from: day, to: day });
   const shown = turned.from === day ? turned.to : day;
   const [moving, set_moving] = useState<Record>();
+  const [pulled, set_pulled] = useState(false);
 
   useEffect(() => {
     screen.chosen_day = moment(day);
@@ -120,6 +121,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
       <Text role="heading" style={[typography.titleSmall, styles.date, { color: colors.text.primary }]}>
         {date.charAt(0).toUpperCase() + date.slice(1)}
       </Text>
+      <ActivityIndicator size="small" color={colors.primary} animating={data.loading && !pulled} />
       {same_day(day, today) && same_month(shown, today) ? null : (
         <Pressable role="button" hitSlop={12} onPress={() => choose(day_of(today))}>
           <Text style={[typography.label, { color: colors.primary }]}>{translate('Hoy')}</Text>
@@ -131,7 +133,6 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
     <View style={styles.fill} onLayout={event => set_width(event.nativeEvent.layout.width)}>
       <SelectionActionBar screen={screen} shown={events} />
       <ListHeader screen={screen} />
-      {data.load_failure && agenda.length ? <StaleNotice screen={screen} /> : null}
       <View style={[styles.fill, side_by_side && styles.sides]}>
         {side_by_side ? (
           // A month doesn't fit the height of a phone in landscape.
@@ -151,7 +152,7 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
             rows={agenda}
             row_key={({ record }) => record.id}
             render_row={({ record, color }) => (
-              <AgendaItem screen={screen} record={record} color={color} onMove={set_moving} />
+              <AgendaItem screen={screen} record={record} day={day} color={color} onMove={set_moving} />
             )}
             moves
             extraData={calendarEventsKey}
@@ -159,12 +160,23 @@ export const CalendarView = observer(({ screen }: { screen: CalendarScreen }) =>
               <>
                 {side_by_side ? null : month}
                 {heading}
+                {/* Above the month, it would move the days while the user touches them. */}
+                {data.load_failure && agenda.length ? (
+                  <View style={styles.notice}>
+                    <StaleNotice screen={screen} />
+                  </View>
+                ) : null}
               </>
             }
             ItemSeparatorComponent={Gap}
             empty={<NoEvents screen={screen} />}
-            onRefresh={() => in_background(screen.do_search())}
-            refreshing={data.loading && data.records.length > 0}
+            onRefresh={() => {
+              set_pulled(true);
+              in_background(screen.do_search().finally(() => set_pulled(false)));
+            }}
+            // On iPhones, this sign moves the month down, and the next touch would hit another day. So loads that the user
+            // has not pulled for show theirs in the heading.
+            refreshing={pulled}
             contentContainerStyle={styles.content}
           />
         </View>
@@ -209,6 +221,7 @@ const styles = StyleSheet.create({
     paddingHorizontal: spacing.lg,
   },
   date: { flex: 1 },
+  notice: { marginBottom: spacing.sm },
   gap: { height: spacing.sm },
   // The same margins as the events.
   loading: { marginHorizontal: spacing.sm },
