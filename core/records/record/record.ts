@@ -19,7 +19,7 @@ import * as group_row from './group-row';
 import * as on_change from './on-change';
 import * as presentation from './presentation';
 import { reload_values } from './reload';
-import { latest_record } from './replacing';
+import { latest_record, successor_of } from './replacing';
 import * as save from './save';
 import * as values from './values';
 
@@ -56,7 +56,12 @@ export class Record extends RecordData {
     on_change.adopt_edits(this, former, names);
   }
   @action set_values(given: RecordValues, one2many = false, force = false) {
-    values.set_values(this, given, one2many, force);
+    const kept = values.without_later_edits(this, given);
+    const successor = successor_of(this);
+    if (!successor) return values.set_values(this, kept, one2many, force);
+    // A script that has saved the record still holds this object, and reads here what it writes.
+    this.store(kept);
+    successor.set_values(kept, one2many, force);
   }
   /** Sets each value through its field. Ignores names without a field. */
   @action strict_set_values(given: RecordValues) {

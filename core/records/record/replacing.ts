@@ -18,6 +18,8 @@ import type { Record } from './record';
 /** A save puts a new `Record` object in place of the saved one. Here, holders of the old object find the new one. */
 const successors = new WeakMap<Record, Record>();
 
+export const successor_of = (record: Record): Record | undefined => successors.get(record);
+
 export function latest_record(record: Record): Record {
   const next = successors.get(record);
   return next ? latest_record(next) : record;

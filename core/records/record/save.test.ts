@@ -1,10 +1,12 @@
 import { expect, test, vi } from 'vitest';
+import { compile_change_script } from '../../fields/field/change';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import type { Screen } from '../../screens/screen/screen';
 import type { SpreadsheetScreen } from '../../screens/spreadsheet';
 import { connection, open_view, server, settled, until, with_server } from '../../screens/testing';
 import { tell_failure } from '../../session/requests/failures';
 import { ask_before_leaving } from '../../session/unsaved-work';
+import { Action } from '../action/action';
 import { maybe_update_navigation_session } from '../action/links';
 import { map_new_records } from './replacing';
 import {
@@ -684,6 +686,38 @@ test('after `record.save()`, the record has its id and no unsaved changes', asyn
   expect([active(form).id > 0, active(form)._changed, form.is_dirty]).toEqual([true, {}, false]);
   await record.save();
   expect(sales()).toHaveLength(before + 1);
+});
+
+test('a script that has saved a record can change it and save it again', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const custom_frontend_function = `return (async () => {
+    const [record] = records;
+    for (const word of ['one', 'two', 'three']) {
+      record.set_value('comment', word === 'one' ? word : record.get_value('comment') + ', ' + word);
+      await record.save();
+    }
+  })()`;
+  const definition = { id: 900, name: 'counts', type: 'custom_frontend_method', custom_frontend_function };
+  await new Action(definition, form).execute();
+  expect([stored(id).comment, form.is_dirty]).toEqual(['one, two, three', false]);
+});
+
+test('a change script that saves first does not replace what the user typed before that save', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const salesperson = form.get_field_by_name('salesperson')!;
+  compile_change_script(
+    salesperson,
+    `return record.save().then(() => {
+      record.set_values({ comment: 'by the script', priority: 'urgent' });
+      return record.save();
+    })`,
+  );
+  type(form, 'salesperson', { id: 2 });
+  type(form, 'comment', 'typed');
+  await until(() => stored(id).priority === 'urgent', 'the second save');
+  expect(stored(id).comment).toBe('typed');
 });
 
 test('when one of two new records is refused, the next save does not create the other one again', async () => {

@@ -21,12 +21,16 @@ export interface RawOptions {
   only_template_values?: boolean;
 }
 
-/** The edit that the running change script reacts to. The script must not replace what was typed later. */
+/** The edit that the running change script reacts to. */
 export const edit_of_script = (): number | undefined => script_run()?.edit;
 
-export function set_values(record: Record, values: RecordValues, one2many: boolean, force: boolean) {
+/** A change script must not replace what was typed after the edit that it reacts to. */
+export function without_later_edits(record: Record, values: RecordValues): RecordValues {
   const edit = edit_of_script();
-  const given = edit === undefined ? values : record.work.edits.without_later(values, edit);
+  return edit === undefined ? values : record.work.edits.without_later(values, edit);
+}
+
+export function set_values(record: Record, given: RecordValues, one2many: boolean, force: boolean) {
   note_unedited(record, Object.keys(given));
   record.store(given);
   // JSON leaves out `undefined`, so the server would keep its former value.
