@@ -4,15 +4,34 @@ import type { FieldClass } from '../fields/create-field';
 export type OperatorFamily =
   'char' | 'number' | 'selection' | 'date' | 'boolean' | 'list' | 'input' | 'relation' | 'multi_relation';
 
-/** Everything that the core knows about a field type, apart from the behaviour of its class. */
+/** What the value of a field is. Only kinds that several types share, or that modules treat in a way of their own. */
+export type ValueKind =
+  | 'text'
+  | 'number'
+  | 'whole number'
+  | 'date'
+  | 'datetime'
+  | 'time'
+  | 'file'
+  /** Several options, or several records by their ids. */
+  | 'choices'
+  | 'links';
+
+/**
+ * What other modules must know about a field type. They ask here, by `type_of`, and don't compare the type's name with a
+ * list: such a list forgets new types. How a field reads, checks and shows its value is the matter of its class.
+ */
 export interface FieldType {
   /** Undefined for types that only models and editors know. */
   class?: FieldClass;
+  holds?: ValueKind;
   /**
    * Missing for types whose value users enter and the server stores with the record. Otherwise the field shows a computed
    * value, rows of its own, fixed content of the view, or nothing (sections and buttons).
    */
   shows?: 'computed' | 'rows' | 'content' | 'nothing';
+  /** The types of the server's models whose fields views show as this type. */
+  model_types?: readonly string[];
   /** The operators in filters and conditions. */
   operators?: OperatorFamily;
   /** The operators in search domains. */
@@ -35,6 +54,17 @@ export interface FieldType {
 export const field_types = new Map<string, FieldType>();
 
 export const type_of = (name: string): FieldType => field_types.get(name) ?? {};
+
+export function holds_number(type: string): boolean {
+  const { holds } = type_of(type);
+  return holds === 'number' || holds === 'whole number';
+}
+
+/** For types whose value has a day. */
+export function dated_as(type: string | false | undefined): 'date' | 'datetime' | undefined {
+  const { holds } = type_of(type || '');
+  return holds === 'date' || holds === 'datetime' ? holds : undefined;
+}
 
 /** False for sections, buttons and fixed content, which are the same on all records. */
 export function shows_value(type: string): boolean {

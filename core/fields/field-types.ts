@@ -23,12 +23,14 @@ import { ReferenceField } from './reference';
 import { MultiSelectionField, SelectionField } from './selection';
 
 const text = {
+  holds: 'text',
   domain_operators: 'char',
   comes_back_as_sent: true,
   has_default: true,
 } satisfies FieldType;
 
 const number = {
+  holds: 'number',
   operators: 'number',
   domain_operators: 'number',
   domain_value: () => 0,
@@ -44,7 +46,6 @@ const date = {
   has_default: true,
 } satisfies FieldType;
 
-/** Types whose value is a list of choices. */
 const several = {
   operators: 'selection',
   first_operator: 'in',
@@ -57,13 +58,21 @@ const several = {
  * phone shows its value as text.
  */
 const rows = {
-  char: { class: CharField, ...text, operators: 'char' },
-  text: { class: TextField, ...text },
+  char: { class: CharField, model_types: ['char'], ...text, operators: 'char' },
+  text: { class: TextField, model_types: ['text'], ...text },
   html: { class: HTMLField },
-  integer: { class: IntegerField, ...number, first_operator: '=', comes_back_as_sent: true },
-  float: { class: FloatField, ...number },
+  integer: {
+    class: IntegerField,
+    model_types: ['integer', 'biginteger'],
+    ...number,
+    holds: 'whole number',
+    first_operator: '=',
+    comes_back_as_sent: true,
+  },
+  float: { class: FloatField, model_types: ['float', 'numeric'], ...number },
   boolean: {
     class: BooleanField,
+    model_types: ['boolean'],
     operators: 'boolean',
     domain_operators: 'boolean',
     searched_as: 'selection',
@@ -73,16 +82,33 @@ const rows = {
     comes_back_as_sent: true,
     has_default: true,
   },
-  date: { class: DateField, ...date, condition_value: () => new DateNode(), comes_back_as_sent: true },
+  date: {
+    class: DateField,
+    model_types: ['date'],
+    ...date,
+    holds: 'date',
+    condition_value: () => new DateNode(),
+    comes_back_as_sent: true,
+  },
   datetime: {
     class: DateTimeField,
+    model_types: ['datetime', 'timestamp'],
     ...date,
+    holds: 'datetime',
     condition_value: () => new DateTimeNode(),
     comes_back_as_sent: true,
   },
-  time: { class: TimeField, ...date, domain_value: () => '', condition_value: () => time_of_day() },
+  time: {
+    class: TimeField,
+    model_types: ['time'],
+    ...date,
+    holds: 'time',
+    domain_value: () => '',
+    condition_value: () => time_of_day(),
+  },
   selection: {
     class: SelectionField,
+    model_types: ['selection'],
     operators: 'selection',
     domain_operators: 'selection',
     searched_as: 'multi_selection',
@@ -92,12 +118,15 @@ const rows = {
   },
   multi_selection: {
     class: MultiSelectionField,
+    model_types: ['multiselection'],
     ...several,
+    holds: 'choices',
     domain_operators: 'selection',
     has_default: true,
   },
   many2one: {
     class: Many2OneField,
+    model_types: ['many2one'],
     operators: 'selection',
     domain_operators: 'relation',
     searched_as: 'multi_link',
@@ -107,14 +136,20 @@ const rows = {
     comes_back_as_sent: true,
     has_default: true,
   },
-  multi_link: { class: MultiLinkField, ...several, domain_operators: 'multi_relation' },
-  one2many: { class: One2ManyField, shows: 'rows', domain_operators: 'relation' },
+  multi_link: {
+    class: MultiLinkField,
+    model_types: ['many2many', 'multi_link'],
+    ...several,
+    holds: 'links',
+    domain_operators: 'multi_relation',
+  },
+  one2many: { class: One2ManyField, model_types: ['one2many'], shows: 'rows', domain_operators: 'relation' },
   dynamic_one2many: { class: DynamicOne2Many, shows: 'rows' },
-  reference: { class: ReferenceField },
+  reference: { class: ReferenceField, model_types: ['reference'] },
   multi_reference: { class: MultiReferenceField },
   dict: { class: DictField },
-  binary: { class: BinaryField },
-  attachment: { class: AttachmentField },
+  binary: { class: BinaryField, model_types: ['binary'], holds: 'file' },
+  attachment: { class: AttachmentField, holds: 'file' },
   attachments: { class: AttachmentsField, operators: 'list', condition_value: () => [] },
   lookup: { class: LookUpField, shows: 'computed', operators: 'char', domain_operators: 'char' },
   formula: { class: InlineFormulaField, shows: 'computed' },
@@ -127,7 +162,7 @@ const rows = {
   notebook: { class: NotebookField, shows: 'nothing' },
 
   // Types that only the server's models have. Views show such fields as one of the types above.
-  numeric: { domain_operators: 'number', domain_value: () => 0, has_default: true },
+  numeric: { holds: 'number', domain_operators: 'number', domain_value: () => 0, has_default: true },
   many2many: { domain_operators: 'relation' },
   /** Data collected in the earlier steps of a workflow. */
   input: { operators: 'input' },

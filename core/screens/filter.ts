@@ -1,7 +1,7 @@
 import { action, observable, observableRef } from 'mobx';
 import { read_json } from '../expr/common/json';
 import { new_uuid } from '../expr/common/uuid';
-import { type_of } from '../expr/field-types';
+import { holds_number, type_of } from '../expr/field-types';
 import { createField } from '../fields/create-field';
 import type { Field } from '../fields/field/field';
 import { getOperator } from '../fields/filter-operators';
@@ -34,9 +34,11 @@ const not_of_filters = {
 
 export const getDefaultOperator = (type: string): string => type_of(type).first_operator ?? 'ilike';
 
-/** Types of filter rows in which the user can choose several values. */
-const several_types = ['multi_selection', 'multi_link'];
-export const takes_several = ({ type }: Field): boolean => several_types.includes(type);
+/** Whether the user can choose several values in the filter's row. */
+export function takes_several({ type }: Field): boolean {
+  const { holds } = type_of(type);
+  return holds === 'choices' || holds === 'links';
+}
 
 /**
  * Converts a value from a search or a view to the form that the row's field needs. There, a list may be a single value,
@@ -45,10 +47,10 @@ export const takes_several = ({ type }: Field): boolean => several_types.include
 function held_value(field: Field, value: unknown): unknown {
   if (takes_several(field)) {
     const list = read_json(value);
-    return Array.isArray(list) ? list : [field.type === 'multi_link' ? as_number(value) : value];
+    return Array.isArray(list) ? list : [type_of(field.type).holds === 'links' ? as_number(value) : value];
   }
   // Here "1.250" comes from the server and means 1.25. Typed text is read differently.
-  if (field.type === 'integer' || field.type === 'float') return as_number(value);
+  if (holds_number(field.type)) return as_number(value);
   const flag = field.type === 'selection' ? read_flag(String(value)) : undefined;
   return flag === undefined ? value : String(Number(flag));
 }

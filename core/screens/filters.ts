@@ -1,6 +1,7 @@
 import { action, computed, observableRef } from 'mobx';
 import { searched_field } from '../expr/domain/join';
 import { environment } from '../expr/environment';
+import { holds_number, type_of } from '../expr/field-types';
 import type { Clause, Domain } from '../expr/types';
 import type { Field } from '../fields/field/field';
 import { find_operator } from '../fields/filter-operators';
@@ -16,8 +17,8 @@ import { asked_for, type ShownClause, shown_for } from './search-clauses';
 import { SubScreen } from './sub-screen';
 import type { LayoutDefinition } from './types';
 
-/** Types whose value the user types character by character. */
-const TYPED = ['char', 'text', 'float', 'integer'];
+/** Whether the user types the value character by character. */
+const is_typed = ({ type }: Field) => type_of(type).holds === 'text' || holds_number(type);
 
 /** A clause of the current search and the row that shows it. The user may have edited the row since. */
 export interface SentFilter extends ShownClause {
@@ -277,7 +278,7 @@ export class Filters {
     if (!row || !row.field) return;
     if (this.quick_filter_timeout) clearTimeout(this.quick_filter_timeout);
     this.quick_filter_timeout = false;
-    if (TYPED.includes(row.field.type)) {
+    if (is_typed(row.field)) {
       this.quick_filter_timeout = setTimeout(() => this.search(), row.debounce_time);
     } else {
       this.search();

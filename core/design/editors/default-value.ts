@@ -17,10 +17,12 @@ const number_or_null = (value: number) => (Number.isNaN(value) ? null : value);
 /** Converts the stored text of a default to a field's value. */
 export function parseDefault(type: string, value: unknown): unknown {
   if (!is_set(value)) return null;
-  if (type === 'integer' || type === 'many2one') return number_or_null(Number.parseInt(String(value), 10));
-  if (type === 'float' || type === 'numeric') return number_or_null(Number.parseFloat(String(value)));
+  const { holds } = type_of(type);
+  if (holds === 'whole number' || type === 'many2one')
+    return number_or_null(Number.parseInt(String(value), 10));
+  if (holds === 'number') return number_or_null(Number.parseFloat(String(value)));
   if (type === 'boolean') return value === true || value === 'true' || value === '1';
-  return type === 'multi_selection' ? choices_in(value) : value;
+  return holds === 'choices' ? choices_in(value) : value;
 }
 
 /** Reads the chosen options. They are stored with commas between them; the server also writes them as a JSON list. */

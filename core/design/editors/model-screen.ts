@@ -1,3 +1,4 @@
+import { field_types } from '../../expr/field-types';
 import { createField } from '../../fields/create-field';
 import type { Field } from '../../fields/field/field';
 import type { FieldDefinition, SelectionOption } from '../../fields/types';
@@ -6,28 +7,11 @@ import type { Connection } from '../../session/connection/connection';
 import { is_object } from '../../session/requests/answers';
 import type { ModelField, ModelFields } from './model-browser';
 
-/** Maps field types of the server's models to those of views. */
-const view_types = new Map([
-  ['char', 'char'],
-  ['text', 'text'],
-  ['integer', 'integer'],
-  ['biginteger', 'integer'],
-  ['float', 'float'],
-  ['numeric', 'float'],
-  ['boolean', 'boolean'],
-  ['date', 'date'],
-  ['datetime', 'datetime'],
-  ['timestamp', 'datetime'],
-  ['time', 'time'],
-  ['selection', 'selection'],
-  ['multiselection', 'multi_selection'],
-  ['many2one', 'many2one'],
-  ['one2many', 'one2many'],
-  ['many2many', 'multi_link'],
-  ['multi_link', 'multi_link'],
-  ['reference', 'reference'],
-  ['binary', 'binary'],
-]);
+/** The type of a view's field for one of a model. */
+function view_type(model_type: string): string | undefined {
+  const [type] = [...field_types].find(([, { model_types }]) => model_types?.includes(model_type)) ?? [];
+  return type;
+}
 
 const options_of = (selection: NonNullable<ModelField['selection']>): SelectionOption[] =>
   selection
@@ -36,7 +20,7 @@ const options_of = (selection: NonNullable<ModelField['selection']>): SelectionO
 
 /** Converts a model's field to a view's field definition; null for types that views don't support. */
 export function field_attributes(name: string, field: ModelField, position: number): FieldDefinition | null {
-  const type = view_types.get(field.type);
+  const type = view_type(field.type);
   if (!type) return null;
   const { relation, selection } = field;
   return {

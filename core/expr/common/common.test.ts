@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import { register_field_types } from '../../fields/field-types';
 import { declare_environment } from '../environment';
 import { marked, moment } from '../temporal';
 import type { Json } from '../types';
@@ -6,6 +7,8 @@ import { folded } from './accents';
 import * as common from './index';
 
 const { validateDate, formatDate, createUrl, extractFilters, formatCompactNumber, castValue } = common;
+
+register_field_types();
 
 afterEach(() => {
   declare_environment(undefined);

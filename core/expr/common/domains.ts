@@ -1,4 +1,5 @@
 import { searched_field } from '../domain/join';
+import { type_of } from '../field-types';
 import type { Clause, Domain } from '../types';
 
 export { mergeDomain } from '../domain/join';
@@ -19,8 +20,9 @@ export function domain_to_object(domain: Domain): { [name: string]: unknown } {
 
 /** Converts a filter's value to the type that the offline store holds for the field. */
 export function castValue(field_type: string, value: unknown, operator: string): unknown {
-  if (field_type !== 'integer' && field_type !== 'many2one') return value;
-  const whole = field_type === 'integer' && Array.isArray(value) ? value : Number.parseInt(String(value), 10);
+  const is_whole = type_of(field_type).holds === 'whole number';
+  if (!is_whole && field_type !== 'many2one') return value;
+  const whole = is_whole && Array.isArray(value) ? value : Number.parseInt(String(value), 10);
   if (operator === '=') return whole;
   if (operator === 'in') return Array.isArray(whole) ? whole : [whole];
   throw new Error(`Operator ${operator} is not supported for ${field_type} values`);

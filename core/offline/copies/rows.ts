@@ -1,5 +1,6 @@
 import { folded, with_few_accents } from '../../expr/common/accents';
 import { is_set } from '../../expr/common/is-set';
+import { dated_as } from '../../expr/field-types';
 import type { Domain } from '../../expr/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { OfflineArgs } from '../../session/services';
@@ -98,7 +99,7 @@ interface GroupRow {
 }
 
 function groups(rows: readonly StoredRow[], name: string, type: FieldType, scope: string): GroupRow[] {
-  const dated = type === 'date' || type === 'datetime';
+  const dated = !!dated_as(type);
   const found = new Map<string, GroupRow>();
   for (const row of rows) {
     const value = Object.hasOwn(row, name) && is_set(row[name]) ? row[name] : null;
@@ -126,7 +127,7 @@ function groups(rows: readonly StoredRow[], name: string, type: FieldType, scope
 function days_of(name: string, month: string, type: FieldType): Domain {
   const [year, number] = month.split('-').map(Number) as [number, number];
   const last = new Date(Date.UTC(year, number, 0)).toISOString().slice(0, 10);
-  const [from, to] = type === 'date' ? ['', ''] : [' 00:00:00', ' 23:59:59'];
+  const [from, to] = dated_as(type) === 'date' ? ['', ''] : [' 00:00:00', ' 23:59:59'];
   return [
     [name, '>=', `${month}-01${from}`],
     [name, '<=', `${last}${to}`],

@@ -1,5 +1,6 @@
 import { folded } from '../../expr/common/accents';
 import { castValue } from '../../expr/common/domains';
+import { dated_as } from '../../expr/field-types';
 import type { RecordValues } from '../../records/types';
 import { NotOffline } from '../../session/connection/answer-offline';
 import { is_object } from '../../session/requests/answers';
@@ -41,8 +42,7 @@ const is_date = (value: unknown) => typeof value === 'string' && /^\d{4}-\d\d-\d
 export function clause_selector([path, operator, value]: readonly unknown[], type: string | false): Selector {
   const name = operators.get(String(operator).toLowerCase());
   if (!name || typeof path !== 'string') throw not_searchable(operator);
-  if ((type === 'date' || type === 'datetime') && typeof value === 'string' && value && !is_date(value))
-    throw not_searchable(value);
+  if (dated_as(type) && typeof value === 'string' && value && !is_date(value)) throw not_searchable(value);
   return { [path]: { [name]: cast(type, name, value) } };
 }
 

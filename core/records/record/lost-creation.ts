@@ -1,5 +1,5 @@
 import { made_once } from '../../expr/common/made-once';
-import { type_of } from '../../expr/field-types';
+import { dated_as, holds_number, type_of } from '../../expr/field-types';
 import type { Clause } from '../../expr/types';
 import type { Screen } from '../../screens/screen/screen';
 import { Failure } from '../../session/requests/failures';
@@ -57,9 +57,10 @@ export function search_for_sent({ screen }: OnScreen, sent: RecordValues): Claus
  * share a remark. Empty if the user typed no text.
  */
 export function search_for_typed(record: Record, search: Clause[]): Clause[] {
-  const is_a = (name: string, ...types: string[]) => types.includes(record.get_field(name)?.type ?? '');
-  const texts = search.filter(([name]) => is_a(name, 'char', 'text') && record.work.edits.is_typed(name));
-  const others = search.filter(([name]) => name === 'id' || is_a(name, 'date', 'datetime'));
+  const type = (name: string) => record.get_field(name)?.type ?? '';
+  const is_text = (name: string) => type_of(type(name)).holds === 'text' && record.work.edits.is_typed(name);
+  const texts = search.filter(([name]) => is_text(name));
+  const others = search.filter(([name]) => name === 'id' || dated_as(type(name)));
   return texts.length ? [...texts, ...others] : [];
 }
 
@@ -73,7 +74,7 @@ export function comparison(
   { values, is_stored }: { values: RecordValues; is_stored: boolean },
 ): (stored: RecordValues, most: number) => boolean {
   const numbers = screen.fields
-    .filter(({ name, type }) => ['float', 'integer'].includes(type) && typeof values[name] === 'number')
+    .filter(({ name, type }) => holds_number(type) && typeof values[name] === 'number')
     .map(({ name }) => name);
   const others = search_for_sent({ screen }, values).flatMap(([name]) =>
     numbers.includes(name) ? [] : name,

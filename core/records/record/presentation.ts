@@ -1,4 +1,5 @@
 import { read_json } from '../../expr/common/json';
+import { type_of, type ValueKind } from '../../expr/field-types';
 import { names_read } from '../../expr/pyson/evaluate';
 import { Decoder } from '../../expr/pyson/json';
 import { browseObject, evalRecordExpr, filled_text } from '../../expr/templates';
@@ -84,7 +85,7 @@ export function get_string_value(record: Record, fields?: readonly Field[]): str
 }
 
 /** Conditions compare dates as dates, and see of a file only whether there is one. */
-const converted_types = ['date', 'datetime', 'time', 'binary', 'attachment'];
+const converted = new Set<ValueKind | undefined>(['date', 'datetime', 'time', 'file']);
 
 /**
  * The values that a condition reads, or all values if `names` is null. A component that draws by the condition
@@ -120,11 +121,11 @@ export function eval_pyson_expr(record: Record, expression: unknown): unknown {
   if (!expression) return undefined;
   if (expression === '[]' || expression === '{}') return false;
   const context = condition_context(record, names_read(expression));
-  const index = field_index(record.screen);
-  for (const type of converted_types) {
-    for (const field of index.of_type(type)) {
-      if (Object.hasOwn(context, field.name)) context[field.name] = condition_value(field.get_value(record));
-    }
+  const { by_name } = field_index(record.screen);
+  for (const name of Object.keys(context)) {
+    const field = by_name.get(name);
+    if (field && converted.has(type_of(field.type).holds))
+      context[name] = condition_value(field.get_value(record));
   }
   context.active_id = record.id;
   return new Decoder(context).decode(expression);

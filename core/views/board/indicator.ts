@@ -1,4 +1,5 @@
 import { formatCompactNumber } from '../../expr/common/numbers';
+import { type_of } from '../../expr/field-types';
 import type { Field } from '../../fields/field/field';
 import { FloatField } from '../../fields/number';
 import type { ViewDefinition } from '../../screens/types';
@@ -77,7 +78,8 @@ export class IndicatorWidget extends ActionWidget {
     if (is_count_metric) return 0;
     const field = this.value_field;
     if (field instanceof FloatField && whole(field.decimals)) return Math.min(field.decimals, most_decimals);
-    return field?.type === 'integer' && !FRACTIONAL_METRICS.includes(indicator_metric) ? 0 : 2;
+    const is_whole = type_of(field?.type ?? '').holds === 'whole number';
+    return is_whole && !FRACTIONAL_METRICS.includes(indicator_metric) ? 0 : 2;
   }
   get value_prefix(): string {
     return this.prefix || (!this.is_count_metric && this.value_field?.prefix) || '';

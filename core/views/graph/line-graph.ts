@@ -1,4 +1,5 @@
 import { observableRef } from 'mobx';
+import { dated_as } from '../../expr/field-types';
 import { is_temporal } from '../../expr/temporal';
 import type { Field } from '../../fields/field/field';
 import type { Record } from '../../records/record/record';
@@ -38,8 +39,7 @@ export class LineGraph extends Chart {
     return this.screen.fields.find(({ original_id }) => same_id(original_id, this.x_field_id));
   }
   private get date_type(): 'date' | 'datetime' | undefined {
-    const type = this.x_field?.type;
-    return type === 'date' || type === 'datetime' ? type : undefined;
+    return dated_as(this.x_field?.type);
   }
   private get precision(): string | undefined {
     return this.time_grain ? this.time_grain.name?.toLowerCase() : undefined;

@@ -1,5 +1,6 @@
 import { with_few_accents } from '../../expr/common/accents';
 import { formatCompactNumber } from '../../expr/common/numbers';
+import { holds_number } from '../../expr/field-types';
 import type { Field } from '../../fields/field/field';
 import { own } from '../../records/by-name';
 import type { Record } from '../../records/record/record';
@@ -25,7 +26,6 @@ const PLOTTABLE_OPERATIONS = new Set([
   'prod',
   'quantile',
 ]);
-const NUMERIC_FIELD_TYPES = new Set(['integer', 'float', 'numeric', 'biginteger']);
 
 /** Values that are no numbers count as 0. */
 const as_number = (value: unknown): number => Number(value) || 0;
@@ -36,7 +36,7 @@ const label_of = (fields: readonly Field[], record: Record): string =>
 
 export function is_plottable(graph: GraphScreen, { key, operation }: GraphMetric): boolean {
   if (operation && PLOTTABLE_OPERATIONS.has(operation)) return true;
-  return NUMERIC_FIELD_TYPES.has(graph.get_field_by_name(key)?.type ?? '');
+  return holds_number(graph.get_field_by_name(key)?.type ?? '');
 }
 
 export const group_label = (graph: GraphScreen, record: MaybeRecord): string =>

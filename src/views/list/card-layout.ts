@@ -1,3 +1,4 @@
+import { type_of } from '../../../core/expr/field-types';
 import type { Field } from '../../../core/fields/field/field';
 import type { ScreenLayout } from '../../../core/screens/layout';
 import type { LayoutItem } from '../../../core/screens/types';
@@ -67,13 +68,19 @@ export function card_rows({ items, columns }: CardGrid, fields: readonly Field[]
   return [...rows, ...rest.map(field => [{ field, gap: 0, width: columns }])];
 }
 
-/** Types whose plain value reads like the text in their row. For others, a title has an id, a code or the time in UTC. */
-const readable = ['char', 'text', 'integer'];
+/**
+ * Whether the plain value reads like the text in the field's row. For other types, a title has an id, a code or the time in
+ * UTC.
+ */
+function is_readable(type: string): boolean {
+  const { holds } = type_of(type);
+  return holds === 'text' || holds === 'whole number';
+}
 
 /** Whether a title template such as "{number} - {party.rec_name}" shows the field as its row would. */
 const is_in_title = (template: string, { original_name, filter_type }: Field) =>
   template.includes(`{${original_name}.rec_name}`) ||
-  (readable.includes(filter_type) && template.includes(`{${original_name}}`));
+  (is_readable(filter_type) && template.includes(`{${original_name}}`));
 
 /** Removes rows whose fields the card's title already shows. */
 export function without_title(rows: CardCell[][], template: string | undefined): CardCell[][] {
