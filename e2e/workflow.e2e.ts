@@ -1,4 +1,5 @@
 import type { Page } from 'playwright-core';
+import type { DevServer } from '../devserver/server.ts';
 import {
   button,
   expect,
@@ -21,6 +22,15 @@ const type_until_dialog = (page: Page) =>
       else document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'x', bubbles: true }));
     }, 100);
   });
+
+/** Ends the background steps, and waits until the app knows the questions that follow. */
+async function end_steps(page: Page, { world }: DevServer) {
+  const known = page.waitForResponse(
+    async answer => answer.url().endsWith('/waits/status') && /next_action/.test(await answer.text()),
+  );
+  world.workflows.settle();
+  await known;
+}
 
 async function open_first_sale(page: Page, ...categories: string[]) {
   await open_route(page, 'Sales', ...categories);
@@ -106,7 +116,7 @@ journey('several sales ask for their approval one after the other', async ({ pag
     const form = approval(page);
     const reason = form.getByLabel('Reason', { exact: true });
     await reason.waitFor({ timeout: 30_000 });
-    const number = await form.getByText(/^S-\d+$/).innerText();
+    const [number = ''] = (await form.getByText(/^S-\d+/).innerText()).split(' ');
     await reason.pressSequentially(`For ${number}, whom we have known for years`, { delay: 120 });
     expect(await reason.inputValue()).toBe(`For ${number}, whom we have known for years`);
     await form.getByRole('button', { name: 'Approve', exact: true }).click();
@@ -185,13 +195,11 @@ journey('the form of an approval waits while the user types in another record', 
   await open_route(page, 'Parties');
   await page.getByText('Bianchi Market').filter({ visible: true }).first().click();
   await field(page, 'Notes').fill('Rings at noon');
-  const asked = page.waitForResponse(/view\/definition/);
-  server.world.workflows.settle();
-  await asked;
+  await end_steps(page, server);
   await page.keyboard.type('!');
   expect(await field(page, 'Notes').inputValue()).toBe('Rings at noon!');
   expect(await page.getByRole('dialog').count()).toBe(0);
-  await open_first_sale(page);
+  await open_route(page, 'Sales');
   await approval(page).getByLabel('Reason', { exact: true }).waitFor();
 });
 
@@ -203,9 +211,7 @@ journey('an approval waits for its sale or a list, and for the main menu', async
   await button(page, 'Back to the list').click();
   await page.getByText('S-0004 -').click();
   await expect.poll(() => field(page, 'Number').inputValue()).toBe('S-0004');
-  const asked = page.waitForResponse(/view\/definition/);
-  server.world.workflows.settle();
-  await asked;
+  await end_steps(page, server);
   await open_menu(page);
   await page.waitForTimeout(1000);
   expect(await approval(page).count()).toBe(0);
@@ -214,6 +220,27 @@ journey('an approval waits for its sale or a list, and for the main menu', async
     .getByText(/^S-0001/)
     .waitFor();
 });
+
+journey(
+  'an approval that is ready while the user reads a chat opens over the next list',
+  async ({ page, server }) => {
+    await sign_in(page, server.url);
+    await open_first_sale(page, 'Sales and customers');
+    const total = await field(page, 'Total').inputValue();
+    await button(page, 'Confirm').click();
+    await page.getByText(/Credit check is running/).waitFor();
+    await button(page, 'Chat').first().click();
+    await end_steps(page, server);
+    await open_route(page, 'Sales');
+    const form = approval(page).filter({ visible: true });
+    await form.getByLabel('Reason', { exact: true }).waitFor();
+    // Like the list, it names the customer and the amount.
+    const { db } = server.world;
+    const { name } = db.get('party', db.get('sale', 1)!.party)!;
+    expect(await form.innerText()).toContain(`S-0001 - ${name}`);
+    expect(await form.innerText()).toContain(`Total: ${total}`);
+  },
+);
 
 journey('an error tells the second user that the state of the sale has changed', async ({ open, server }) => {
   const [ana, ben] = [await open(), await open({ viewport: tablet })];

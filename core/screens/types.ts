@@ -332,6 +332,8 @@ export interface ModalAttributes {
   interrupts?: boolean;
   /** What the user must know before they answer. */
   notice?: string;
+  /** The record that the dialog is about, with the fields that its list shows. */
+  row?: Record;
 }
 /** Styles and class names for the parts of a screen, read by the hosts. */
 export interface StyleModifiers {

@@ -41,6 +41,10 @@ export function is_session_over(owner: Owner): boolean {
   return !!token && current_token(token) !== owner.connection.token;
 }
 
+/** Identifies the signed-in user. Empty if nobody is signed in. */
+export const person_in = ({ user_context }: Connection): string =>
+  String((user_context && user_context.base_values.id) || '');
+
 /**
  * Makes one object for each user on a server. It outlives their sessions, so users who return find it as it was. Before the
  * user context is there, only the caller can know the `user`.
@@ -48,10 +52,9 @@ export function is_session_over(owner: Owner): boolean {
 export function one_for_each_person<T extends Owner>(make: (connection: Connection, person: string) => T) {
   const all = new WeakMap<Connection, Map<string, T>>();
   return (connection: Connection, user?: UserContextValues['id']): T => {
-    const { user_context, api_path } = connection;
-    const person = String(user ?? ((user_context && user_context.base_values.id) || ''));
+    const person = String(user ?? person_in(connection));
     const known = made_once(all, connection, () => new Map());
-    const key = `${person} ${api_path}`;
+    const key = `${person} ${connection.api_path}`;
     const former = known.get(key);
     // Without a user id, the next session may belong to another user.
     const own = former && (person || !is_session_over(former)) ? former : make(connection, person);

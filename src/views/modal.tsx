@@ -18,6 +18,7 @@ import {
 } from '../ui';
 import { FormActionBar } from './form/action-bar';
 import { useAfterSave } from './form/after-save';
+import { RowSummary } from './list/row-summary';
 import type { OpenCamera } from './widgets/types';
 
 interface ModalViewProps {
@@ -39,7 +40,7 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
 
   const about = screen.fullscreen_context && screen.fullscreen_context.rec_name;
 
-  const { interrupts, notice } = screen.modal_attrs;
+  const { interrupts, notice, row } = screen.modal_attrs;
 
   const close = () => {
     screen._on_modal_close?.();
@@ -80,7 +81,9 @@ export const ModalView = observer(({ screen, openCamera, reduce, ScreenView }: M
             containerStyle={[styles.close, is_landscape && styles.beside_actions]}
             onPress={request_close}
           />
-          {about ? (
+          {row ? (
+            <RowSummary record={row} name={about || ''} />
+          ) : about ? (
             <Text numberOfLines={2} style={[typography.title, styles.about, { color: colors.text.primary }]}>
               {about}
             </Text>

@@ -24,7 +24,7 @@ import { find_rows, is_on_its_way, rows_in_doubt } from '../record/sent-lists';
 import { saved_somewhere } from '../record-ids';
 import { is_searched } from '../single-record';
 import { asked_step } from '../workflow/human-input';
-import { seen_at_press } from '../workflow/seen';
+import { see_at_press } from '../workflow/seen';
 import type { Action } from './action';
 import { subject_of } from './change-data';
 import { export_range } from './files';
@@ -273,7 +273,7 @@ interface Run {
   /** The `Record` objects that the next step works on. A save replaces them. */
   records: Record[];
   /** What the user saw before the work. */
-  seen?: ReturnType<typeof seen_at_press>;
+  note_seen?: ReturnType<typeof see_at_press>;
   /** When the work began. */
   sent_at: number;
   /** What `execute` gives. False until the work is done. */
@@ -308,7 +308,7 @@ const refuse_several: ActionStep = ({ action, records }) => {
 
 const note_what_is_sent: ActionStep = run => {
   run.takes(run.records);
-  if (!run.kind?.leads_on) run.seen = seen_at_press(run.records);
+  if (!run.kind?.leads_on) run.note_seen = see_at_press(run.records);
   return true;
 };
 
@@ -364,6 +364,7 @@ const do_work: ActionStep = async run => {
   try {
     const result = kind ? await kind.run(action, records, given) : '';
     if (is_session_over(action.screen)) return false;
+    run.note_seen?.();
     // A failure counts as false, whatever it says.
     run.result = succeeded(result) || !result ? result : false;
     return succeeded(result);
@@ -376,11 +377,11 @@ const do_work: ActionStep = async run => {
 };
 
 /** If the server asks the user for something, the work goes on with their answer. */
-const open_asked_step: ActionStep = ({ action, records, seen, result }) => {
+const open_asked_step: ActionStep = ({ action, records, result }) => {
   const asked_for = asked_step(result);
   const goes_on = !(is_object(result) && result.next_action);
   if (!asked_for) return goes_on;
-  return action.screen.open_human_input(asked_for, records, false, seen).then(() => goes_on);
+  return action.screen.open_human_input(asked_for, records).then(() => goes_on);
 };
 
 const deselect_done: ActionStep = ({ action, kind, given, records }) => {

@@ -104,6 +104,18 @@ export function reload_stored({ data }: Screen, records: readonly Record[]) {
   in_background(reload_rows(data, stored));
 }
 
+/** Totals and other values that the server has worked out from unsaved rows. */
+function filled_by_rows(record: Record): string[] {
+  const lists = shown_lists(record).filter(field => embedded_list(field)?._changed);
+  return record.work.edits.filled_by(Object.fromEntries(lists.map(({ name }) => [name, true])));
+}
+
+/** The fields whose values follow from what is unsaved. */
+export const names_unsaved = (record: Record): string[] => [
+  ...names_to_save(record),
+  ...filled_by_rows(record),
+];
+
 /** Puts the row of an answer into the record. Without `keep_changes`, discards what was typed before `asked_at`. */
 export function take_row(record: Record, row: RecordValues, keep_changes: boolean, asked_at = next_moment()) {
   const { group, work } = record;
@@ -117,11 +129,9 @@ export function take_row(record: Record, row: RecordValues, keep_changes: boolea
         changes_since(record, asked_at).map(name => [name, true as const]),
       );
     }
-    // Totals that the server has worked out from unsaved rows stay, too: the rows are still on the screen.
-    const lists = shown_lists(record).filter(field => embedded_list(field)?._changed);
-    const follow = edits.filled_by(Object.fromEntries(lists.map(({ name }) => [name, true])));
+    // What follows from unsaved rows stays, too: the rows are still on the screen.
     const is_kept = (name: string) => keep_changes || edits.edit_of(name) > asked_at;
-    const kept = [...names_to_save(record), ...follow.filter(is_kept)];
+    const kept = [...names_to_save(record), ...filled_by_rows(record).filter(is_kept)];
     const whole = { ...values_gone(record, row), ...row };
     if (work.before) {
       // The caller may have completed the row with what the record shows, typed values included.

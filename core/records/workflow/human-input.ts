@@ -1,25 +1,24 @@
-import { runInAction, when } from 'mobx';
-import { made_once } from '../../expr/common/made-once';
+import { computed, observable, observableRef, runInAction, when } from 'mobx';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
 import { translated } from '../../session/language/translated';
+import type { SnackNotification } from '../../session/notices/snacks';
 import { add_screen } from '../../session/open-screens/add-screen';
-import {
-  embedded_in,
-  is_in_sight,
-  is_within,
-  screens_of,
-  with_opened,
-} from '../../session/open-screens/in-sight';
+import { embedded_in, is_within, screens_of, with_opened } from '../../session/open-screens/in-sight';
 import { remove_screen } from '../../session/open-screens/screen-group';
 import { is_object } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
-import { Failure, is_lost, tell_failure, Unsent } from '../../session/requests/failures';
+import { Failure, is_lost, may_succeed_later, tell_failure, Unsent } from '../../session/requests/failures';
 import { ask, description, is_anything, is_text, object_with } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
 import { session_services } from '../../session/services';
-import { is_session_over } from '../../session/session-owner';
+import {
+  begin_in_session,
+  is_session_over,
+  one_for_each_person,
+  person_in,
+} from '../../session/session-owner';
 import { discards_in, records_in } from '../../session/unsaved-work';
 import { apply_refusal } from '../action/run';
 import { read_apart } from '../group/apart';
@@ -27,10 +26,10 @@ import { before_save } from '../record/before-save';
 import { find_name, name_of } from '../record/name';
 import { adopt_edits } from '../record/on-change';
 import type { Record } from '../record/record';
-import { latest_records } from '../record/replacing';
+import { as_loaded, latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
-import type { HumanInputStep, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
-import { changes_between, type Seen, seen_of } from './seen';
+import type { HumanInputStep, RecordId, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
+import { changes_since_seen, forget_seen, note_seen, was_seen } from './seen';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
 
 /** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
@@ -77,31 +76,63 @@ export async function is_step_answered(connection: Connection, token: string): P
 /** The records that a step runs on. For a background step, the server names one by model and id. */
 export type StepSubject = readonly Record[] | NonNullable<WorkflowWait['record']>;
 
+/*
+ * A question belongs to its record and to the user who was asked, not to a screen.
+ *
+ * 1. Users who have started the step are asked wherever they are: over its record, or else over the next list or dashboard
+ *    that they open. Others are asked only while they have the record open.
+ * 2. The form moves with the user, with all that was typed into it. It never opens over another record, because users
+ *    would take the question to be about that one. One form is open at a time.
+ * 3. A closed form doesn't open again by itself. Only if the user has started the step, closing cancels it.
+ * 4. An answer covers what the user has seen. The form lists what others have changed since the user's last press, and the
+ *    record is read once more right before the answer is sent.
+ */
+
 /**
- * Opens the form in which the user answers a workflow step. Only one form is open at a time, and further steps wait.
- * False if the step has to wait, or if its view can't be loaded. `interrupts` is true for steps that no press has led to.
+ * Asks the user to answer a workflow step in a form. False if the step has to wait, or if its view can't be loaded.
+ * `interrupts` is true for steps that no press has led to, and `is_own` for steps that this user has started.
  */
 export async function open_human_input_modal(
   screen: Screen,
   step: HumanInputStep,
   subject: StepSubject = [],
   interrupts = false,
-  seen?: Seen,
+  is_own = true,
 ): Promise<Screen | false> {
-  // A list and a form may follow the same step, so it may have a form already.
-  const asked = find_form(screen, step);
-  if (asked) return asked.makes_way_for(screen) && asked.move_to(screen);
-  const form = new HumanInputForm(screen, step, subject, interrupts, seen);
-  all_forms.set(form.place, [...forms_in(form.place), form]);
-  return ask_next(form.place, closed_in(screen).has(step.pending_token) ? undefined : form);
+  const questions = questions_of(screen.connection);
+  const { pending_token: token } = step;
+  const known = questions.find(token);
+  // Several screens may follow the same step.
+  if (known) return known.state === 'unread' && known.ask();
+  const was_closed = questions.closed.has(token);
+  if (interrupts && was_closed) return false;
+  if (!is_own) questions.of_others.add(token);
+  const question = new Question(questions, screen, step, subject, interrupts);
+  questions.all = [...questions.all, question];
+  return question.ask(!was_closed);
 }
 
-/** The forms of all unanswered steps, by the main screen that they cover. Only the first one is open. */
-const all_forms = new WeakMap<Screen, HumanInputForm[]>();
+/** The steps that a user has to answer. They outlive the screens that have asked first. */
+class Questions {
+  /** The first one is the oldest. */
+  @observableRef accessor all: readonly Question[] = [];
+  /** Steps whose forms were closed, by token. The promise ends when the server knows about it. */
+  readonly closed = new Map<string, Promise<unknown> | undefined>();
+  /** The tokens of steps that other users have started. */
+  readonly of_others = new Set<string>();
 
-/** Leaves out forms whose screen was closed. When the user returns to the record, the step asks again. */
-const forms_in = (place: Screen): HumanInputForm[] =>
-  (all_forms.get(place) ?? []).filter(form => is_within(form.screen, place));
+  constructor(readonly connection: Connection) {
+    begin_in_session(this);
+  }
+  find = (token: string) => this.all.find(({ step }) => step.pending_token === token);
+  /** The question whose form can open now. */
+  @computed get next(): Question | undefined {
+    const { all } = this;
+    if (all.some(({ state }) => state === 'opening')) return undefined;
+    return all.find(({ state, room }) => state === 'waiting' && room);
+  }
+}
+const questions_of = one_for_each_person(connection => new Questions(connection));
 
 function dialogs_over(screen: Screen): Screen[] {
   const dialogs = screens_of(screen.modal_childs).filter(({ modal }) => modal === true);
@@ -109,276 +140,268 @@ function dialogs_over(screen: Screen): Screen[] {
   return [...dialogs, ...[...dialogs, ...others].flatMap(dialogs_over)];
 }
 
-/** Steps whose forms the user has closed, by token. The promise ends when the server knows about it. */
-const all_closed = new WeakMap<Connection, Map<string, Promise<unknown> | undefined>>();
+/** Questions wait while another user is signed in, or the same one works for another company. */
+const who_works = ({ connection }: Screen) =>
+  `${person_in(connection)} ${connection.user_context && connection.user_context.company}`;
 
-const closed_in = ({ connection }: Screen) => made_once(all_closed, connection, () => new Map());
-
-/** The form of this step, whether it is open or waiting. */
-function find_form(
-  { connection, root_screen }: Screen,
-  { pending_token }: HumanInputStep,
-  except?: HumanInputForm,
-): HumanInputForm | undefined {
-  const group = connection.main_screen_group;
-  const places = new Set([root_screen, ...(group ? group.screens.values() : [])]);
-  return [...places]
-    .flatMap(forms_in)
-    .find(form => form !== except && form.step.pending_token === pending_token);
-}
-
-/** True if this step has a form already, which doesn't have to move to this screen. */
-export function is_asked(screen: Screen, step: HumanInputStep): boolean {
-  const form = find_form(screen, step);
-  return !!form && !form.makes_way_for(screen);
-}
-
-async function ask_next(place: Screen, latest?: HumanInputForm): Promise<Screen | false> {
-  const forms = forms_in(place);
-  // The next form may wait until its record is in sight. Meanwhile, others can open.
-  const next = forms.find(form => form.may_open) ?? forms[0];
-  return !!next && !forms.some(form => form.is_begun) && next.ask(next !== latest);
-}
-
-/** The form of one step. It is submitted once, or cancelled if the user closes it without a choice. */
-class HumanInputForm {
-  /** The main screen, which the user sees together with all dialogs over it. */
-  place: Screen;
-  is_begun = false;
-  modal!: Screen;
+/** A step that waits for the user's answer, and its form. */
+class Question {
+  /** It is unread if its form could not be loaded. */
+  @observable accessor state: 'waiting' | 'opening' | 'open' | 'unread' = 'waiting';
+  private has_failed = false;
+  private modal?: Screen;
   private submitted = false;
   /** The answer to a submit got lost, so the server may have done it. */
   private is_in_doubt = false;
-  private submission?: Promise<unknown>;
+  @observableRef private accessor submission: Promise<unknown> | undefined = undefined;
   /** The record of this form before it had to make way. The user goes on with what they had typed there. */
   private begun?: Record | false;
+  private readonly asked: string;
+  /** Says that the last press has sent nothing. */
+  private warning?: SnackNotification;
+  /** The step's record, as `screen` shows it. */
+  @observableRef private accessor record: Record | undefined = undefined;
 
   constructor(
-    public screen: Screen,
+    private readonly questions: Questions,
+    /** Where the step was started, or has asked first. */
+    private readonly screen: Screen,
     readonly step: HumanInputStep,
     private readonly subject: StepSubject,
-    private interrupts = false,
-    /** The step's record as the user saw it before the step. */
-    private seen?: Seen,
+    private interrupts: boolean,
   ) {
-    this.place = screen.root_screen;
+    this.asked = who_works(screen);
   }
 
-  async ask(may_be_over = false): Promise<Screen | false> {
-    const { connection } = this.screen;
-    const { room = this.screen } = this;
-    if (room !== this.screen) return this.move_to(room);
-    this.is_begun = true;
-    if (this.is_covered) return this.wait_for_room();
-    if (may_be_over && (await this.is_over())) return this.end();
-    if (this.is_covered) return this.wait_for_room();
-    const args = { view_id: this.step.view_id };
-    const [view, name, records] = await Promise.all([
-      ask(connection, '/view/definition', args, is_view, { tell: true }),
-      this.find_subject(),
-      this.find_records(),
-    ]);
-    // The form shows only after the user has stopped typing. Before that, they may open a window or close the screen.
-    if (this.interrupts) await when(() => !session_services.is_typing?.());
-    const has_room = this.may_open && this.room === this.screen;
-    if (!has_room || !forms_in(this.place).includes(this)) return this.wait_for_room();
-    if (!(view instanceof Failure) && this.open(view, name, records)) return this.modal;
-    // Cancel the step only if the server refuses its view. After other failures the step waits, and asks again when
-    // the user returns to the record.
-    if (view instanceof Failure && view.kind === 'refused' && (view.status ?? 0) < 500) this.cancel();
-    return this.end();
+  private get token(): string {
+    return this.step.pending_token;
+  }
+  private get is_own(): boolean {
+    return !this.questions.of_others.has(this.token);
+  }
+  private get model(): string {
+    const { screen, subject } = this;
+    return ('id' in subject ? subject.model : subject[0]?.screen.model) || screen.model;
+  }
+  private get ids(): RecordId[] {
+    const { subject } = this;
+    return 'id' in subject ? [subject.id] : latest_records(subject).map(({ id }) => id);
   }
 
-  /**
-   * Whether the form should move to `screen`, because the user has opened the step's record there. The screen that
-   * has the form may be out of sight for the rest of the day.
-   */
-  makes_way_for({ active_record, connection, root_screen, single_record }: Screen): boolean {
-    const group = connection.main_screen_group;
-    const is_in_sight = !!group && group.active_screen === root_screen;
-    if (this.submission || root_screen === this.place || !is_in_sight) return false;
-    if (!single_record || !active_record) return false;
-    return !session_services.is_window_open?.() && !dialogs_over(root_screen).length;
-  }
-  /** Moves the form to another screen, with all that was typed into it. */
-  async move_to(screen: Screen): Promise<Screen | false> {
-    const { place: former, key } = this;
-    const modal: Screen | undefined = this.modal;
-    all_forms.set(
-      former,
-      forms_in(former).filter(form => form !== this),
-    );
-    const group = screen.modal_childs;
-    runInAction(() => {
-      this.screen = screen;
-      this.place = screen.root_screen;
-      if (!modal || Array.isArray(group)) return;
-      modal.group.removeScreen(key);
-      modal.group = group;
-      modal.parent = screen;
-      group.screens.set(key, modal);
-    });
-    all_forms.set(this.place, [...forms_in(this.place), this]);
-    in_background(ask_next(former));
-    return modal ?? ask_next(this.place);
-  }
-
-  /**
-   * True while another window is open over this screen, because a press that is meant for that window must not answer
-   * this step. Also true while the user is signed out.
-   */
-  private get is_covered(): boolean {
-    const { place, screen } = this;
-    return (
-      is_session_over(screen) ||
-      !!session_services.is_window_open?.() ||
-      dialogs_over(place).some(dialog => !is_within(screen, dialog))
-    );
-  }
-  /**
-   * The screen over which the form belongs: one that shows its record, or a list. Over another record, users would
-   * take the question to be about that one.
-   */
-  private get room(): Screen | undefined {
-    const { place, screen, subject } = this;
-    const ids = 'id' in subject ? [subject.id] : latest_records(subject).map(({ id }) => id);
-    const model = ('id' in subject ? subject.model : subject[0]?.screen.model) || screen.model;
-    const is_shown = (shown: Screen) =>
-      shown.model === model && records_in(shown).some(({ id }) => ids.includes(id));
-    const suits = is_in_sight(place) && (!ids.length || with_opened(place).some(is_shown));
-    if (!place.single_record || suits) return screen;
+  /** The screen over which the form belongs now. */
+  private get place(): Screen | undefined {
+    const { ids, is_own, model, screen } = this;
     const group = screen.connection.main_screen_group;
-    const in_sight = group && group.active_screen;
-    return in_sight && !in_sight.single_record ? in_sight : undefined;
+    const in_sight = (group && group.active_screen) || screen.root_screen;
+    if (is_session_over(in_sight) || who_works(screen) !== this.asked) return undefined;
+    const shown = with_opened(in_sight);
+    const shows_record = (each: Screen) =>
+      (is_own || each.single_record) &&
+      each.model === model &&
+      records_in(each).some(({ id }) => ids.includes(id));
+    if (shown.includes(screen) && (!ids.length || shows_record(screen))) return screen;
+    const form = shown.find(each => each.single_record && shows_record(each));
+    return form ?? (is_own && !in_sight.single_record ? in_sight : undefined);
   }
-  get may_open(): boolean {
-    return !this.is_covered && !!this.room;
+  /** The same, unless another window is open there: a press that is meant for that window must not answer this step. */
+  get room(): Screen | undefined {
+    const { modal, place } = this;
+    if (!place || session_services.is_window_open?.()) return undefined;
+    const others = dialogs_over(place.root_screen).filter(dialog => dialog !== modal);
+    return others.every(dialog => is_within(place, dialog)) ? place : undefined;
   }
-  private wait_for_room(): false {
-    this.is_begun = false;
+
+  /** Opens the form as soon as there is room for it. */
+  async ask(is_new = false): Promise<Screen | false> {
+    const { questions } = this;
+    this.state = 'waiting';
+    if (questions.next === this) return this.open(is_new);
     when(
-      () => this.may_open,
-      () => in_background(ask_next(this.place)),
+      () => questions.next === this,
+      () => in_background(this.open()),
     );
-    // Forms that arrived meanwhile have waited for this one.
-    if (forms_in(this.place).some(form => form.may_open)) in_background(ask_next(this.place));
     return false;
   }
 
+  private async open(is_new = false): Promise<Screen | false> {
+    this.state = 'opening';
+    try {
+      const { room, screen, step } = this;
+      if (!is_new && (await this.is_over())) return this.end();
+      if (!room || this.room !== room) return this.ask();
+      const tell = !this.has_failed;
+      const reading = this.read_record();
+      const [view, name, row] = await Promise.all([
+        ask(screen.connection, '/view/definition', { view_id: step.view_id }, is_view, { tell }),
+        this.find_name(),
+        this.find_row(room, reading),
+        reading,
+      ]);
+      // The form shows only after the user has stopped typing. Before that, they may open a window or go elsewhere.
+      if (this.interrupts) await when(() => !session_services.is_typing?.());
+      if (this.room !== room) return this.ask();
+      if (!(view instanceof Failure)) return this.show(room, view, name, row) || this.end();
+      if (may_succeed_later(view)) return this.ask_later();
+      this.close();
+      return false;
+    } finally {
+      // Something has failed. The other questions must not wait for this one.
+      if (this.state === 'opening') this.end();
+    }
+  }
+  /** Asks as soon as the server answers again. */
+  private ask_later(): false {
+    const { questions } = this;
+    this.state = 'unread';
+    this.has_failed = true;
+    const wanted = () => questions.all.includes(this);
+    questions.connection.recovery.read_later({ wanted, read: () => this.ask() });
+    return false;
+  }
+
+  private is_answered(): Promise<boolean> {
+    return is_step_answered(this.screen.connection, this.token);
+  }
   /**
    * Whether the step no longer needs an answer. If the user has closed its form, the server must hear of that first,
    * or it would say that the step is still open.
    */
   private async is_over(): Promise<boolean> {
-    await closed_in(this.screen).get(this.step.pending_token);
+    await this.questions.closed.get(this.token);
     return this.is_answered();
   }
 
-  /** The step's records. If a background step is about one that the screen doesn't show, it is read. */
-  private async find_records(): Promise<readonly Record[]> {
-    const { screen, subject } = this;
-    if (!('id' in subject)) return latest_records(subject);
-    const { model = screen.model, id } = subject;
-    if (model !== screen.model) return [];
-    const shown = screen.get_record_by_id(id);
-    if (shown) return [shown];
-    const row = await read_apart(screen.data, [['id', '=', id]]);
-    return row && !(row instanceof Failure) ? screen.data.records_of([row]) : [];
+  /** Reads the record again through the screen on which the user has seen it, which shows the same fields. */
+  private async read_record() {
+    const [id, second] = this.ids;
+    if (id === undefined || second || this.screen.model !== this.model) return;
+    const record = await read_through(this.screen, id);
+    if (record && !was_seen(record)) note_seen(record);
+    this.record = record;
   }
-  /** The record that the answer is about, if the user sees it. */
-  private get record_in_sight(): Record | undefined {
-    const { screen, subject } = this;
-    if ('id' in subject)
-      return subject.model === screen.model ? screen.get_record_by_id(subject.id) : undefined;
-    const [record, second] = latest_records(subject);
-    return record && !second ? screen.get_record_by_id(record.id) : undefined;
-  }
-  /** Says what a colleague has changed since the user saw the record, because the form covers it. */
+  /** Says what others have changed since the user saw the record, because the form covers it. */
   private get notice(): string {
-    const { record_in_sight: record, screen, seen } = this;
-    const changes = record && seen ? changes_between(seen, seen_of(record)).join('\n') : '';
+    const { record, screen } = this;
+    const changes = record ? changes_since_seen(as_loaded(record)).join('\n') : '';
     return changes && translated(screen.locale, 'This has changed since you saw it:\n{changes}', { changes });
   }
-  private async find_subject(): Promise<string> {
+  private async find_name(): Promise<string> {
     const { screen, subject } = this;
     if ('id' in subject) return find_name(screen, subject.model || screen.model, subject.id);
     const [record, second] = latest_records(subject);
     if (second) return translated(screen.locale, '{count} records', { count: subject.length });
     return record ? name_of(record) || `#${record.id}` : '';
   }
+  /** The record as a list shows it. Over a list or dashboard, its name alone says too little. */
+  private async find_row(place: Screen, reading?: Promise<void>): Promise<Record | undefined> {
+    const { ids, model } = this;
+    const [id, second] = ids;
+    if (place.single_record || id === undefined || second) return undefined;
+    const lists = [place, ...screens_of(place.connection.main_screen_group)];
+    const list = lists.find(each => !each.single_record && each.model === model && each.initialized);
+    if (list !== this.screen) return list && read_through(list, id);
+    await reading;
+    return this.record;
+  }
 
-  /** Removes this form, so that the next one can open. */
+  /** Removes this question, so that the next form can open. */
   private end(): false {
-    const forms = forms_in(this.place);
-    if (forms.includes(this)) {
-      const others = forms.filter(form => form !== this);
-      all_forms.set(this.place, others);
-      const [next] = others;
-      // The user has just answered or closed this form, and expects the next one.
-      if (next && (this.modal as Screen | undefined)) next.interrupts = false;
-      in_background(ask_next(this.place));
-    }
+    const { modal, questions } = this;
+    const others = questions.all.filter(question => question !== this);
+    const next = others.find(({ room }) => room);
+    // The user has just answered or closed this form, and expects the next one.
+    if (next && modal) next.interrupts = false;
+    questions.all = others;
     return false;
   }
   /** A step that follows from this one is answered before the steps of other records. */
-  private give_place_to(step: HumanInputStep): HumanInputForm | undefined {
-    if (find_form(this.screen, step, this)) return;
-    const next = new HumanInputForm(this.screen, step, this.subject);
-    next.is_begun = true;
-    all_forms.set(
-      this.place,
-      forms_in(this.place).map(form => (form === this ? next : form)),
-    );
+  private give_place_to(step: HumanInputStep): Question | undefined {
+    const { questions, screen, subject } = this;
+    if (questions.find(step.pending_token)) return;
+    const next = new Question(questions, screen, step, subject, false);
+    questions.all = questions.all.map(question => (question === this ? next : question));
     return next;
   }
 
-  private open(view: ViewDefinition, name: string, records: readonly Record[]): boolean {
-    const group = this.screen.modal_childs;
-    if (Array.isArray(group)) return false;
+  private show(place: Screen, view: ViewDefinition, name: string, row?: Record): Screen | false {
     const definition: ViewDefinition = {
       ...view,
       workflow: build_workflow_definition(this.step),
       // Another step may use the same view, so each form has its own id.
-      custom_id: this.key,
+      custom_id: name_of_form(this.token),
     };
-    const modal = add_screen(group, definition, {
+    const modal = add_screen(place.modal_childs, definition, {
       search: {},
       modal: true,
-      parent: this.screen,
+      parent: place,
       initialize_callback: loaded => this.fill(loaded),
     });
     if (!modal) return false;
-    this.modal = modal;
-    modal.opened_for = records;
-    const { interrupts, notice } = this;
-    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs: { interrupts, notice } });
+    const { record, subject } = this;
+    const found = row ?? record;
+    modal.opened_for = 'id' in subject ? (found ? [found] : []) : latest_records(subject);
     modal.fullscreen_context = { rec_name: name };
-    const { place } = this;
-    const { active_record: behind } = place;
+    this.modal = modal;
+    this.tell(modal, this.interrupts, row);
+    this.state = 'open';
+    this.follow(modal);
+    return modal;
+  }
+  private tell(modal: Screen, interrupts: boolean, row?: Record) {
+    const question = this;
+    const modal_attrs = {
+      interrupts,
+      row,
+      get notice() {
+        return question.notice;
+      },
+    };
+    modal.set_modal_attrs({ modal_target: 'modal', modal_attrs });
+  }
+  /** Waits until the user closes the form, or goes where it belongs or doesn't belong. */
+  private follow(modal: Screen) {
+    const { root_screen: behind } = modal;
+    const { active_record: record } = behind;
     const is_left = () =>
-      place.single_record && !!place.active_record && !is_same_record(place.active_record, behind);
+      behind.single_record && !!behind.active_record && !is_same_record(behind.active_record, record);
+    const next_place = () => (this.room === modal.parent ? undefined : this.room);
     when(
-      () => !modal.is_open || is_left(),
-      () => (modal.is_open ? this.ask_again() : this.cancel()),
+      () => !modal.is_open || (!this.submission && (!!next_place() || is_left())),
+      () => {
+        const place = next_place();
+        const is_usable = !is_session_over(modal) && !modal.load_failed;
+        if (!modal.is_open) this.close();
+        else if (place && is_usable) in_background(this.move(modal, place));
+        else this.put_aside(modal);
+      },
     );
-    return true;
+  }
+  /** Moves the form to another screen, with all that was typed into it. */
+  private async move(modal: Screen, place: Screen) {
+    const row = await this.find_row(place);
+    if (modal.is_open && this.room === place)
+      runInAction(() => {
+        const key = name_of_form(this.token);
+        modal.group.removeScreen(key);
+        modal.group = place.modal_childs;
+        modal.parent = place;
+        modal.group.screens.set(key, modal);
+        this.tell(modal, true, row);
+      });
+    this.follow(modal);
   }
   /** Closes the form because a link has led to another record behind it. The step asks again beside its own. */
-  private ask_again() {
-    const { modal, place, screen, step, subject } = this;
-    const next = new HumanInputForm(screen, step, subject, true, this.seen);
+  private put_aside(modal: Screen) {
     // The question before another record opens offers to discard what was typed here.
     if (!discards_in(modal)) {
-      next.begun = modal.active_record || this.begun;
+      this.begun = modal.active_record || this.begun;
       // The app may end before the user returns to the step's record.
-      session_services.kept_forms?.(screen.connection).put_aside(modal);
+      session_services.kept_forms?.(modal.connection).put_aside(modal);
     }
-    all_forms.set(
-      place,
-      forms_in(place).map(form => (form === this ? next : form)),
-    );
     remove_screen(modal);
-    in_background(ask_next(place));
+    this.interrupts = true;
+    this.modal = undefined;
+    in_background(this.ask());
   }
 
   /** Called when the form has its fields and its record. */
@@ -392,77 +415,93 @@ class HumanInputForm {
       const buttons = modal.workflow ? modal.workflow.buttons : [];
       for (const button of buttons) {
         const transition_id = Number.parseInt(button.name, 10);
-        if (transition_id) button.custom_action = { execute: () => this.submit(transition_id) };
+        if (transition_id) button.custom_action = { execute: () => this.submit(modal, transition_id) };
       }
       const drawn_apart = new Set<unknown>(buttons);
       modal.fields = modal.fields.filter(field => !drawn_apart.has(field));
     });
   }
 
-  cancel() {
+  /** Called when the form was closed, by the user or after an answer. */
+  private close() {
     this.end();
-    const tells = this.submitted ? this.submission : this.tell_cancelled();
-    closed_in(this.screen).set(this.step.pending_token, tells);
+    this.questions.closed.set(this.token, this.submitted ? this.submission : this.give_up());
   }
-  private async tell_cancelled(): Promise<void> {
+  private async give_up(): Promise<void> {
+    const screen = this.modal?.parent || this.screen;
     this.submitted = true;
-    await write(this.screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
+    if (this.is_own) await write(screen, 'POST', this.path('cancel'), {}, is_anything, { silent: true });
     // A former submit whose answer got lost may have been done.
-    if (this.is_in_doubt) in_background(look_for_outcome(this.screen));
+    if (this.is_in_doubt) in_background(look_for_outcome(screen));
   }
 
   /** A second press joins the first one. */
-  submit(transition_id: number): Promise<unknown> {
-    this.submission ??= this.send(transition_id).finally(() => {
+  private submit(modal: Screen, transition_id: number): Promise<unknown> {
+    this.submission ??= this.send(modal, transition_id).finally(() => {
       this.submission = undefined;
     });
     return this.submission;
   }
 
-  private async send(transition_id: number): Promise<unknown> {
-    const { modal, screen } = this;
+  private async send(modal: Screen, transition_id: number): Promise<unknown> {
+    const screen = modal.parent as Screen;
     const record = modal.active_record;
+    const { notice, warning } = this;
+    if (warning) warning.remove();
     modal.set_processing(true);
     screen.set_processing(true);
     try {
-      if (record && ((await before_save(record)) === false || !this.modal.is_open || !record.validate()))
+      if (record && ((await before_save(record)) === false || !modal.is_open || !record.validate()))
         return false;
+      await this.read_record();
+      if (!modal.is_open) return false;
+      if (this.notice && this.notice !== notice) {
+        // A colleague's answer has changed the record, too.
+        if (await this.is_answered()) return await this.close_answered(modal);
+        const message = translated(screen.locale, 'Not sent yet. First look at what has changed.');
+        this.warning = screen.notifications.addSnack({ message, level: 'warning' });
+        return false;
+      }
       const values = record ? record.get_all_values() : {};
       this.submitted = true;
-      if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
+      if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered(modal);
       const body = { transition_id, values };
       const answer = await write(screen, 'POST', this.path('submit'), body, is_reply, {
         if_lost: 'caller',
       });
       if (is_lost(answer)) {
         this.is_in_doubt ||= !(answer instanceof Unsent);
-        if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered();
+        if (this.is_in_doubt && (await this.is_answered())) return await this.close_answered(modal);
         tell_failure(screen, 'repeat');
       }
       if (answer instanceof Failure) {
         // The form stays open, so that the user can send it again or close it.
         this.submitted = false;
         if (record) apply_refusal([record], answer);
-        if (!this.modal.is_open) this.cancel();
+        if (!modal.is_open) this.close();
         if (answer.kind !== 'refused') return false;
         // A colleague may have answered the step. Then nothing can be done in this form any more.
-        if (await this.is_answered()) return await this.close_answered();
+        if (await this.is_answered()) return await this.close_answered(modal);
         in_background(screen.reload_workflow_result());
         return false;
       }
       session_services.step_answered?.(this.step.pending_token);
       const step = asked_step(answer);
       const next = step && this.give_place_to(step);
+      const { waiting } = unwrap_waiting(answer);
       modal.set_processing(false);
       modal.note_work([]);
       modal.deselect_done([]);
       send_refused(screen, 'id' in this.subject ? [this.subject] : this.subject, answer);
       remove_screen(modal);
-      handle_workflow_waiting(screen, unwrap_waiting(answer).waiting);
-      if (next) await next.ask();
+      handle_workflow_waiting(screen, waiting);
+      // What follows from this answer is no news to the user.
+      if (this.record) forget_seen(this.record);
+      if (next) await next.ask(true);
       else {
         screen.set_processing(false);
         await screen.reload_workflow_result();
+        if (waiting.length) in_background(this.read_record());
       }
       return answer;
     } finally {
@@ -471,11 +510,8 @@ class HumanInputForm {
     }
   }
 
-  private is_answered(): Promise<boolean> {
-    return is_step_answered(this.screen.connection, this.step.pending_token);
-  }
-  private async close_answered(): Promise<true> {
-    const { modal, screen } = this;
+  private async close_answered(modal: Screen): Promise<true> {
+    const screen = modal.parent as Screen;
     this.submitted = true;
     session_services.step_answered?.(this.step.pending_token);
     remove_screen(modal);
@@ -485,12 +521,17 @@ class HumanInputForm {
     return true;
   }
 
-  private get key(): string {
-    return name_of_form(this.step.pending_token);
-  }
   private path(operation: 'submit' | 'cancel'): string {
-    return `${step_path(this.step.pending_token)}/${operation}`;
+    return `${step_path(this.token)}/${operation}`;
   }
+}
+
+/** Reads a record through a screen, so that it has the fields of that screen. */
+async function read_through(screen: Screen, id: RecordId): Promise<Record | undefined> {
+  const shown = screen.get_record_by_id(id);
+  if (shown) return shown.reload_values({ keep_changes: true }).catch(() => shown);
+  const row = await read_apart(screen.data, [['id', '=', id]]);
+  return row && !(row instanceof Failure) ? screen.data.records_of([row])[0] : undefined;
 }
 
 /** Opens the pending step that a link names by its token. */
@@ -498,5 +539,6 @@ export async function open_human_input_deeplink(screen: Screen, token: string): 
   const record = screen.single_record && screen.active_record;
   const step = await ask(screen.connection, step_path(token), {}, is_anything);
   if (!is_step(step)) return;
-  await open_human_input_modal(screen, step, record ? [record] : []);
+  if (record) note_seen(record);
+  await open_human_input_modal(screen, step, record ? [record] : [], false, false);
 }

@@ -11,7 +11,7 @@ import { latest_records, replace_named } from '../record/replacing';
 import { saved_somewhere } from '../record-ids';
 import type { RecordId } from '../types';
 import { asked_step } from './human-input';
-import { seen_at_press } from './seen';
+import { see_at_press } from './seen';
 
 export interface RunOptions {
   /** Runs once over all records together, as the server has them. Only new records are saved first. */
@@ -26,7 +26,7 @@ export async function run_workflow(
   { as_set = false }: RunOptions,
 ): Promise<readonly Record[] | false | undefined> {
   const pressed = given instanceof Record ? [given] : given;
-  const seen = seen_at_press(pressed);
+  const note_seen = see_at_press(pressed);
   screen.set_processing(true);
   try {
     const run = await run_on_records(screen, pressed, {
@@ -36,11 +36,12 @@ export async function run_workflow(
       save: (_screen, records) => save_unsaved(screen, records, as_set),
     });
     if (!run) return false;
+    note_seen();
     const { records, result } = run;
     const next = asked_step(result);
     if (next) {
       screen.set_processing(false);
-      await screen.open_human_input(next, run.records, false, seen);
+      await screen.open_human_input(next, run.records);
       return undefined;
     }
     const replaced = as_set ? records : replace_named(screen, records, result);

@@ -1,19 +1,33 @@
+import { observable, runInAction } from 'mobx';
 import { type_of } from '../../expr/field-types';
+import { begin_in_session, one_for_each_person } from '../../session/session-owner';
 import type { Record } from '../record/record';
+import { names_unsaved } from '../record/reload';
+import { latest_record } from '../record/replacing';
+import { saved_somewhere } from '../record-ids';
 
 /** What the user reads of a record: the texts of its fields, by label. */
-export type Seen = ReadonlyMap<string, string>;
+type Seen = ReadonlyMap<string, string>;
+
+/** What each record looked like when its user last pressed something there. */
+const last_seen = one_for_each_person(connection =>
+  begin_in_session({ connection, records: observable.map<string, Seen>({}, { deep: false }) }),
+);
+const key_of = ({ id, screen }: Record) => `${screen.model},${id}`;
 
 /** The workflow itself changes these, so they are no news. */
 const states = ['state', 'state_'];
 const longest = 60;
+/** An action can run on thousands of records. Nobody has read them all. */
+const most = 100;
 
-export function seen_of(record: Record): Seen {
+function seen_of(record: Record, left_out: readonly string[] = []): Map<string, string> {
   const texts = new Map<string, string>();
   for (const field of record.screen.fields) {
     const { description, hide_value, name, type, visible } = field;
     const { shows } = type_of(type);
-    if (!visible || hide_value || states.includes(name) || (shows && shows !== 'computed')) continue;
+    if (!visible || hide_value || [...states, ...left_out].includes(name)) continue;
+    if (shows && shows !== 'computed') continue;
     const text = String(field.get_string_value(record) ?? '');
     // A computed value is empty until it has been worked out.
     if (text || !shows) texts.set(description || name, text);
@@ -21,14 +35,46 @@ export function seen_of(record: Record): Seen {
   return texts;
 }
 
-/** Call this when the user presses something. The save before the work brings what colleagues have changed. */
-export const seen_at_press = ([record, second]: readonly Record[]) =>
-  record && !second ? seen_of(record) : undefined;
+/**
+ * Call this when the user presses something, and the returned function when the work is done. The save before the work
+ * brings what colleagues have changed, and gives new records their ids.
+ */
+export function see_at_press(records: readonly Record[]): () => void {
+  const pressed = records.slice(0, most).map(record => {
+    const texts = [...seen_of(record)];
+    // The server fills these in when it creates the record. Nobody else has changed them.
+    return [record, saved_somewhere(record.id) ? texts : texts.filter(([, text]) => text)] as const;
+  });
+  return () =>
+    runInAction(() => {
+      for (const [record, texts] of pressed) {
+        const latest = latest_record(record);
+        last_seen(latest.screen.connection).records.set(
+          key_of(latest),
+          new Map([...seen_of(latest), ...texts]),
+        );
+      }
+    });
+}
 
-/** Lists what differs, such as "Total: 551.30 → 4,041.80". A list and a form may show different fields. */
-export function changes_between(before: Seen, now: Seen): string[] {
+/** For a user who has the record in sight, but has pressed nothing there. */
+export const note_seen = (record: Record) => see_at_press([record])();
+
+export const was_seen = (record: Record): boolean =>
+  last_seen(record.screen.connection).records.has(key_of(record));
+
+export const forget_seen = (record: Record) =>
+  runInAction(() => last_seen(record.screen.connection).records.delete(key_of(record)));
+
+/**
+ * Lists what others have changed since the user's last press, such as "Total: 551.30 → 4,041.80". A list and a form may
+ * show different fields.
+ */
+export function changes_since_seen(record: Record): string[] {
+  const before = last_seen(record.screen.connection).records.get(key_of(record));
+  if (!before) return [];
   const short = (text = '') => (text.length > longest ? `${text.slice(0, longest)}...` : text) || '-';
-  return [...now]
+  return [...seen_of(record, names_unsaved(record))]
     .filter(([label, text]) => before.has(label) && before.get(label) !== text)
     .map(([label, text]) => `${label}: ${short(before.get(label))} → ${short(text)}`);
 }

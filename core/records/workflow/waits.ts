@@ -1,4 +1,3 @@
-import { made_once } from '../../expr/common/made-once';
 import type { Screen } from '../../screens/screen/screen';
 import { missing_in } from '../../session/connection/recovery';
 import { translated } from '../../session/language/translated';
@@ -7,13 +6,19 @@ import { in_background } from '../../session/requests/background';
 import { Failure, is_lost } from '../../session/requests/failures';
 import { object_with } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
-import { is_session_over, type Owner, this_session } from '../../session/session-owner';
+import {
+  begin_in_session,
+  is_session_over,
+  type Owner,
+  one_for_each_person,
+  this_session,
+} from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { find_name, names_in_message } from '../record/name';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
-import { seen_of } from './seen';
+import { note_seen } from './seen';
 
 const poll_every = 5000;
 /** The model that the server names for a run over a set of records. */
@@ -61,6 +66,11 @@ const running_messages = {
   several: '{count} workflow steps are running in the background. The records will update when they finish.',
 };
 
+/** The screens on which a user has started background steps, by the ids of the steps. */
+const started = one_for_each_person(connection =>
+  begin_in_session({ connection, screens: new Map<WorkflowWait['id'], Screen>() }),
+);
+
 /** Locks the records, tells the user, and follows the steps until they have ended. */
 export function handle_workflow_waiting(
   screen: Screen | undefined | false,
@@ -68,7 +78,10 @@ export function handle_workflow_waiting(
 ): WaitWatch | null {
   if (!screen || !waits?.length) return null;
   screen.add_workflow_waits(waits);
-  for (const wait of waits) note_failed_step(screen, wait);
+  for (const wait of waits) {
+    started(screen.connection).screens.set(wait.id, screen);
+    note_failed_step(screen, wait);
+  }
   const [first] = waits;
   const is_set = is_set_run(first);
   const text = waits.length > 1 ? running_messages.several : running_messages[is_set ? 'set' : 'record'];
@@ -96,6 +109,8 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   const own = new Set(wait_ids.filter(id => id && !followed.has(id)));
   if (!own.size) return null;
   for (const id of own) followed.add(id);
+  /** Steps that have ended with a question, and its token. They are followed until somebody has answered. */
+  const asked = new Map<WorkflowWait['id'], string>();
 
   // After another user has signed in, this must not go on.
   const session = this_session(screen.connection);
@@ -111,12 +126,20 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
     for (const wait of (!(answer instanceof Failure) && answer.waits) || []) {
-      // The form of this step is open already, so there is nothing new.
-      const { next_action } = wait;
-      if (wait.state !== 'settled' || (next_action && screen.asks_for(next_action))) continue;
-      if (!own.delete(wait.id)) continue;
-      followed.delete(wait.id);
-      await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
+      const { id, next_action } = wait;
+      if (wait.state !== 'settled' || !own.has(id)) continue;
+      const token = next_action?.pending_token;
+      const is_known = asked.has(id) && asked.get(id) === token;
+      const is_answered = asked.has(id) && !token;
+      if (token) asked.set(id, token);
+      else {
+        own.delete(id);
+        followed.delete(id);
+      }
+      // A list that was loaded since shows the step as running.
+      if (is_known) end_wait(screen, wait);
+      else if (is_answered) await show_result(screen, wait);
+      else await on_settled(screen, wait).catch(error => console.warn('A settled step:', error?.message));
     }
     if (own.size) schedule();
   };
@@ -125,33 +148,36 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   return { stop };
 }
 
-/** Steps that have ended, while their form still reads the record again. */
-const settling = new WeakMap<Screen, Set<WorkflowWait['id']>>();
-
-export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
-  const own = made_once(settling, screen, () => new Set()).add(wait.id);
-  try {
-    await show_outcome(screen, wait);
-  } finally {
-    own.delete(wait.id);
-  }
+/** The record is no longer locked by this step. */
+function end_wait(screen: Screen, { id, record }: WorkflowWait) {
+  screen.remove_workflow_wait(id);
+  if (record) screen._apply_workflow_lock(record.id);
 }
 
-async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
+async function show_result(screen: Screen, wait: WorkflowWait) {
   screen.remove_workflow_wait(wait.id);
-  const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
-  if (record) screen.note_work([record]);
-  const seen = record ? seen_of(record) : undefined;
   await screen.reload_workflow_result();
   if (wait.record) screen._apply_workflow_lock(wait.record.id);
+}
+
+export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
+  const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
+  const { screens } = started(screen.connection);
+  const pressed = screens.get(wait.id);
+  if (record) {
+    screen.note_work([record]);
+    // Whoever has started the step has looked at the record then.
+    if (!pressed) note_seen(record);
+  }
+  await show_result(screen, wait);
   screen.note_workflow_settled(wait);
   if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
+    const asks = pressed && !is_session_over(pressed) ? pressed : screen;
     // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
-    if (!is_asked_by_form(screen, wait))
-      in_background(
-        screen.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, seen),
-      );
+    in_background(
+      asks.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, !!pressed),
+    );
     return;
   }
   const step = wait.node || wait.workflow;
@@ -174,19 +200,6 @@ async function show_outcome(screen: Screen, wait: WorkflowWait): Promise<void> {
     });
     await tell(message, 'success', 5000);
   }
-}
-
-/**
- * A list leaves the question to a form that shows the record, because the form must show what follows from the
- * answer.
- */
-function is_asked_by_form(screen: Screen, wait: WorkflowWait): boolean {
-  const group = screen.connection.main_screen_group;
-  if (screen.single_record || !group) return false;
-  return [...group.screens.values()].some(
-    other =>
-      other.single_record && (other._workflow_watched.has(wait.id) || settling.get(other)?.has(wait.id)),
-  );
 }
 
 /**

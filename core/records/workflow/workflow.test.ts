@@ -240,10 +240,10 @@ test.each([
   const typing = user_types(types);
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
+  const asks = vi.spyOn(screen, 'open_human_input');
   const arrives = async () => {
     server.world.workflows.settle();
-    const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
-    await until(() => screen.asks_for(step as Json), 'the step to wait');
+    await until(() => asks.mock.calls.length, 'the step to wait');
     await quiet(server);
   };
   if (types) await arrives();
@@ -269,9 +269,9 @@ test('a waiting step opens no form after the user has signed out', async () => {
     session_services.is_window_open = undefined;
   });
   const is_covered = observable.box(true);
+  const asks = vi.spyOn(screen, 'open_human_input');
   server.world.workflows.settle();
-  const step = server.world.workflows.step_of(sales().find(({ id }) => id === shown(screen).id)!);
-  await until(() => screen.asks_for(step as Json), 'the step to wait');
+  await until(() => asks.mock.calls.length, 'the step to wait');
   const dispatch = connection.dispatch.bind(connection);
   const looked = vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
     const answer = await dispatch(...request);
@@ -343,6 +343,115 @@ test.each([
 });
 
 test.each([
+  ['who only has the list open', 20],
+  ['who has the sale open', 21],
+])('a colleague %s can not close the approval of the user who has confirmed it', async (_case, view) => {
+  const id = draft();
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  const colleague = await sign_in();
+  const search = { current_search: [['id', '=', id]] } as Json;
+  const theirs = await open_view(colleague, view, search, {}, new ScreenGroup(colleague));
+  const asks = vi.spyOn(theirs, 'open_human_input');
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  await until(() => asks.mock.calls.length, 'the colleague to learn it');
+  await quiet(server);
+  const [other] = theirs.current_modals;
+  expect(!!other).toBe(view === 21);
+  if (other) remove_screen(other);
+  theirs.catch_up();
+  await quiet(server);
+  expect([theirs.current_modals, asked('/cancel')]).toEqual([[], 0]);
+  shown(form).set_value('reason', 'A good customer');
+  await (form.workflow as Json).buttons[0].custom_action.execute([]);
+  expect(state_of(id)).toBe('confirmed');
+});
+
+test.each(['before "Confirm"', 'during the check', 'while the approval is open'])(
+  'no approval is sent before the user knows the amount that a colleague has changed %s',
+  async moment => {
+    const id = draft();
+    const screen = await open_sale(id);
+    const total = () => screen.get_field_by_name('total')!.get_string_value(shown(screen));
+    const before = total();
+    const [line] = server.world.db.all('sale.line').filter(({ sale }) => sale === id) as [Json];
+    const change = (now: string) => {
+      if (moment === now) line.quantity += 10;
+    };
+    change('before "Confirm"');
+    await press(screen, 'confirm');
+    change('during the check');
+    server.world.workflows.settle();
+    const form = await step_form(screen);
+    shown(form).set_value('reason', 'A good customer');
+    const approve = () => (form.workflow as Json).buttons[0].custom_action.execute([]);
+    const is_told = () => !!form.modal_attrs.notice?.includes(`Total: ${before} → ${total()}`);
+    expect(is_told()).toBe(moment !== 'while the approval is open');
+    change('while the approval is open');
+    if (!is_told()) await approve();
+    expect([is_told(), state_of(id)]).toEqual([true, 'waiting']);
+    await approve();
+    expect(state_of(id)).toBe('confirmed');
+  },
+);
+
+test.each([
+  ['a sale', false],
+  ['a new sale', true],
+])('the approval of %s names nothing that the user has changed', async (_case, is_new) => {
+  server.world.workflows.locks = false;
+  const id = draft();
+  const screen = is_new ? await open_view<FormScreen>(connection, 21) : await open_sale(id);
+  if (is_new) {
+    await until(() => shown(screen).get_value('date'), 'the defaults');
+    shown(screen).set_value('party', server.world.db.get('sale', id)!.party);
+  }
+  const field = screen.get_field_by_name('lines') as Json;
+  field.initialize(shown(screen));
+  await settled(field.list_screen);
+  if (is_new) field.addRecord({ values: { product: 1, quantity: 3, price: 5 } });
+  else field.list_screen.data.records[0].set_value('quantity', 7);
+  await press(screen, 'confirm');
+  shown(screen).set_value('comment', 'During the check');
+  await screen.default_save_action!.execute([shown(screen)]);
+  server.world.workflows.settle();
+  const form = await step_form(screen);
+  expect(shown(screen).get_value('number')).toMatch(/^S-/);
+  expect(form.modal_attrs.notice).toBe('');
+});
+
+test('an approval over a form that the user has left follows to the next list and back', async () => {
+  const { screen, form } = await approval();
+  const parties = await open_view(connection, 10);
+  await until(() => parties.current_modals.length, 'the approval over the list');
+  expect([parties.current_modals, screen.current_modals]).toEqual([[form], []]);
+  screen.group.set_active_screen(screen);
+  await until(() => screen.current_modals.length, 'the approval over its sale');
+  expect([parties.current_modals, shown(form).get_value('reason')]).toEqual([[], 'A good customer']);
+});
+
+test('the next user on the device is not asked what the first one has started', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  const asks = vi.spyOn(screen, 'open_human_input');
+  const typing = user_types();
+  server.world.workflows.settle();
+  await until(() => asks.mock.calls.length, 'the step to wait');
+  connection.logout();
+  runInAction(() => typing.set(false));
+  new ScreenGroup(connection);
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  const list = await open_view(connection, 20);
+  await quiet(server);
+  expect(list.current_modals).toEqual([]);
+  connection.logout();
+  new ScreenGroup(connection);
+  await connection.login({ email: 'ana@example.com', password: 'demo' });
+  await step_form(await open_view(connection, 20));
+});
+
+test.each([
   ['with what was typed', 'A good customer'],
   ['without what the user has discarded', undefined],
 ])('an approval that made way for another record opens again at its own, %s', async (_case, reason) => {
@@ -393,6 +502,8 @@ test.each([
 
   // A colleague answers.
   const { number } = sales().find(sale => sale.id === id)!;
+  // The colleague has another device, which doesn't know what was typed here.
+  session_services.kept_forms = undefined;
   const colleague = await sign_in(store);
   const theirs = await step_form(
     await open_view(colleague, 21, { current_search: [['id', '=', id]] }, {}, new ScreenGroup(colleague)),
@@ -401,6 +512,7 @@ test.each([
   await ((theirs.workflow as Json).buttons[0].custom_action as Json).execute([]);
   expect(state_of(id)).toBe('confirmed');
   const told = () => connection.notifications.snack_queue.map(({ text }) => text).join();
+  session_services.kept_forms = kept_forms;
   await restart(store);
   await until(() => told().includes(`${number}: This step has been answered.`), 'the message');
   await restart(store);
@@ -416,7 +528,9 @@ async function checked_at_once(count: number) {
   const ids = drafts.map(({ id }) => id);
   const list = await open_view<SpreadsheetScreen>(connection, 20, { current_search: [['id', 'in', ids]] });
   await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  const asks = vi.spyOn(list, 'open_human_input');
   server.world.workflows.settle();
+  const all_asked = () => until(() => asks.mock.calls.length === count, 'all steps to be asked');
   const sale_of = (form: Screen) => {
     const name = (form.fullscreen_context || {}).rec_name;
     return drafts.find(({ number }) => name?.startsWith(number))!;
@@ -425,20 +539,13 @@ async function checked_at_once(count: number) {
     shown(form).set_value('reason', `For ${sale_of(form).number}`);
     await (form.workflow as Json).buttons[0].custom_action.execute([]);
   };
-  return { drafts, list, sale_of, answer };
+  return { drafts, list, sale_of, answer, all_asked };
 }
-/** Waits until the list knows the steps of all these sales. */
-const all_asked = (list: Screen, drafts: Json[]) =>
-  until(
-    () => drafts.every(sale => list.asks_for(server.world.workflows.step_of(sale) as Json)),
-    'all steps to be asked',
-  );
-
 test('several steps of one list ask one after the other, each with the name of its sale', async () => {
-  const { drafts, list, sale_of, answer } = await checked_at_once(3);
+  const { drafts, list, sale_of, answer, all_asked } = await checked_at_once(3);
   const first = await step_form(list);
   shown(first).set_value('reason', 'Being typed');
-  await all_asked(list, drafts);
+  await all_asked();
   // While the user is being asked, the list must not reload: it would return to its first page.
   const some_time = async (polls = asked('/waits/status')) =>
     until(() => asked('/waits/status') > polls + 5, 'the steps to be looked at');
@@ -462,8 +569,8 @@ test('several steps of one list ask one after the other, each with the name of i
 
 test('steps that end while the user types ask in the first pause, even if the connection breaks off then', async () => {
   const typing = user_types();
-  const { drafts, list } = await checked_at_once(2);
-  await all_asked(list, drafts);
+  const { list, all_asked } = await checked_at_once(2);
+  await all_asked();
   await quiet(server);
   expect(list.current_modals).toEqual([]);
   server.world.faults.add({ path: '/view/definition', drop: 'before' });
@@ -485,18 +592,20 @@ test('a step of a dialog that the user closes just after typing does not hold up
 });
 
 test('the form of a step moves from the list to the record that the user opens, with what was typed', async () => {
-  const { drafts, list, sale_of, answer } = await checked_at_once(2);
+  const { list, sale_of, answer, all_asked } = await checked_at_once(2);
   const first = await step_form(list);
-  await all_asked(list, drafts);
+  await all_asked();
   shown(first).set_value('reason', 'Half');
   const screen = await open_sale(sale_of(first).id);
   await until(() => screen.current_modals.length, 'the form over the record');
   expect([screen.current_modals[0], shown(first).get_value('reason')]).toEqual([first, 'Half']);
-  const second = await step_form(list);
-  expect(second).not.toBe(first);
   await answer(first);
-  expect([screen.current_modals, list.current_modals, asked('/cancel')]).toEqual([[], [second], 0]);
   await until(() => !shown(screen)._readonly, 'the record to be free');
+  // The next one is about another sale, so it waits for the list.
+  await quiet(server);
+  expect([screen.current_modals, list.current_modals, asked('/cancel')]).toEqual([[], [], 0]);
+  list.group.set_active_screen(list);
+  expect(sale_of(await step_form(list))).not.toBe(sale_of(first));
 });
 
 test('shows the outcome of a step that ended while the user was opening its record', async () => {
@@ -570,9 +679,9 @@ test('the list under a dialog shows what a question in the dialog has changed', 
 });
 
 test('a follow-up step opens before the steps of other records, in a new form', async () => {
-  const { drafts, list, sale_of, answer } = await checked_at_once(2);
+  const { drafts, list, sale_of, answer, all_asked } = await checked_at_once(2);
   const first = await step_form(list);
-  await all_asked(list, drafts);
+  await all_asked();
   const [other] = drafts.filter(sale => sale !== sale_of(first));
   const next_action = server.world.workflows.ask_why(sale_of(first));
   server.world.faults.add({ path: '/workflow/human_input/*/submit', body: { next_action }, times: 1 });
@@ -589,7 +698,12 @@ test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   async fault => {
     const { id, screen, form } = await approval();
     server.world.faults.add({ path: '/workflow/human_input/*', ...fault, times: 1 });
-    sales().find(sale => sale.id === id)!.comment = 'Approved by a colleague';
+    const dispatch = connection.dispatch.bind(connection);
+    vi.spyOn(connection, 'dispatch').mockImplementation(async (...request) => {
+      if (request[1].endsWith('/submit'))
+        sales().find(sale => sale.id === id)!.comment = 'Approved by a colleague';
+      return dispatch(...request);
+    });
     const [approve] = form.workflow ? form.workflow.buttons : [];
     await (approve!.custom_action as Json).execute([]);
     expect([screen.current_modals, shown(form).get_value('reason')]).toEqual([[form], 'A good customer']);
@@ -852,9 +966,9 @@ test.each([
     note.open(screen.get_field_by_name('comment')!, shown(screen));
     note.text = 'Calls back';
     if (stage === 'asked') {
+      const asks = vi.spyOn(screen, 'open_human_input');
       server.world.workflows.settle();
-      const step = server.world.workflows.step_of(sales().find(sale => sale.id === id)!);
-      await until(() => screen.asks_for(step as Json), 'the step to wait');
+      await until(() => asks.mock.calls.length, 'the step to wait');
     }
 
     connection.logout(true);

@@ -6,7 +6,6 @@ import type { HumanInputStep, RecordId, WorkflowWait } from '../../records/types
 import * as human_input from '../../records/workflow/human-input';
 import * as locks from '../../records/workflow/locks';
 import * as runs from '../../records/workflow/runs';
-import type { Seen } from '../../records/workflow/seen';
 import * as sessions from '../../records/workflow/sessions';
 import * as waits from '../../records/workflow/waits';
 import type { ViewId } from '../types';
@@ -89,12 +88,9 @@ export abstract class ScreenWithBackgroundWork extends DerivedScreen {
     step: HumanInputStep,
     subject?: human_input.StepSubject,
     interrupts?: boolean,
-    seen?: Seen,
+    is_own?: boolean,
   ): Promise<Screen | false> {
-    return human_input.open_human_input_modal(this.self, step, subject, interrupts, seen);
-  }
-  asks_for(step: HumanInputStep): boolean {
-    return human_input.is_asked(this.self, step);
+    return human_input.open_human_input_modal(this.self, step, subject, interrupts, is_own);
   }
   open_human_input_deeplink(token: string): Promise<void> {
     return human_input.open_human_input_deeplink(this.self, token);

@@ -255,6 +255,7 @@ export const spanish: { [english: string]: string } = {
   'You have begun this before and not saved it. Go on with it?':
     'Empezó esto antes y no lo guardó. ¿Continuar?',
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
+  'Not sent yet. First look at what has changed.': 'Aún no se ha enviado. Mire primero lo que ha cambiado.',
   'Begin another': 'Empezar otro',
   'These files were not kept on the device. Choose them again:\n{values}':
     'Estos archivos no se han conservado en el dispositivo. Elíjalos de nuevo:\n{values}',

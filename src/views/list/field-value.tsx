@@ -19,6 +19,10 @@ export function value_of(field: Field, record: Record): string {
   return field.type === 'boolean' && value === 'true' ? '✓' : value;
 }
 
+/** The title of a record's card. `lead` is the field used as the title, if the view defines none. */
+export const title_of = (record: Record, lead: Field | undefined): string =>
+  (lead ? lead.is_visible(record) && value_of(lead, record) : record.mobile_record_title) || '';
+
 /** Leaves out the row's own background, which the card already has. */
 function style_of(field: Field, record: Record): TextStyle {
   const { backgroundColor, ...style } = transformToNativeStyle(field.get_style(record));

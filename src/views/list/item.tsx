@@ -18,7 +18,7 @@ import { transformToNativeStyle } from '../form/native-style';
 import { SelectionList } from '../widgets/selection-list';
 import { has_errors } from '../widgets/types';
 import { CardFields } from './card-fields';
-import { value_of } from './field-value';
+import { title_of } from './field-value';
 import { SelectBox } from './select-box';
 import { useCardLayout } from './use-card-layout';
 
@@ -59,7 +59,7 @@ export const Item = observer(({ record, visible_fields, menu_actions, screen }: 
   const selected = selection.get();
   const outcome = useMemo(() => computed(() => awaits_outcome(screen, record)), [screen, record]);
   const { lead } = useCardLayout(screen, visible_fields);
-  const title = lead ? lead.is_visible(record) && value_of(lead, record) : record.mobile_record_title;
+  const title = title_of(record, lead);
   const { id } = record;
   // A name for screen readers, also where the view defines no title.
   const name = String(title || record.get_value('rec_name') || `#${id}`);
