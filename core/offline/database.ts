@@ -13,6 +13,7 @@ import { Retry } from '../session/requests/retry';
 import type { OfflineArgs, OfflineRequest } from '../session/services';
 import { begin_in_session } from '../session/session-owner';
 import type { OfflineAccess, RequestArgs, UserContextValues } from '../session/types';
+import { AnsweredSaves } from './answered-saves';
 import { ExtraFields } from './copies/extra-fields';
 import { FieldsHandler } from './copies/fields';
 import { KeptAnswers } from './copies/kept-answers';
@@ -100,6 +101,7 @@ export class Database {
   readonly outbox = new Outbox(this);
   readonly pending = new PendingWork(this.outbox, () => this.records);
   readonly answers = new KeptAnswers(() => this.structure);
+  readonly answered = new AnsweredSaves(this);
   readonly extra_fields = new ExtraFields(this);
   readonly refusals = new Refusals(this);
   readonly uploads = new Uploads(this);

@@ -1,22 +1,20 @@
 import { when } from 'mobx';
 import type { RecordValues, StoredRow } from '../records/types';
-import { NotOffline } from '../session/connection/answer-offline';
 import type { SentRecords } from '../session/connection/requests';
 import { is_object, same_id, succeeded } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import type { OfflineArgs, OfflineRequest } from '../session/services';
+import { parts_of, stored_in } from './answered-saves';
 import { day_defaults } from './copies/day-defaults';
 import { with_files } from './copies/files';
 import type { Database } from './database';
 import { is_row } from './documents';
 import { discard } from './saves/ask/discarding';
-import { follow_plan, type Stored, send_refused } from './saves/carry-out/follow-plan';
+import { follow_plan, send_refused } from './saves/carry-out/follow-plan';
 import { picked, typed_values, without_twins } from './saves/carry-out/matching';
 import { files_aside } from './saves/decide/files-aside';
 import { is_lasting, lasting_ids_in } from './saves/lasting-ids';
-import { owners_of, type Part, split, take_ids, written_names } from './saves/lines';
 import { without_outdated } from './saves/outdated';
-import { with_links } from './saves/saving';
 import type { RecordOfFile } from './unsent-files';
 
 /** Milliseconds that a command waits for the next of the earlier saves to reach the server. */
@@ -76,13 +74,6 @@ export async function answers_itself(
   const parts = await Promise.all(Object.values(values).map(record => parts_of(store, model, record)));
   return parts.flat().some(({ model, values }) => waiting.has(store.get_record_id(model, values.id)));
 }
-
-/** The record of a save, and the changed rows of its lists, unless the server doesn't offer these offline. */
-const parts_of = (store: Database, model: string, record: StoredRow): Promise<Part[]> =>
-  split(store, model, record).catch(error => {
-    if (error instanceof NotOffline) return [{ model, values: record }];
-    throw error;
-  });
 
 /**
  * The waiting saves of these records, and those of others that must arrive before, such as of stops before their trip. Files
@@ -240,29 +231,8 @@ export async function mirror(
     // The answer may also contain rows of the record's lists, which belong to other models.
     const asked = answers.filter(([id]) => Object.hasOwn(args?.values ?? {}, id));
     const rows = (asked.length ? asked : answers).map(([, row]) => row).filter(is_row);
-    const values = Object.fromEntries(rows.map(row => [row.id, row]));
-    const made: Part[] = [];
-    await store.exclusively(async () => {
-      await model.save({ values, answered_at });
-      // The answer doesn't contain the changed rows of its lists. Some servers don't offer them offline.
-      for (const [at, sent] of Object.values(args?.values ?? {}).entries()) {
-        const record = { ...sent, id: rows[at]?.id ?? sent.id };
-        const parts = await parts_of(store, model.name, record);
-        if (!(sent.id > 0)) made.push(parts[0]);
-        made.push(...parts.filter(({ values }) => !(values.id > 0)));
-        await take_ids(store, parts, rows[at]);
-        const stored = parts.filter(({ values }) => values.id > 0);
-        const lines = stored.filter(part => part !== parts[0]);
-        await send_refused(store, await stored_in(store, stored));
-        await store.pool.save(await with_links(store, lines), answered_at);
-      }
-      // Similar records that were made offline must not get the ids of these.
-      for (const { model, values } of made) store.pending.taken.add(store.get_record_id(model, values.id));
-      await follow_plan(store);
-    });
-    // The answer shows a part of a new record, and perhaps not which rows are new.
-    for (const name of new Set(made.map(({ model }) => model)))
-      in_background(store.pool.models[name]?.catch_up().catch(() => store.renewal.renew()));
+    const sent = Object.values(args?.values ?? {});
+    await store.answered.keep({ model, sent, rows, answered_at });
   } else if (path === '/app/v1/data/delete') {
     const model = store.pool.models[store.model_of_route(args?.view) ?? ''];
     // A text in place of null says why nothing was deleted.
@@ -282,17 +252,6 @@ export async function mirror(
     await discard(store, own, true);
   }
 }
-
-/** The values of records that the server has just stored, or deleted. */
-const stored_in = (store: Database, parts: readonly Part[]): Promise<Stored[]> =>
-  Promise.all(
-    parts.map(async part => ({
-      copy: store.get_record_id(part.model, part.values.id),
-      names: written_names(part),
-      owners: await owners_of(store, part.model, part.values),
-      at: Number.POSITIVE_INFINITY,
-    })),
-  );
 
 /** Keeps what the user sees: the rows of the list from which the copies are made, of forms, and what others show anew. */
 async function keep_read(

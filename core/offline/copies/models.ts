@@ -58,8 +58,6 @@ interface Search {
 interface Save {
   values?: { [id: string]: StoredRow };
   pending_transaction?: Written;
-  /** The value of `Pool.writes` when the server answered the save. */
-  answered_at?: number;
 }
 
 /** The ids of a model's records, in the server's order. */
@@ -115,7 +113,11 @@ export class Pool {
    * Writes copies of any models, and other documents, at the same moment. Call this within `exclusively`. Rows that were
    * requested after `known_at` are newer than these.
    */
-  async write(documents: readonly Document[], is_load = false, known_at?: number): Promise<Written[]> {
+  async write(
+    documents: readonly Document[],
+    is_load = false,
+    known_at = (_id: string): number | undefined => undefined,
+  ): Promise<Written[]> {
     if (!documents.length) return [];
     const answers = await this.db.records.bulkDocs(documents);
     if (!is_load) this.writes++;
@@ -123,26 +125,31 @@ export class Pool {
       const document = documents[at];
       // The user may no longer have this model offline, while work on its records is still finishing.
       const model = !error && document && this.models[String(document.model_)];
-      if (model) await model.note_written({ ...document, _rev: rev } as RecordCopy, is_load, known_at);
+      if (model)
+        await model.note_written({ ...document, _rev: rev } as RecordCopy, is_load, known_at(document._id));
     }
     return answers;
   }
 
-  /** Writes the records of a save into their copies. */
-  async save(records: readonly Part[], known_at?: number): Promise<RecordCopy[]> {
-    const documents: RecordCopy[] = [];
-    for (const { model: name, values, transaction } of records) {
+  /** Writes the records of saves into their copies. Of the same record, the last values count. */
+  async save(records: readonly Part[]): Promise<RecordCopy[]> {
+    const ids = records.map(({ model, values }) => this.get(model).get_record_id(values.id));
+    const stored = new Map((await this.db.copies(ids)).map(copy => [copy._id, copy]));
+    const documents = new Map<string, RecordCopy>();
+    const answered = new Map<string, number>();
+    for (const [at, { model: name, values, transaction, answered_at }] of records.entries()) {
       const model = this.get(name);
-      const id = model.get_record_id(values.id);
-      const former = (await model.stored([id])).get(id);
+      const id = ids[at]!;
+      const former = documents.get(id) ?? stored.get(id);
       // The server may have created it a moment ago, and a copy of a few values would show the others as empty.
       const complete = former ? values : { ...shown_values(this.connection, name, values.id), ...values };
-      const copy = model.compose(transaction ? complete : model.with_typed(complete, former), former);
-      documents.push(copy);
+      documents.set(id, model.compose(transaction ? complete : model.with_typed(complete, former), former));
+      if (answered_at !== undefined) answered.set(id, answered_at);
     }
-    const refused = (await this.write(documents, false, known_at)).find(({ error }) => error);
+    const saved = [...documents.values()];
+    const refused = (await this.write(saved, false, id => answered.get(id))).find(({ error }) => error);
     if (refused) throw new Error(`The device could not keep the record: ${refused.name}`);
-    return documents;
+    return saved;
   }
 
   async dispatch<Name extends 'search' | 'get_data' | 'save' | 'loadRecords' | 'getUpdatedRecords'>(
@@ -416,7 +423,7 @@ export class Model {
   /** Call this within `exclusively`. */
   async write(documents: readonly Document[], is_load = false, known_at?: number): Promise<Written[]> {
     this.check_company();
-    return this.pool.write(documents, is_load, known_at);
+    return this.pool.write(documents, is_load, () => known_at);
   }
   async note_written(copy: RecordCopy, is_load: boolean, known_at = this.pool.writes) {
     const copies = this.memory && (await this.memory).copies;
@@ -563,7 +570,7 @@ export class Model {
   }
 
   /** Stores the records of a save, with the id of its transaction if the server has not taken it yet. */
-  async save({ values, pending_transaction, answered_at }: Save): Promise<{ [id: string]: RecordCopy }> {
+  async save({ values, pending_transaction }: Save): Promise<{ [id: string]: RecordCopy }> {
     this.check_company();
     const transaction = pending_transaction?.id;
     const records = Object.values(values ?? {}).map(each => ({
@@ -571,7 +578,7 @@ export class Model {
       values: each,
       transaction,
     }));
-    const copies = await this.pool.save(records, answered_at);
+    const copies = await this.pool.save(records);
     return Object.fromEntries(copies.map(copy => [copy.id, copy]));
   }
 }

@@ -31,6 +31,8 @@ export interface Part {
   row?: string;
   /** The transaction that sends these values, unless they come from the server. */
   transaction?: string;
+  /** For values of the server: the value of `Pool.writes` when it answered the save. */
+  answered_at?: number;
   /** Where the save has it. */
   place?: Place;
   /** What the save sends. The copy also gets the values that link a row to its record. */

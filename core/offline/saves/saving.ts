@@ -123,7 +123,8 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
   const result: Part[] = [];
   // Many rows have the same fields.
   const fields = new Map<string, ReturnType<typeof store.fields_handler.getFieldByName>>();
-  for (const { model, values, transaction } of parts) {
+  for (const { values, ...part } of parts) {
+    const { model } = part;
     const known = store.pool.get(model);
     const { master_view } = known;
     const links: RecordValues = {};
@@ -137,7 +138,7 @@ export async function with_links(store: Database, parts: readonly Part[]): Promi
       else if (rows.length === value.length) links[`${name}.`] = rows;
     }
     const shown: StoredRow = { ...values, ...links };
-    result.push({ model, values: shown, transaction });
+    result.push({ ...part, values: shown });
     if (!is_lasting(values.id)) continue;
     // The server names its records. Pickers need a name before it has this one.
     const [copy] = await store.copies([store.get_record_id(model, values.id)]);
