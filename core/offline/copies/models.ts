@@ -23,7 +23,7 @@ import {
 } from '../documents';
 import { typed_values, without_twins } from '../saves/carry-out/matching';
 import { is_lasting } from '../saves/lasting-ids';
-import { type Part, with_lists } from '../saves/lines';
+import { is_search_of_list, type Part, with_lists } from '../saves/lines';
 import { without_outdated } from '../saves/outdated';
 import { with_files, without_content } from './files';
 import { shown_values } from './links';
@@ -322,10 +322,9 @@ export class Model {
     const fits = compile(wanted);
     const relaxed = await this.without_server_fields(wanted, paths, copies);
     // Records created since the last load come first. But among the lines of a record, users look for new ones at the end.
-    const { pending } = this.pool.db;
-    const is_new_line = ({ _id, id }: RecordCopy) =>
-      is_lasting(id) && pending.links_of_line(_id).some(link => paths.includes(link));
-    const place = (copy: RecordCopy) => places.get(copy.id) ?? (is_new_line(copy) ? places.size : -1);
+    const has_new = paths.length > 0 && copies.some(({ id }) => !places.has(id));
+    const is_of_record = has_new && (await is_search_of_list(this.pool.db, this.name, paths));
+    const place = ({ id }: RecordCopy) => places.get(id) ?? (is_of_record ? places.size : -1);
     const docs = copies
       .filter(copy => fits(copy) || relaxed(copy))
       .sort((a, b) => place(a) - place(b) || (place(a) < 0 ? by_age(b, a) : by_age(a, b)));

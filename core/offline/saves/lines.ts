@@ -54,6 +54,22 @@ async function lists_of({ fields_handler }: Database, model: string) {
 const links_to = (record: RecordValues, model: string, { domain }: Partial<FieldDefinition>): RecordValues =>
   typeof domain === 'string' ? domain_to_object(filled_domain({ ...record, _model: model }, domain)) : {};
 
+/** Whether a list in some form searches for its rows by just these fields, as the lines of a sale are found by `sale`. */
+export async function is_search_of_list(
+  store: Database,
+  model: string,
+  names: readonly string[],
+): Promise<boolean> {
+  const owners = new Set(store.connection.offline_routes.flatMap(route => route.model || []));
+  for (const owner of owners)
+    for (const list of (await lists_of(store, owner)).values()) {
+      const links = model_of(list) === model ? Object.keys(links_to({ id: 0 }, owner, list)) : [];
+      if (links.length && [...links, ...names].every(name => links.includes(name) && names.includes(name)))
+        return true;
+    }
+  return false;
+}
+
 const needs_network =
   'You are offline: "{name}" can only be changed with a network. Your changes are still here.';
 

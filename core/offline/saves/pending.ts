@@ -240,11 +240,6 @@ export class PendingWork {
     const is_its = (copy: string) => copy.endsWith(`:${id}`);
     return [...this.notes.values()].some(({ lines }) => Object.keys(lines ?? {}).some(is_its));
   }
-  /** The fields that link a line to its record. Empty for other records. */
-  links_of_line(copy: string): readonly string[] {
-    for (const { lines } of this.notes.values()) if (lines?.[copy]) return lines[copy].links;
-    return [];
-  }
   /** The copies of records and lines that the server has not created yet, with their transactions. */
   new_copies(model: string): Map<string, string> {
     const found = [...this.notes].flatMap(([transaction, { copies, made }]) => {
