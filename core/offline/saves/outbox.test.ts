@@ -15,8 +15,9 @@ test('follows what others write to the database, and reads photos only to write 
     });
   const revisions = [];
   for (let at = 0; at < 25; at++) revisions.push((await put(at)).rev);
-  const store = { structure: db, with_server_ids: (args: unknown) => args };
-  const outbox = new Outbox(store as Database);
+  const pending = { note_of: () => undefined };
+  const store = { structure: db, with_server_ids: (args: unknown) => args, pending };
+  const outbox = new Outbox(store as unknown as Database);
   const read = async () => (await outbox.documents()).map(({ args }) => args.values![1]!.at);
   expect((await read()).sort()).toEqual(Array.from({ length: 25 }, (_, at) => at).sort());
 

@@ -14,6 +14,7 @@ import { with_args } from './carry-out/matching';
 import type { State } from './decide/plan';
 import { lasting_ids_in } from './lasting-ids';
 import { LongText, longest_text } from './values';
+import { as_typed } from './what-follows';
 
 /** Limits how many transactions are read at once, because each may contain a photo. */
 const at_once = 3;
@@ -85,7 +86,7 @@ export class Outbox {
     const { store } = this;
     return Promise.all(
       documents.map(async each =>
-        with_known_ids(store, each.args ? each : light(await with_args(store, each))),
+        as_typed(store, with_known_ids(store, each.args ? each : light(await with_args(store, each)))),
       ),
     );
   }
@@ -127,7 +128,8 @@ export class Outbox {
   async read(id: string): Promise<PendingTransaction | undefined> {
     const document = await read_document<PendingTransaction>(this.store.structure, id);
     if (!document._id) return undefined;
-    return with_known_ids(this.store, await with_args(this.store, document as PendingTransaction));
+    const { store } = this;
+    return as_typed(store, with_known_ids(store, await with_args(store, document as PendingTransaction)));
   }
 
   /** The download, and the app in another tab of a browser, write to the same database. */

@@ -2,6 +2,7 @@ import { translated } from '../../session/language/translated';
 import { is_object } from '../../session/requests/answers';
 import { in_background } from '../../session/requests/background';
 import { Retry } from '../../session/requests/retry';
+import { is_session_over } from '../../session/session-owner';
 import type { Database } from '../database';
 import type { Documents, PendingTransaction } from '../documents';
 import { take_off } from '../saves/ask/discarding';
@@ -9,6 +10,7 @@ import { follow_plan, hold, send_again } from '../saves/carry-out/follow-plan';
 import { is_lasting } from '../saves/lasting-ids';
 import { denied, type LightTransaction, with_known_ids } from '../saves/outbox';
 import { ids_in, is_photo, length_of, record_in, small_save, without_records } from '../saves/values';
+import { WhatFollows } from '../saves/what-follows';
 
 /** Milliseconds after which a save is sent again that the server refuses as too large. */
 const one_day = 24 * 60 * 60_000;
@@ -81,12 +83,15 @@ export class Uploads {
   /** Whether refused saves were sent again since the start, because the server may take them now. */
   private has_begun = false;
   private readonly again = new Retry(pause_of_refused);
+  private readonly what_follows: WhatFollows;
   /** Aborts the requests of an exchange. */
   requests = new AbortController();
   /** For small saves and for large ones. Empty without a network. */
   private lanes: Lane[] = [];
 
-  constructor(private readonly store: Database) {}
+  constructor(private readonly store: Database) {
+    this.what_follows = new WhatFollows(store);
+  }
 
   /** To be called when the server answers again. It may not have got all that has left, or have lost it since. */
   async open(): Promise<void> {
@@ -147,9 +152,17 @@ export class Uploads {
   }
 
   private async send_next(is_large: boolean): Promise<boolean> {
+    const { requests, store } = this;
+    const is_current = () => requests === this.requests && !is_session_over(store);
     const documents = await this.take_next(is_large);
     if (!documents.length) return false;
-    await this.send(documents);
+    const complete = await this.what_follows.added_to(documents, is_current).catch(error => {
+      console.warn('The server could not be asked what follows from new records', error);
+      return documents;
+    });
+    // If the next exchange has begun, it sends these saves again, and may have changed them.
+    if (!is_current()) return false;
+    await this.send(complete);
     return true;
   }
 

@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { sale_models } from '../../../devserver/data/sales';
+import '../..';
+import type { RecordValues, StoredRow } from '../../records/types';
+import { phone, server, with_phone } from '../testing';
+
+const patience = 60_000;
+/** People may leave the price empty: with a network, the server fills it in when they choose a product. */
+const price_field = sale_models.find(({ name }) => name === 'sale.line')!.fields.price!;
+beforeAll(() => void (price_field.required = false));
+afterAll(() => void (price_field.required = true));
+with_phone();
+
+async function save(model: string, values: StoredRow): Promise<number> {
+  const args = { model, values: { [values.id]: values } };
+  const saved = (await phone.connection.dispatch('POST', '/data/save', args)) as { [id: string]: StoredRow };
+  return Object.values(saved)[0]!.id;
+}
+/** Adds a line to the first sale without a network. Gives its id on the device. */
+async function add_line(values: RecordValues = {}): Promise<number> {
+  phone.network(false);
+  await save('sale', {
+    id: 1,
+    lines: [{ id: -1, product: 3, quantity: 2, note: 'Made offline', ...values }],
+  });
+  return [...phone.store.pending.new_copies('sale.line').keys()].map(copy => Number(copy.split(':')[1]))[0]!;
+}
+const price_of = (product: number) => server.world.db.get('product', product)!.price;
+const all_sent = () => vi.waitFor(() => expect(phone.store.pending.waiting.size).toBe(0), patience);
+const lines_sent = () => server.world.db.all('sale.line').filter(({ note }) => note === 'Made offline');
+const asked = () =>
+  vi.waitFor(() => expect(phone.connection.notifications.dialog_queue).toHaveLength(1), patience);
+
+test.each([
+  [undefined, 16.9],
+  [null, 16.9],
+  [0, 0],
+  [5, 5],
+])('a line made offline with the price %s arrives with %d', async (price, expected) => {
+  await add_line({ price });
+  phone.network(true);
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 3, quantity: 2, price: expected }]);
+});
+
+test('a sale made offline gets the contact and address of its customer, and its lines their prices', async () => {
+  phone.network(false);
+  const lines = [3, 4].map((product, at) => ({ id: -1 - at, product, quantity: 2, note: 'Made offline' }));
+  await save('sale', { id: -1, party: 2, contact: null, comment: 'New', lines });
+  phone.network(true);
+  await all_sent();
+  const sale = server.world.db.all('sale').find(({ comment }) => comment === 'New')!;
+  expect(sale.address && sale.contact).toBeTruthy();
+  expect(lines_sent().map(({ price }) => price)).toEqual([3, 4].map(price_of));
+});
+
+test.each([
+  ['quantity', { quantity: 7 }, 3],
+  ['product and quantity', { product: 4, quantity: 7 }, 4],
+])('a refused line whose %s is corrected gets the price of its product', async (_case, values, product) => {
+  const id = await add_line({ quantity: 0 });
+  phone.network(true);
+  await asked();
+  await save('sale', { id: 1, lines: [{ id, ...values }] });
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product, quantity: 7, price: price_of(product) }]);
+});
+
+test('a line whose product is changed before it is sent gets the price of the last one', async () => {
+  const id = await add_line();
+  await save('sale', { id: 1, lines: [{ id, product: 4 }] });
+  phone.network(true);
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 4, price: price_of(4) }]);
+});
+
+test.each([
+  ['is asked again after a lost answer', 2, 16.9],
+  ['leaves without the price if the server never answers', undefined, undefined],
+])('a line %s', async (_case, times, price) => {
+  server.world.faults.add({ path: '/data/on_change', drop: 'before', times });
+  await add_line();
+  phone.network(true);
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 3 }]);
+  expect(lines_sent()[0]!.price ?? undefined).toBe(price);
+});
+
+test('a line arrives once if the network goes while the server is asked for its price', async () => {
+  const { ready, release } = server.world.faults.hold('/data/on_change');
+  const id = await add_line();
+  phone.network(true);
+  await ready;
+  // The user can go on working meanwhile.
+  await save('sale', { id: 1, lines: [{ id, quantity: 5 }] });
+  phone.network(false);
+  phone.network(true);
+  release();
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 3, quantity: 5, price: 16.9 }]);
+});
