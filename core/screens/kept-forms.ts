@@ -41,7 +41,7 @@ import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import { latest_only } from '../session/requests/latest';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
-import { ask_about_begun, has_edits } from '../session/unsaved-work';
+import { ask_about_kept, has_edits } from '../session/unsaved-work';
 import { KeptFiles } from './kept-files';
 import type { Screen } from './screen/screen';
 import type { SearchState, ViewDefinition } from './types';
@@ -301,7 +301,7 @@ export class KeptForms {
       go_on: () => go_on_with(key),
       discard: () => this.discard(key),
     }));
-    ask_about_begun(this.connection, begun);
+    ask_about_kept(this.connection, begun);
   }
   /** Called when a dialog has its record. Goes on with what was typed there before, and kept. */
   async go_on_in(dialog: Screen) {

@@ -113,7 +113,7 @@ interface Begun {
 }
 
 /** Asks over a new form whether the user wants to go on with what they have begun before. It is kept in any case. */
-export function ask_about_begun(connection: Connection, begun: readonly Begun[]) {
+export function ask_about_kept(connection: Connection, begun: readonly Begun[]) {
   const [first, ...others] = begun;
   if (!first) return;
   const question = 'You have begun this before and not saved it. Go on with it?';
@@ -192,6 +192,22 @@ function ask_to_save(
     go_on();
     return undefined;
   }
+  const { are_saved, save, discard, about } = ways_on(screens, go_on, give_up);
+  return ask_person(
+    connection,
+    are_saved ? question : 'You have unsaved changes. Discard them?',
+    [
+      ...(are_saved ? [['Save', 'primary', save] as const] : []),
+      ['Discard', 'secondary', discard],
+      ['Cancel', 'transparent_border'],
+    ],
+    // A question that is still open may be about a form that is gone.
+    { once: true, html: true, about },
+  );
+}
+
+/** What the user can do with the unsaved changes of these screens before `go_on`. */
+export function ways_on(screens: readonly Screen[], go_on: () => void, give_up?: () => void) {
   const save = async (is_wanted: () => boolean) => {
     // The second save stores what the user typed during the first. If they closed the question, they stay.
     const save_now = async () => (await save_all(screens)) && is_wanted();
@@ -203,18 +219,7 @@ function ask_to_save(
     go_on();
   };
   // Some changes can't be saved alone, such as the values for a step of a workflow.
-  const are_saved = screens.every(can_save);
-  return ask_person(
-    connection,
-    are_saved ? question : 'You have unsaved changes. Discard them?',
-    [
-      ...(are_saved ? [['Save', 'primary', save] as const] : []),
-      ['Discard', 'secondary', discard],
-      ['Cancel', 'transparent_border'],
-    ],
-    // A question that is still open may be about a form that is gone.
-    { once: true, html: true, about: names_of(screens) },
-  );
+  return { are_saved: screens.every(can_save), save, discard, about: names_of(screens) };
 }
 
 /** Users may have left these screens long ago, and would discard what they don't remember. */
@@ -337,9 +342,10 @@ export function resume_work(connection: Connection) {
   const all = interrupted.get(connection) ?? [];
   const own = all.filter(work => work.owner === owner);
   if (!own.length || !user_context || !group) return;
-  const key = (screen: Screen) => screen.view.custom_id || screen.id;
+  const key_of = ({ id, view }: Screen) => view.custom_id || id;
+  const is_aside = (screen: Screen) => screen.group.begun?.get(key_of(screen)) === screen;
   const is_taken = (screen: Screen) => {
-    const shown = group.screens.get(key(screen));
+    const shown = group[is_aside(screen) ? 'begun' : 'screens'].get(key_of(screen));
     return !!shown && shown !== screen && unsaved_in(shown).length > 0;
   };
   const resumed = own.filter(
@@ -354,9 +360,10 @@ export function resume_work(connection: Connection) {
       renew_session(token, connection.token);
       for (const [list, place] of places) connection.navigation_sessions.set(list, place);
       for (const screen of screens) {
+        const waits = is_aside(screen);
         screen.group = group;
-        group.screens.set(key(screen), screen);
-        group.active_screen = screen;
+        group[waits ? 'begun' : 'screens'].set(key_of(screen), screen);
+        if (!waits) group.active_screen = screen;
       }
       const note = group.note_capture_handler;
       if (comment && note) Object.assign(note, comment, { active: true });

@@ -2,9 +2,9 @@ import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import type { ScreenGroup } from './screen-group';
 
-/** A group made by a script may have no `screens`. */
+/** All screens of a group, with the forms of begun records. A group made by a script may have neither. */
 export const screens_of = (group: ScreenGroup | false | null | undefined): Screen[] =>
-  group && group.screens ? [...group.screens.values()] : [];
+  group ? [group.screens, group.begun].flatMap(screens => (screens ? [...screens.values()] : [])) : [];
 
 type Embedding = Extract<Screen['field_instance'], object>;
 const is_embedding = (field: Field): field is Embedding => 'view_screen' in field || 'list_screen' in field;

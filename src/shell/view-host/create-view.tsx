@@ -2,8 +2,9 @@ import type { DrawerNavigationProp } from '@react-navigation/drawer';
 import { observer } from 'mobx-react-lite';
 import { useContext, useEffect, useRef, useState } from 'react';
 import { AppContext, type SearchState, SessionContext, type ViewDefinition } from '../../../core';
-import { is_at_work } from '../../../core/records/record/runs';
-import { saved_somewhere } from '../../../core/records/record-ids';
+import { made_once } from '../../../core/expr/common/made-once';
+import { new_uuid } from '../../../core/expr/common/uuid';
+import { ask_about_begun, begins_record, is_begun, put_aside, take_up } from '../../../core/screens/begun';
 import { kept_forms } from '../../../core/screens/kept-forms';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { is_way_back } from '../../../core/screens/screen/search';
@@ -29,15 +30,15 @@ interface CreateViewProps {
   route: { name: string; params?: { [name: string]: unknown } };
 }
 
-/** Whether all that is unsaved here is a new record, which can be kept for later. */
-function is_begun(screen: Screen): boolean {
-  const { active_record: record, has_drafts } = screen;
-  const is_new = !!record && !saved_somewhere(record.id) && !is_at_work(record);
-  return is_new && !has_drafts && unsaved_in(screen).every(unsaved => unsaved === screen);
-}
+/** Each screen is drawn anew: what a component remembers of one form must not appear in another. */
+const keys = new WeakMap<Screen, string>();
 
 /** Whether a search leads to the record that the form shows already. */
-function leads_to_shown({ active_record: record }: Screen, { current_search }: SearchState): boolean {
+function leads_to_shown(
+  { active_record: record, singleton }: Screen,
+  { current_search }: SearchState,
+): boolean {
+  if (singleton) return true;
   const [clause, ...others] = current_search ?? [];
   if (!record || !Array.isArray(clause) || others.length) return false;
   const [name, operator, value] = clause;
@@ -140,6 +141,14 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       shown.current = ahead.current ? ahead.current.use(add) : add();
       set_screen(shown.current);
     };
+    /** Shows a form with unsaved changes as it is. */
+    const show_again = (screen: Screen) => {
+      // The screen may come from a former session, whose navigator no longer exists.
+      screen.navigate = navigate;
+      shown.current = screen;
+      set_screen(screen);
+    };
+    const give_up = (screen: Screen) => () => screen.single_record && give_up_edits(screen);
     const go_on_with = async (key: string) => {
       const add_again = (state: SearchState) => {
         searched.current = true;
@@ -151,6 +160,11 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
     /** Opens what the link names, with what was typed there and kept. */
     const open = () => {
       const state = search_state(params);
+      const begun = begins_record(definition, state) && take_up(group, definition.id);
+      if (begun) {
+        show_again(begun);
+        return ask_about_begun(begun, add, give_up(begun));
+      }
       const waiting = () => kept.waiting(definition, state);
       const [first] = waiting();
       if (!first?.is_stored) add();
@@ -172,18 +186,14 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       // An open chat would hide the records that the link leads to. If the link names a chat, that opens later.
       if (former?.chat_open) former.toggle_chat();
       if (!former || !unsaved_in(former).length) return open();
-      // The screen may come from a former session, whose navigator no longer exists.
-      former.navigate = navigate;
-      // The screen has unsaved edits, so show it as it is.
-      shown.current = former;
-      set_screen(former);
+      show_again(former);
       if (!params) return;
       const state = search_state(params);
-      const give_up = () => former.single_record && give_up_edits(former);
-      if (leads_to_shown(former, state)) return in_background(former.reopen_with_edits(state));
-      if (!is_begun(former) || !kept.put_aside(former)) return ask_before_leaving(former, open, give_up);
-      give_up_edits(former);
-      open();
+      if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
+      else if (!is_begun(former)) ask_before_leaving(former, open, give_up(former));
+      else if (begins_record(definition, state)) ask_about_begun(former, add, give_up(former));
+      else if (put_aside(former)) open();
+      else ask_before_leaving(former, open, give_up(former));
     };
     show();
     return () => {
@@ -215,7 +225,8 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
   }, [group, navigation]);
 
   if (error) return <FailedView error={error} retry={retry} />;
-  if (screen) return <ViewWrapper screen={screen} Component={View_} />;
+  if (screen)
+    return <ViewWrapper key={made_once(keys, screen, new_uuid)} screen={screen} Component={View_} />;
   if (screen === false)
     return <EmptyState icon="cloud-off" title={translate('This View is not available in offline mode')} />;
   return view.type === 'form' ? <OpeningSign /> : <LoadingState label={translate('Loading...')} />;

@@ -1,0 +1,133 @@
+import type { Page } from 'playwright-core';
+import {
+  button,
+  enter,
+  expect,
+  field,
+  journey,
+  open_menu,
+  open_route,
+  open_sale,
+  pick,
+  sign_in,
+} from './harness.ts';
+
+const open_list = (page: Page) => open_route(page, 'Sales', 'Sales and customers');
+async function press_new(page: Page) {
+  await open_list(page);
+  await button(page, 'New').click();
+}
+async function begin_sale(page: Page, customer = 'Castro Tools') {
+  await press_new(page);
+  await pick(page, 'Customer', customer);
+}
+/** Looks a sale up while another one is begun. */
+async function look_up(page: Page, number: string) {
+  await open_sale(page, number);
+  await expect.poll(() => field(page, 'Number').inputValue()).toBe(number);
+}
+const see_customer = (page: Page, name: string) =>
+  page.getByText(name).filter({ visible: true }).first().waitFor();
+
+/** Answers the question that "New" asks about a begun record. */
+async function answer(page: Page, name: string, choice: string) {
+  const question = page.getByRole('dialog').filter({ hasText: 'You have begun this before' });
+  await question.getByText(name).waitFor();
+  await question.getByRole('button', { name: choice, exact: true }).click();
+  await question.waitFor({ state: 'detached' });
+}
+
+journey(
+  '"New" names the begun sale, and can save it, discard it or go on with it',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const count = db.all('sale').length;
+    const customers = () =>
+      db
+        .all('sale')
+        .slice(count)
+        .map(({ party }) => db.get('party', party)!.name);
+    await sign_in(page, server.url);
+    await begin_sale(page);
+    await look_up(page, 'S-0002');
+    expect(await page.getByRole('dialog').count()).toBe(0);
+    await press_new(page);
+    await answer(page, 'Sale: Castro Tools', 'Save and begin another');
+    expect(customers()).toEqual(['Castro Tools']);
+
+    await pick(page, 'Customer', 'Bianchi Market');
+    await press_new(page);
+    await answer(page, 'Sale: Bianchi Market', 'Go on');
+    await see_customer(page, 'Bianchi Market');
+    await look_up(page, 'S-0002');
+    await field(page, 'Comment').fill('Ring twice');
+    await press_new(page);
+    await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+    await answer(page, 'Sale: Bianchi Market', 'Discard');
+    expect(db.get('sale', 2)!.comment).toBe('Ring twice');
+    await pick(page, 'Customer', 'Almeida Bakery');
+    await button(page, 'Save').click();
+    await expect.poll(customers).toEqual(['Castro Tools', 'Almeida Bakery']);
+    await press_new(page);
+    await button(page, 'Save').waitFor();
+    expect(await page.getByRole('dialog').count()).toBe(0);
+  },
+);
+
+journey(
+  'a begun sale counts when the page is closed and when its user signs out',
+  async ({ page, server }) => {
+    const { db } = server.world;
+    const count = db.all('sale').length;
+    await sign_in(page, server.url);
+    await begin_sale(page);
+    await look_up(page, 'S-0002');
+    expect(
+      await page.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))),
+    ).toBe(true);
+    await open_menu(page);
+    await page.getByRole('button', { name: 'Sign out' }).click();
+    await page.getByRole('dialog').getByText('Sale: Castro Tools').waitFor();
+    await page.getByRole('dialog').getByRole('button', { name: 'Save' }).click();
+    await page.getByLabel(/^E-mail/).waitFor();
+    expect(db.all('sale').length).toBe(count + 1);
+  },
+);
+
+journey('a begun sale and the one looked up meanwhile outlive the session', async ({ page, server }) => {
+  const { db } = server.world;
+  const count = db.all('sale').length;
+  await sign_in(page, server.url);
+  await begin_sale(page);
+  await look_up(page, 'S-0002');
+  await field(page, 'Comment').fill('Ring twice');
+  server.world.sign_out();
+  await page.getByText('Your session has ended.').waitFor();
+  await enter(page);
+  await expect.poll(() => field(page, 'Comment').inputValue()).toBe('Ring twice');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.get('sale', 2)!.comment).toBe('Ring twice');
+  await press_new(page);
+  await answer(page, 'Sale: Castro Tools', 'Go on');
+  await button(page, 'Save').click();
+  await expect.poll(() => db.all('sale').length).toBe(count + 1);
+});
+
+journey('a begun sale is there again after a restart of the app', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await begin_sale(page);
+  await open_route(page, 'Parties', 'Sales and customers');
+  const is_kept = () => page.evaluate(() => JSON.stringify(localStorage).includes('Sale: Castro Tools'));
+  await expect.poll(is_kept).toBe(true);
+  await page.reload();
+  await page.getByText('Begun and not saved yet: Sale: Castro Tools').waitFor();
+  await look_up(page, 'S-0003');
+  await press_new(page);
+  await answer(page, 'Sale: Castro Tools', 'Go on');
+  await look_up(page, 'S-0002');
+  await press_new(page);
+  await answer(page, 'Sale: Castro Tools', 'Go on');
+  await button(page, 'Save').click();
+  await expect.poll(() => server.world.db.all('sale').at(-1)!.party).toBe(3);
+  await expect.poll(is_kept).toBe(false);
+});
