@@ -52,7 +52,7 @@ journey(
     await look_up(page, 'S-0002');
     expect(await page.getByRole('dialog').count()).toBe(0);
     await press_new(page);
-    await answer(page, 'Sale: Castro Tools', 'Save and begin another');
+    await answer(page, 'Sale: Castro Tools', 'Save & new');
     expect(customers()).toEqual(['Castro Tools']);
 
     await pick(page, 'Customer', 'Bianchi Market');
@@ -120,7 +120,8 @@ journey('a begun sale is there again after a restart of the app', async ({ page,
   const is_kept = () => page.evaluate(() => JSON.stringify(localStorage).includes('Sale: Castro Tools'));
   await expect.poll(is_kept).toBe(true);
   await page.reload();
-  await page.getByText('Begun and not saved yet: Sale: Castro Tools').waitFor();
+  await page.getByText('Begun and not saved yet: Sale: Castro Tools').click();
+  await see_customer(page, 'Castro Tools');
   await look_up(page, 'S-0003');
   await press_new(page);
   await answer(page, 'Sale: Castro Tools', 'Go on');

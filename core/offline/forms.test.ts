@@ -10,6 +10,7 @@ import { kept_forms } from '../screens/kept-forms';
 import { reload_data } from '../screens/screen/reload';
 import type { ViewDefinition } from '../screens/types';
 import { ScreenGroup } from '../session/open-screens/screen-group';
+import { unsaved_in } from '../session/unsaved-work';
 import { phone, server, with_phone } from './testing';
 
 const patience = 60_000;
@@ -240,13 +241,8 @@ test('what is typed into a line that was added offline is there again after the 
   phone.network(true);
   await all_sent();
   const { screen, sale: again } = await open_sale(1);
-  const forms = kept_forms(phone.connection);
-  forms.go_on();
-  await vi.waitFor(() =>
-    expect(forms.waiting(screen.view, { current_search: [['id', '=', 1]] })).toHaveLength(1),
-  );
-  const [begun] = forms.waiting(screen.view, { current_search: [['id', '=', 1]] });
-  await forms.reopen(begun!.key, () => screen);
+  kept_forms(phone.connection).go_on();
+  await vi.waitFor(() => expect(unsaved_in(screen)).toEqual([screen]), patience);
   const notes = (await lines_of(again())).getRecords().map(line => line.get_value('note'));
   expect(notes).toContain('Ring twice');
 });

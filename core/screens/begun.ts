@@ -1,6 +1,7 @@
-import { runInAction } from 'mobx';
+import { runInAction, when } from 'mobx';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
+import type { Connection } from '../session/connection/connection';
 import { ask_person } from '../session/notices/questions';
 import type { ScreenGroup } from '../session/open-screens/screen-group';
 import { unsaved_in, ways_on } from '../session/unsaved-work';
@@ -9,8 +10,15 @@ import type { SearchState, ViewDefinition, ViewId } from './types';
 
 /*
  * A begun new record keeps its whole form, with all that is open there. When its view shows another record, the form waits
- * in its group, and the other record opens in a fresh one. "New" leads back to it. There is one for each view.
+ * in its group, and the other record opens in a fresh one. "New" leads back to it. There is one for each view in each
+ * company.
  */
+
+/** The company for which the user works now. */
+export const company_of = ({ user_context }: Connection): string =>
+  String((user_context && user_context.company) || '');
+
+const place_of = ({ connection }: ScreenGroup, view: ViewId) => `${company_of(connection)} ${view}`;
 
 /** Whether the form shows a new record with unsaved changes. */
 export function is_begun(screen: Screen): boolean {
@@ -22,15 +30,19 @@ export function is_begun(screen: Screen): boolean {
 export const begins_record = ({ data_origin, singleton }: ViewDefinition, state: SearchState): boolean =>
   data_origin === 'none' || !is_searched({ ...state, singleton });
 
-/** Makes room for another record in the view of this form. False if a begun record waits there already. */
+/**
+ * Makes room for another record in the view of this form. False if there is no begun record in the form, or if another one
+ * waits there already.
+ */
 export function put_aside(screen: Screen): boolean {
   const { group, id, view } = screen;
   const key = view.custom_id || id;
-  const waiting = group.begun.get(key);
-  if (waiting && unsaved_in(waiting).length) return false;
+  const place = place_of(group, key);
+  const waiting = group.begun.get(place);
+  if (!is_begun(screen) || (waiting && unsaved_in(waiting).length)) return false;
   runInAction(() => {
     group.removeScreen(key);
-    group.begun.set(key, screen);
+    group.begun.set(place, screen);
   });
   // A running save can lead to another screen when it is done, but the user has left this form.
   screen.navigate = () => {};
@@ -39,10 +51,11 @@ export function put_aside(screen: Screen): boolean {
 
 /** Shows the begun record again that waits in this view, unless it has been saved meanwhile. */
 export function take_up(group: ScreenGroup, key: ViewId): Screen | undefined {
-  const screen = group.begun.get(key);
+  const place = place_of(group, key);
+  const screen = group.begun.get(place);
   if (!screen) return undefined;
   return runInAction(() => {
-    group.begun.delete(key);
+    group.begun.delete(place);
     if (!unsaved_in(screen).length) return undefined;
     group.screens.set(key, screen);
     group.set_active_screen(screen);
@@ -51,14 +64,16 @@ export function take_up(group: ScreenGroup, key: ViewId): Screen | undefined {
 }
 
 /** Asks over a begun record whether the user goes on with it, because they have pressed "New". */
-export function ask_about_begun(screen: Screen, begin_another: () => void, give_up: () => void) {
+export function ask_about_begun(screen: Screen, begin_another: () => void, give_up?: () => void) {
   const { are_saved, save, discard, about } = ways_on(unsaved_in(screen), begin_another, give_up);
+  // After a restart of the app, its lists may still be coming.
+  const save_all = (is_wanted: () => boolean) => when(() => !screen.processing).then(() => save(is_wanted));
   ask_person(
     screen.connection,
     'You have begun this before and not saved it. Go on with it?',
     [
       ['Go on', 'primary'],
-      ...(are_saved ? [['Save and begin another', 'secondary', save] as const] : []),
+      ...(are_saved ? [['Save & new', 'transparent_border', save_all] as const] : []),
       ['Discard', 'secondary', discard],
     ],
     { once: true, html: true, about },

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { Phone } from '../offline/testing';
 import { EditLog } from '../records/record/edits';
@@ -6,11 +6,14 @@ import type { Record } from '../records/record/record';
 import { begin_edit } from '../records/record/values';
 import type { Connection } from '../session/connection/connection';
 import { add_screen } from '../session/open-screens/add-screen';
+import { screens_of } from '../session/open-screens/in-sight';
 import { remove_screen, ScreenGroup } from '../session/open-screens/screen-group';
 import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
 import { unsaved_in } from '../session/unsaved-work';
+import type { BoardScreen } from '../views/board/board';
 import type { CalendarScreen } from '../views/calendar/calendar';
+import { put_aside } from './begun';
 import { kept_forms } from './kept-forms';
 import type { Screen } from './screen/screen';
 import { open_view, server, until, with_server } from './testing';
@@ -46,17 +49,25 @@ async function end(connection: Connection) {
   await (kept_forms(connection) as Json).writes;
   stop(connection);
 }
-/** Opens a kept form: the new record, or the one with this id. */
+const opened = (connection: Connection, view_id: number | string = 21) =>
+  (connection.main_screen_group as ScreenGroup).getScreen(view_id) as Screen;
+/**
+ * Opens this record, or begins a new one. Gives its form once it has back what was typed there before the restart, and
+ * undefined if that was nothing.
+ */
 async function reopen(connection: Connection, id = 0, view_id: number | string = 21) {
   const view = (await connection.ensureRouteDefinition(view_id)) as Json;
-  const group = connection.main_screen_group as ScreenGroup;
-  const [first] = kept_forms(connection).waiting(view, { current_search: id ? [['id', '=', id]] : [] });
-  if (!first) return undefined;
-  await kept_forms(connection).reopen(first.key, search => add_screen(group, view, { search }));
-  const form = group.getScreen(view_id)!;
-  await until(() => form.default_save_action, 'the button "Save"');
+  const search = { current_search: id ? [['id', '=', id]] : [] } as Json;
+  const form = add_screen(connection.main_screen_group as ScreenGroup, view, { search }) as Screen;
+  const is_there = () => form.active_record && form.actions_failed !== undefined && !form.processing;
+  await until(is_there, 'the form');
+  if (!unsaved_in(form).length) return undefined;
+  const question = () => connection.notifications.dialog_queue.find(is_about_begun);
+  if (!id) await until(question, 'the question');
+  await question()?.callbackWrapper(question()!.actions[0]!.callback);
   return form;
 }
+const is_about_begun = ({ message }: { message: string }) => message.startsWith('You have begun this before');
 async function lines_of(form: Screen, name = 'lines') {
   const field = form.get_field_by_name(name) as One2ManyField;
   field.initialize(shown(form));
@@ -86,35 +97,26 @@ test('a new sale with lines is there again after the system has ended the app', 
   expect([server.world.db.all('sale').length, sale.party]).toEqual([count + 1, 3]);
   expect(stored).toMatchObject([{ product: 1, quantity: 4, price: 2.5 }]);
   await end(after);
-  expect((kept_forms(await start(store)) as Json).forms.size).toBe(0);
+  expect(kept_forms(await start(store)).left.length).toBe(0);
 });
 
-test('what the user types while the form opens again stays, and an emptied default stays empty', async () => {
+test('an emptied default stays empty, and later defaults replace nothing', async () => {
   const store = new MemoryStore();
   const before = await start(store);
+  server.world.faults.add({ path: '/view/default_values', drop: 'before' });
   const form = await open_view(before, 21);
-  await until(() => shown(form).get_value('date'), 'the defaults');
-  for (const [name, value] of [
-    ['comment', 'Former'],
-    ['reason', 'Former'],
-    ['date', null],
-  ] as const)
-    set(form, name, value);
+  set(form, 'comment', 'Typed');
+  set(form, 'date', null);
+  shown(form).take_values({ priority: 'urgent' });
   await end(before);
+  server.world.faults.clear();
 
-  const after = await start(store);
-  const actions = server.world.faults.hold('/view/actions');
-  const opening = reopen(after);
-  const opened = () => (after.main_screen_group as ScreenGroup).getScreen(21);
-  await until(() => opened()?.active_record, 'the new sale');
-  set(opened()!, 'comment', 'Typed');
-  actions.release();
-  const again = (await opening) as Screen;
-  await shown(again).answered();
-  expect(['comment', 'reason', 'date'].map(name => shown(again).get_value(name))).toEqual([
+  const again = (await reopen(await start(store))) as Screen;
+  await until(() => shown(again).get_value('state'), 'the defaults');
+  expect(['comment', 'date', 'priority'].map(name => shown(again).get_value(name))).toEqual([
     'Typed',
-    'Former',
     null,
+    'urgent',
   ]);
 });
 
@@ -305,7 +307,6 @@ test('a form whose changes were saved in another tab is not offered again', asyn
   const party = await open_view(other, 11);
   set(party, 'phone', '555');
   await end(other);
-  await kept_forms(other).refresh();
   expect(await reopen(other)).toBeUndefined();
   expect(snack_texts(await start(store)).join()).toBe('Begun and not saved yet: Party: 555');
 });
@@ -361,12 +362,13 @@ test('a line whose save had no answer yet is not added twice, and a saved form i
   expect(lines()).toBe(count + 1);
 
   const after = await start(store);
-  const again = (await reopen(after, sale.id)) as Screen;
+  await reopen(after, sale.id);
+  const again = opened(after);
   expect((await lines_of(again)).getRecords().length).toBe(count + 1);
   set(again, 'comment', 'Typed');
   await again.save_active_record({ with_childs: true });
   expect([sale.comment, lines()]).toEqual(['Typed', count + 1]);
-  await until(() => !(kept_forms(after) as Json).forms.size, 'the form to be forgotten');
+  await until(() => !(kept_forms(after) as Json).written.size, 'the form to be forgotten');
 });
 
 test('a new record whose save had no answer yet is not created twice', async () => {
@@ -519,19 +521,6 @@ test('a sale is not created twice if the app ends without a warning while it is 
   expect(after.notifications.dialog_queue[0]?.message).toContain('Is it this one?');
 });
 
-test('lines that were added after a lost save stay when the sale is put aside meanwhile', async () => {
-  const connection = await start(new MemoryStore());
-  const { form, lines } = await new_sale(connection);
-  await lose_save(form);
-  lines.addRecord({ values: { product: 2, quantity: 7, price: 2.5 } });
-  kept_forms(connection).put_aside(form);
-  const again = (await reopen(connection)) as Screen;
-  await again.save_active_record({ with_childs: true });
-  await recognise(connection);
-  await until(() => shown(again).id > 0 && !unsaved_in(again).length, 'the saved sale');
-  expect(lines_in(server.world.db.all('sale').at(-1)).map(({ quantity }) => quantity)).toEqual([4, 7]);
-});
-
 test("what was typed after a lost save doesn't count as outdated after a restart", async () => {
   const sale = draft();
   const [line] = lines_in(sale);
@@ -611,8 +600,7 @@ test('what was typed comes back as soon as the record and its lines can be read'
   const { faults } = server.world;
   faults.add({ path: '/data/get', drop: 'before' });
   const opening = reopen(after, sale.id);
-  const opened = () => (after.main_screen_group as ScreenGroup).getScreen(21) as Screen;
-  await until(() => opened()?.data.load_failure, 'the failure');
+  await until(() => opened(after)?.data.load_failure, 'the failure');
   faults.clear();
   const lines = faults.hold('/data/get');
   after.recovery.read_now();
@@ -666,12 +654,12 @@ test.each([
     const search = { current_search: [['id', '=', sale.id]] } as Json;
     server.world.faults.add({ path, drop: 'before' });
     for (const _time of [1, 2]) {
-      const [begun] = kept_forms(after).waiting(view, search);
-      await kept_forms(after).reopen(begun!.key, () => add_screen(group, view, { search }));
+      add_screen(group, view, { search });
+      await until(() => opened(after).load_failed || opened(after).data.load_failure, 'the failure');
     }
     server.world.faults.clear();
     after.recovery.read_now();
-    const again = group.getScreen(21) as Screen;
+    const again = opened(after);
     await until(() => unsaved_in(again).length, 'the new line');
     expect((await lines_of(again)).getRecords().length).toBe(count + 1);
   },
@@ -686,11 +674,15 @@ test('a begun sale stays on the device if the user goes on to another one, which
   const after = await start(store);
   server.world.faults.add({ path: '/data/get', drop: 'before' });
   const view = (await after.ensureRouteDefinition(21)) as Json;
-  const form = (await reopen(after, sale!.id)) as Screen;
+  const show = ({ id }: Json) =>
+    add_screen(after.main_screen_group as ScreenGroup, view, {
+      search: { current_search: [['id', '=', id]] } as Json,
+    }) as Screen;
+  const form = show(sale);
+  await until(() => form.data.load_failure, 'the failure');
   server.world.faults.clear();
   server.world.db.remove('sale', other!.id);
-  const search = { current_search: [['id', '=', other!.id]] } as Json;
-  add_screen(after.main_screen_group as ScreenGroup, view, { search });
+  show(other);
   await until(() => form.data.load_failure === 'gone', 'the message that it is gone');
   expect(shown((await reopen(after, sale!.id)) as Screen).get_value('comment')).toBe('Begun');
 });
@@ -733,7 +725,7 @@ test('a long text does not take other begun records off the device', async () =>
   await end(before);
   const after = await start(store);
   expect(shown((await reopen(after, draft().id)) as Screen).get_value('comment')).toBe('Begun');
-  const party = (kept_forms(after) as Json).all().find(([, form]: Json) => form.view === '11')[1];
+  const party = kept_forms(after).left.find(({ view }) => view === '11')!;
   expect(shown((await reopen(after, party.id, 11)) as Screen).get_value('notes')).toBe(text);
 });
 
@@ -771,6 +763,164 @@ test('photos are there again that were chosen in place of a stored one, or while
 
   const again = (await reopen(await start(store), specimen.id, 81)) as Screen;
   expect((shown(again).get_value('file') as Json).data).toBe(latest);
+});
+
+test('a photo that was chosen for a line is there again, and nothing counts as changed since', async () => {
+  const { db, designs } = server.world;
+  const photo = { type: 'binary', description: 'Photo' };
+  const { fields } = db.model('sale.line')!;
+  fields.photo = photo as Json;
+  onTestFinished(() => {
+    delete fields.photo;
+  });
+  for (const view of [22, 23])
+    designs.edit(view).fields.push({ id: 999, name: 'photo', ...photo, visible: true } as Json);
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const lines = await lines_of(await open_sale(before, sale));
+  const member = lines.openMemberForm(lines.getRecords()[0]) as Screen;
+  await until(() => member.default_save_action && shown(member) && !member.data.loading, 'the form');
+  const data = 'data:image/png;base64,QSBmaWxl';
+  set(member, 'photo', { name: 'hose.png', type: 'image/png', data, readed: true, size: 6 });
+  await until(() => (shown(member).get_value('photo') as Json).data, 'the file');
+  await member.default_save_action!.execute([shown(member)]);
+  await end(before);
+
+  const after = await start(store);
+  const again = (await reopen(after, sale.id)) as Screen;
+  expect(after.notifications.dialog_queue).toEqual([]);
+  await again.save_active_record({ with_childs: true });
+  expect(JSON.stringify(lines_in(sale)[0])).toContain('hose.png');
+});
+
+test('a password typed into a row of a row is not stored on the device', async () => {
+  const { db, designs } = server.world;
+  const pin = { type: 'char', description: 'PIN', hide_value: true };
+  const { fields } = db.model('specimen.part')!;
+  fields.pin = pin as Json;
+  onTestFinished(() => {
+    delete fields.pin;
+  });
+  designs.edit(84).fields.push({ id: 999, name: 'pin', ...pin, visible: true } as Json);
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_view(before, 81, { current_search: [['id', '=', 1]] });
+  const items = await lines_of(form, 'items');
+  await until(() => items.getRecords().length, 'the items');
+  const row = items.openMemberForm(items.getRecords()[0]) as Screen;
+  await until(() => row.default_save_action && shown(row) && !row.data.loading, 'the form of the item');
+  (await lines_of(row, 'parts')).addRecord({ values: { name: 'A part', pin: '4711' } });
+  await row.default_save_action!.execute([shown(row)]);
+  await end(before);
+  const device = [...store.entries.values()].join();
+  expect(device).toContain('A part');
+  expect(device).not.toContain('4711');
+});
+
+test('what was typed into a form on a dashboard is there again', async () => {
+  const store = new MemoryStore();
+  const form_on = async (connection: Connection) => {
+    const view = (await connection.ensureRouteDefinition(76)) as Json;
+    const board = add_screen(connection.main_screen_group as ScreenGroup, view, {}) as BoardScreen;
+    const tile = () => screens_of(board.tiles).find(({ type }) => type === 'form');
+    await until(() => tile()?.active_record && !tile()!.processing, 'the form');
+    return tile()!;
+  };
+  const before = await start(store);
+  set(await form_on(before), 'title', 'Stocktaking');
+  await end(before);
+  const after = await start(store);
+  expect(shown(await form_on(after)).get_value('title')).toBe('Stocktaking');
+  expect(after.notifications.dialog_queue).toEqual([]);
+});
+
+test('what was typed into a form without records is there again', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_view(before, 25), 'reason', 'Six rooms');
+  await end(before);
+  const after = await start(store);
+  expect(snack_texts(after).join()).toContain('not saved yet: Cancel sale');
+  expect(shown((await reopen(after, 0, 25)) as Screen).get_value('reason')).toBe('Six rooms');
+});
+
+const opened_over = async (screen: Screen) => {
+  await until(() => screen.current_modals[0]?.default_save_action, 'the dialog');
+  const [form] = screen.current_modals as [Screen];
+  await until(() => form.active_record && !form.data.loading, 'its record');
+  return form;
+};
+
+test('what an older version of the app has left on the device comes back', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_view(before, 21), 'comment', 'Begun');
+  await end(before);
+  const [entry, text] = [...store.entries].find(([, value]) => value.includes('Begun'))!;
+  const older = Object.entries(JSON.parse(text) as { [key: string]: string }).map(([key, copy]) => {
+    const { around: _, page: __, ...others } = JSON.parse(copy);
+    return [key, JSON.stringify(others)];
+  });
+  store.entries.set(entry, JSON.stringify(Object.fromEntries(older)));
+  expect(shown((await reopen(await start(store))) as Screen).get_value('comment')).toBe('Begun');
+});
+
+test('a begun sale has its new line, too, if the user steps to it from another one', async () => {
+  const [sale, other] = server.world.db.all('sale').filter(({ company }) => company === 1) as Json[];
+  const store = new MemoryStore();
+  const before = await start(store);
+  const count = lines_in(sale).length;
+  (await lines_of(await open_sale(before, sale))).addRecord({ values: { product: 1, quantity: 61 } });
+  await end(before);
+  const form = await open_sale(await start(store), other);
+  expect(unsaved_in(form)).toEqual([]);
+  await form.do_search({ current_search: [['id', '=', sale.id]] });
+  await until(() => unsaved_in(form).length && !form.processing, 'the new line');
+  expect((await lines_of(form)).getRecords().length).toBe(count + 1);
+});
+
+test('lines of a begun sale that arrive late stay out of the sale that was opened meanwhile', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  await new_sale(before);
+  await end(before);
+  const after = await start(store);
+  const fields = server.world.faults.hold('/view/fields');
+  const opening = open_view(after, 21);
+  await fields.ready;
+  const list = server.world.faults.hold('/view/fields');
+  fields.release();
+  await list.ready;
+  const begun = await opening;
+  expect([begun.processing, put_aside(begun)]).toEqual([true, true]);
+  const looked_up = await open_sale(after, draft());
+  expect(looked_up).not.toBe(begun);
+  list.release();
+  await until(() => !begun.processing, 'the lines');
+  expect((await lines_of(begun)).getRecords().length).toBe(1);
+  expect((await lines_of(looked_up)).getRecords().length).toBe(lines_in(draft()).length);
+});
+
+test('a part begun for one machine is offered for this one only', async () => {
+  const [oven, truck] = server.world.db.all('machine').slice(1) as Json[];
+  const new_part = async (connection: Connection, { id }: Json) => {
+    const view = connection.routes.find(({ name }) => name === 'Machine')!.id;
+    // Each machine is opened in a form of its own, as after a look at others.
+    new ScreenGroup(connection);
+    const form = await open_view(connection, view, { current_search: [['id', '=', id]] });
+    await form.actions.find(({ name }) => name === 'new_part')!.execute([shown(form)]);
+    const dialog = await opened_over(form);
+    await until(() => !dialog.processing, 'the kept changes');
+    return dialog;
+  };
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await new_part(before, oven), 'name', 'Hinge');
+  await end(before);
+  const after = await start(store);
+  expect(unsaved_in(await new_part(after, truck))).toEqual([]);
+  expect(shown(await new_part(after, oven)).get_value('name')).toBe('Hinge');
 });
 
 test('edits have an order however often their record was opened again', () => {
@@ -817,13 +967,6 @@ test('a row whose save had lost its answer before a restart has the rows of its 
   expect([others, parts]).toEqual([[], ['First part', 'Second part']]);
 });
 
-const opened_over = async (screen: Screen) => {
-  await until(() => screen.current_modals[0]?.default_save_action, 'the dialog');
-  const [form] = screen.current_modals as [Screen];
-  await until(() => form.active_record && !form.data.loading, 'its record');
-  return form;
-};
-
 test('a visit begun in the calendar is offered by its next new event, and keeps its own day', async () => {
   const store = new MemoryStore();
   const new_event = async (connection: Connection, day: number) => {
@@ -847,7 +990,7 @@ test('a visit begun in the calendar is offered by its next new event, and keeps 
   const [visit, ...others] = server.world.db.all('task').filter(({ title }) => title === 'Visit');
   expect([String(visit!.start).slice(0, 10), others, form.is_open]).toEqual(['2026-03-12', [], false]);
   await end(after);
-  expect((kept_forms(await start(store)) as Json).forms.size).toBe(0);
+  expect(kept_forms(await start(store)).left.length).toBe(0);
 });
 
 test.each([
@@ -866,9 +1009,6 @@ test.each([
   set(form, 'name', 'Ring twice');
   await end(before);
   if (is_closed) remove_screen(form);
-  // The user may open the next dialog at once.
-  const search: Json = { current_search: [['id', '=', delivery.id]] };
-  expect(kept_forms(before).waiting(form.view, search)).toEqual([]);
   await end(before);
 
   const after = await start(store);

@@ -77,8 +77,7 @@ interface KeptForms {
   go_on(): void;
   store(): void;
   forget_open(): void;
-  go_on_in(dialog: Screen): Promise<void>;
-  put_aside(screen: Screen): boolean;
+  put_aside(screen: Screen): void;
 }
 
 interface UnsentFiles {

@@ -106,31 +106,6 @@ export function ask_before_leaving(screen: Screen, go_on: () => void, give_up?: 
     );
 }
 
-interface Begun {
-  name: string;
-  go_on(): unknown;
-  discard(): unknown;
-}
-
-/** Asks over a new form whether the user wants to go on with what they have begun before. It is kept in any case. */
-export function ask_about_kept(connection: Connection, begun: readonly Begun[]) {
-  const [first, ...others] = begun;
-  if (!first) return;
-  const question = 'You have begun this before and not saved it. Go on with it?';
-  const another = ['Begin another', 'transparent_border'] as const;
-  if (others.length) {
-    const all = begun.map(({ name, go_on }) => [name, 'primary', go_on] as const);
-    ask_person(connection, question, [...all, another], { once: true });
-  } else {
-    ask_person(
-      connection,
-      question,
-      [['Go on', 'primary', first.go_on], another, ['Discard', 'secondary', first.discard]],
-      { once: true, html: true, about: in_lines([first.name]) },
-    );
-  }
-}
-
 /** Ends the session, after asking about everything that would be lost with it. */
 export function sign_out(connection: Connection) {
   after_running_work(connection, () => ask_before_end(connection));
@@ -342,10 +317,13 @@ export function resume_work(connection: Connection) {
   const all = interrupted.get(connection) ?? [];
   const own = all.filter(work => work.owner === owner);
   if (!own.length || !user_context || !group) return;
+  /** The key of a form with a begun record that waits in its group. */
+  const begun_at = (screen: Screen) =>
+    [...(screen.group.begun ?? [])].find(([, waiting]) => waiting === screen)?.[0];
   const key_of = ({ id, view }: Screen) => view.custom_id || id;
-  const is_aside = (screen: Screen) => screen.group.begun?.get(key_of(screen)) === screen;
   const is_taken = (screen: Screen) => {
-    const shown = group[is_aside(screen) ? 'begun' : 'screens'].get(key_of(screen));
+    const begun = begun_at(screen);
+    const shown = begun ? group.begun.get(begun) : group.screens.get(key_of(screen));
     return !!shown && shown !== screen && unsaved_in(shown).length > 0;
   };
   const resumed = own.filter(
@@ -360,10 +338,13 @@ export function resume_work(connection: Connection) {
       renew_session(token, connection.token);
       for (const [list, place] of places) connection.navigation_sessions.set(list, place);
       for (const screen of screens) {
-        const waits = is_aside(screen);
+        const begun = begun_at(screen);
         screen.group = group;
-        group[waits ? 'begun' : 'screens'].set(key_of(screen), screen);
-        if (!waits) group.active_screen = screen;
+        if (begun) group.begun.set(begun, screen);
+        else {
+          group.screens.set(key_of(screen), screen);
+          group.active_screen = screen;
+        }
       }
       const note = group.note_capture_handler;
       if (comment && note) Object.assign(note, comment, { active: true });

@@ -14,6 +14,8 @@ interface ToastOptions {
   text: string;
   /** How long the toast stays, in ms. With Infinity it stays until the caller hides it. */
   duration?: number;
+  /** What a press on the toast does besides closing it. */
+  action?: { label: string; run(): unknown };
 }
 
 interface Toast extends ToastOptions {
@@ -42,11 +44,11 @@ export const is_covered = () => layers.length > 1;
 let last_id = 0;
 
 /** Shows a toast. Returns functions that change its text and that hide it. */
-export function show_toast({ type, text, duration = durations[type] }: ToastOptions) {
+export function show_toast({ type, text, duration = durations[type], action }: ToastOptions) {
   const dialog = layers.findLast(({ of_screen }) => of_screen);
   const toast: Toast = observable(
-    { type, text, duration, id: ++last_id, shown: performance.now(), dialog },
-    { dialog: false },
+    { type, text, duration, action, id: ++last_id, shown: performance.now(), dialog },
+    { dialog: false, action: false },
   );
   const end = () => remove([toast]);
   let hide = end;
@@ -147,13 +149,19 @@ const ToastCard = observer(({ toast }: { toast: Toast }) => {
         aria-live={toast.type === 'error' ? 'assertive' : 'polite'}
         aria-label={toast.text}
         repeats="close notice"
-        onPress={() => remove([toast])}
+        onPress={() => {
+          remove([toast]);
+          toast.action?.run();
+        }}
         style={[styles.card, { backgroundColor: bg, borderColor: border }]}
       >
         {icon ? <Icon name={icon} size={22} color={fg} /> : null}
         <Text style={[typography.body, is_success ? styles.brief_words : styles.words, { color: fg }]}>
           {words}
         </Text>
+        {toast.action ? (
+          <Text style={[typography.titleSmall, { color: fg }]}>{toast.action.label}</Text>
+        ) : null}
       </Pressable>
     </Animated.View>
   );

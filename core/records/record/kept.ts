@@ -1,4 +1,5 @@
 import { runInAction } from 'mobx';
+import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 import { is_object } from '../../session/requests/answers';
 import { own } from '../by-name';
@@ -14,7 +15,7 @@ import { type Identity, identities, identity_of, next_row_id, type Sent } from '
 import { note_unanswered, still_asked } from './on-change';
 import type { Record } from './record';
 import { names_to_save, shown_lists } from './values';
-import { note_waiting_row, noted_changes } from './waiting-rows';
+import { note_waiting_row, noted_changes, noted_fields } from './waiting-rows';
 
 /*
  * An unsaved record as plain data, which outlives the app. It has all that the app knows of the edits, so that the record
@@ -54,18 +55,19 @@ function plain(given: unknown): unknown {
 }
 function plain_row(row: unknown): unknown {
   const changed = is_object(row) && noted_changes(row);
-  return changed ? { ...each_value(row, plain), [changed_in_row]: changed } : row;
+  if (!changed) return row;
+  return { ...each_value(without_secrets(row, noted_fields(row)), plain), [changed_in_row]: changed };
 }
 
 const each_value = (values: RecordValues, change: (value: unknown) => unknown): RecordValues =>
   Object.fromEntries(Object.entries(values).map(([name, value]) => [name, change(value)]));
 
 /** Passwords are never stored. */
-function plain_values({ screen }: Pick<Record, 'screen'>, values: RecordValues): RecordValues {
-  const { by_name } = field_index(screen);
-  const known = Object.entries(values).filter(([name]) => !by_name.get(field_of(name))?.hide_value);
-  return each_value(Object.fromEntries(known), plain);
-}
+const without_secrets = (values: RecordValues, fields?: ReadonlyMap<string, Field>): RecordValues =>
+  Object.fromEntries(Object.entries(values).filter(([name]) => !fields?.get(field_of(name))?.hide_value));
+
+const plain_values = ({ screen }: Pick<Record, 'screen'>, values: RecordValues): RecordValues =>
+  each_value(without_secrets(values, field_index(screen).by_name), plain);
 
 /** Leaves out the `lists`, whose rows are kept one by one. */
 export function keep_record(record: Record, lists: readonly string[] = []): KeptRecord {
@@ -83,13 +85,16 @@ export function keep_record(record: Record, lists: readonly string[] = []): Kept
     changed: Object.keys(record._changed).filter(name => Object.hasOwn(values, name)),
     edits: edits.history.filter(([name]) => Object.hasOwn(values, name)),
     unanswered: [...still_asked(record)],
-    before: is_stored ? plain_values(record, { ...files_before(record), ...before }) : {},
+    before: is_stored
+      ? plain_values(record, { ...files_before(record), ...each_value(before, as_stored) })
+      : {},
     sent_values: is_stored ? (plain_values(record, sent_values) as KeptRecord['sent_values']) : {},
     sent_at: is_stored ? undefined : sent_at,
     sent: kept_sent(record, identity_of(record)),
   };
 }
 
+const as_stored = (value: unknown) => (value instanceof BinaryValue ? (value.former ?? null) : value);
 /** What the server has of files, because the user may have chosen others since. */
 const files_before = (record: Record): RecordValues =>
   Object.fromEntries(

@@ -111,8 +111,9 @@ export function get_all_values(record: Record): RecordValues {
   const result = get_values(record, Object.keys(record._values));
   for (const field of shown_lists(record))
     if (holds_all_rows(field)) result[field.name] = field.getRecords().map(row => row.get_all_values());
-  for (const { name } of field_index(record.screen).of_type('one2many')) note_ids_of_rows(result[name]);
-  note_waiting_row(result, record.screen.model, names_to_save(record));
+  const fields = field_index(record.screen);
+  for (const { name } of fields.of_type('one2many')) note_ids_of_rows(result[name]);
+  note_waiting_row(result, record.screen.model, names_to_save(record), fields.by_name);
   return result;
 }
 

@@ -1,20 +1,29 @@
+import type { Field } from '../../fields/field/field';
 import type { Screen } from '../../screens/screen/screen';
 import { is_object } from '../../session/requests/answers';
 import { saved_somewhere } from '../record-ids';
 import type { RecordValues } from '../types';
 import { id_of_row, is_deleted_row } from './new-rows';
 
+type FieldsByName = ReadonlyMap<string, Field>;
+
 /**
  * While no screen shows a list, its rows are kept as plain values. This remembers which of the values were changed,
  * because the others may be outdated when the rows are saved.
  */
-const waiting = new WeakMap<RecordValues, { model: string; changed: string[] }>();
+const waiting = new WeakMap<RecordValues, { model: string; changed: string[]; fields?: FieldsByName }>();
 
-export function note_waiting_row(values: RecordValues, model: string, changed: string[]) {
-  waiting.set(values, { model, changed });
+export function note_waiting_row(
+  values: RecordValues,
+  model: string,
+  changed: string[],
+  fields?: FieldsByName,
+) {
+  waiting.set(values, { model, changed, fields });
 }
 /** Undefined for a row that was never a `Record`, such as one that the server has proposed. */
 export const noted_changes = (values: RecordValues): string[] | undefined => waiting.get(values)?.changed;
+export const noted_fields = (values: RecordValues): FieldsByName | undefined => waiting.get(values)?.fields;
 
 /** Values of one-to-many fields. A list of ids doesn't tell whether it names rows or linked records. */
 const ids_of_rows = new WeakSet<object>();

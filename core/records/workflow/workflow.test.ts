@@ -480,23 +480,33 @@ async function restart(store: MemoryStore) {
 }
 
 test.each([
-  ['after a restart', false],
-  ['after the user has opened another sale, and a restart', true],
-])('what was typed for an approval is there again %s, until it is answered', async (_case, leaves) => {
+  ['after a restart', ''],
+  ['after the user has opened another sale, and a restart', 'leaves'],
+  ['after a restart, when the server asks anew', 'asks anew'],
+])('what was typed for an approval is there again %s, until it is answered', async (_case, what) => {
   session_services.kept_forms = kept_forms;
   onTestFinished(() => {
     session_services.kept_forms = undefined;
   });
+  const told = () => connection.notifications.snack_queue.map(({ text }) => text).join();
   const store = new MemoryStore();
   connection = await sign_in(store);
   const { id, screen } = await approval();
   kept_forms(connection).go_on();
   const other = sales().find(sale => sale.id !== id && sale.company === 1)!;
-  if (leaves) {
+  if (what === 'leaves') {
     await screen.do_search({ current_search: [['id', '=', other.id]] });
     await until(() => !screen.current_modals.length, 'the dialog to close');
   }
   await restart(store);
+  await until(() => told().includes('not saved yet'), 'the message');
+  if (what === 'asks anew') {
+    const { steps, waits } = server.world.workflows as Json;
+    const [[token, step]] = steps;
+    steps.delete(token);
+    steps.set('another', { ...step, token: 'another' });
+    for (const wait of waits.values()) if (wait.token === token) wait.token = 'another';
+  }
   const form = await step_form(await open_sale(id));
   await until(() => shown(form).get_value('reason') === 'A good customer', 'the typed reason');
 
@@ -511,7 +521,6 @@ test.each([
   shown(theirs).set_value('reason', 'Paid');
   await ((theirs.workflow as Json).buttons[0].custom_action as Json).execute([]);
   expect(state_of(id)).toBe('confirmed');
-  const told = () => connection.notifications.snack_queue.map(({ text }) => text).join();
   session_services.kept_forms = kept_forms;
   await restart(store);
   await until(() => told().includes(`${number}: This step has been answered.`), 'the message');

@@ -24,7 +24,6 @@ import { in_background } from '../../session/requests/background';
 import { Cache } from '../../session/requests/cache';
 import { Failure, is_lost, tell_refusal } from '../../session/requests/failures';
 import { ask, description, list_of, object_with } from '../../session/requests/reading';
-import { session_services } from '../../session/services';
 import { begin_in_session } from '../../session/session-owner';
 import { has_edits } from '../../session/unsaved-work';
 import { Filters } from '../filters';
@@ -217,7 +216,6 @@ export async function initialize(
       screen.editor.toogle_design_mode(true);
     }
     if (screen.initialize_callback) screen.initialize_callback(screen);
-    if (screen.modal) in_background(session_services.kept_forms?.(screen.connection).go_on_in(screen));
   };
   const wanted = runInAction(() => choose_first_search(screen, state));
   if (screen.initialize_data && wanted) {

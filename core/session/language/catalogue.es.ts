@@ -256,8 +256,8 @@ export const spanish: { [english: string]: string } = {
     'Empezó esto antes y no lo guardó. ¿Continuar?',
   'This has changed since you saw it:\n{changes}': 'Esto ha cambiado desde que lo vio:\n{changes}',
   'Not sent yet. First look at what has changed.': 'Aún no se ha enviado. Mire primero lo que ha cambiado.',
-  'Begin another': 'Empezar otro',
-  'Save and begin another': 'Guardar y empezar otro',
+  'Save & new': 'Guardar y nuevo',
+  'Which one do you want to open?': '¿Cuál quiere abrir?',
   'These files were not kept on the device. Choose them again:\n{values}':
     'Estos archivos no se han conservado en el dispositivo. Elíjalos de nuevo:\n{values}',
   'Begun and not saved yet: {names}': 'Empezado y aún sin guardar: {names}',

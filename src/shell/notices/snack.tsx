@@ -25,7 +25,9 @@ export const SnackBarNative = observer(({ snack }: SnackProps) => {
   useEffect(() => {
     if (snack.persistant || (restart_key && is_toast_shown(snack.text))) return;
     const [type, prefix] = looks[snack.level] ?? ['info', ''];
-    return show_toast({ type, text: prefix + snack.text, duration: snack.timeout || undefined }).hide;
+    const { text, timeout } = snack;
+    const action = snack.action ? { label: snack.action.label, run: () => snack.runAction() } : undefined;
+    return show_toast({ type, text: prefix + text, duration: timeout || undefined, action }).hide;
   }, [snack, restart_key]);
   return null;
 });

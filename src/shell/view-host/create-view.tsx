@@ -5,7 +5,6 @@ import { AppContext, type SearchState, SessionContext, type ViewDefinition } fro
 import { made_once } from '../../../core/expr/common/made-once';
 import { new_uuid } from '../../../core/expr/common/uuid';
 import { ask_about_begun, begins_record, is_begun, put_aside, take_up } from '../../../core/screens/begun';
-import { kept_forms } from '../../../core/screens/kept-forms';
 import type { Screen } from '../../../core/screens/screen/screen';
 import { is_way_back } from '../../../core/screens/screen/search';
 import { view_at } from '../../../core/session/navigation/screen-names';
@@ -132,8 +131,6 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
         navigation.navigate(name, state, { merge: !state });
       }
     };
-    let is_wanted = true;
-    const kept = kept_forms(group.connection);
     const add = () => {
       searched.current = true;
       const { state, titles } = opening(params);
@@ -149,36 +146,11 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       set_screen(screen);
     };
     const give_up = (screen: Screen) => () => screen.single_record && give_up_edits(screen);
-    const go_on_with = async (key: string) => {
-      const add_again = (state: SearchState) => {
-        searched.current = true;
-        shown.current = group.addScreen(definition, navigate, state);
-        return shown.current;
-      };
-      await kept.reopen(key, add_again).finally(() => set_screen(shown.current));
-    };
-    /** Opens what the link names, with what was typed there and kept. */
     const open = () => {
-      const state = search_state(params);
-      const begun = begins_record(definition, state) && take_up(group, definition.id);
-      if (begun) {
-        show_again(begun);
-        return ask_about_begun(begun, add, give_up(begun));
-      }
-      const waiting = () => kept.waiting(definition, state);
-      const [first] = waiting();
-      if (!first?.is_stored) add();
-      else set_screen(undefined);
-      if (!first) return;
-      const go_on = async () => {
-        await kept.refresh();
-        const [latest] = waiting();
-        if (!is_wanted) return;
-        if (!first.is_stored) kept.ask_about(waiting(), go_on_with);
-        else if (latest) await go_on_with(latest.key);
-        else add();
-      };
-      in_background(go_on());
+      const begun = begins_record(definition, search_state(params)) && take_up(group, definition.id);
+      if (!begun) return add();
+      show_again(begun);
+      ask_about_begun(begun, add, give_up(begun));
     };
     reopen.current = open;
     const show = () => {
@@ -190,15 +162,12 @@ export const CreateView = observer(({ view, navigation, route }: CreateViewProps
       if (!params) return;
       const state = search_state(params);
       if (leads_to_shown(former, state)) in_background(former.reopen_with_edits(state));
-      else if (!is_begun(former)) ask_before_leaving(former, open, give_up(former));
-      else if (begins_record(definition, state)) ask_about_begun(former, add, give_up(former));
+      else if (is_begun(former) && begins_record(definition, state))
+        ask_about_begun(former, add, give_up(former));
       else if (put_aside(former)) open();
       else ask_before_leaving(former, open, give_up(former));
     };
     show();
-    return () => {
-      is_wanted = false;
-    };
   }, [definition, group, navigation, params, route.name]);
 
   useEffect(() => {

@@ -2,7 +2,7 @@ import { runInAction } from 'mobx';
 import type { Record } from '../../../records/record/record';
 import type { RecordId, RecordValues } from '../../../records/types';
 import type { Screen } from '../../../screens/screen/screen';
-import { screens_within } from '../../../session/open-screens/in-sight';
+import { screens_of, screens_within } from '../../../session/open-screens/in-sight';
 import type { ScreenGroup } from '../../../session/open-screens/screen-group';
 import { bare_id } from '../../../session/requests/answers';
 import { in_background } from '../../../session/requests/background';
@@ -101,8 +101,7 @@ export function update_states(screens: readonly Screen[]) {
  * device has a partial copy. Typed changes stay.
  */
 export function complete_open_forms(group: ScreenGroup | false) {
-  if (!group) return;
-  for (const screen of group.screens.values()) {
+  for (const screen of screens_of(group)) {
     const { active_record: record, single_record, fields, modal_childs } = screen;
     in_background(screen.on_set_active_record(record));
     if (single_record && record && fields.some(field => field.is_unread(record)))

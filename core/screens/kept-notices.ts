@@ -1,0 +1,89 @@
+import { runInAction, when } from 'mobx';
+import type { Record } from '../records/record/record';
+import { is_step_answered } from '../records/workflow/human-input';
+import type { Connection } from '../session/connection/connection';
+import { translated } from '../session/language/translated';
+import { address_of } from '../session/navigation/screen-names';
+import { ask_person } from '../session/notices/questions';
+import { is_kept } from '../session/open-screens/in-sight';
+import { is_session_over } from '../session/session-owner';
+import { ask_about_begun, is_begun } from './begun';
+import type { FormCopy, Missed } from './form-copy';
+import type { KeptForms, Left } from './kept-forms';
+import type { Screen } from './screen/screen';
+
+// What users are told about forms that they left unsaved before the app ended.
+
+/** Called at the start of the app. The message leads to the forms when it is pressed. */
+export async function tell_begun(forms: KeptForms) {
+  const { connection } = forms;
+  const { locale, notifications } = connection;
+  const begun: Left[] = [];
+  for (const copy of forms.left.filter(({ company }) => company === forms.company)) {
+    if (!copy.step || !(await is_step_answered(connection, copy.step))) begun.push(copy);
+    else if (!is_session_over(forms)) {
+      forms.drop(copy);
+      const message = translated(locale, 'This step has been answered.');
+      notifications.addSnack({ message, about: copy.name, level: 'info' });
+    }
+  }
+  if (!begun.length || is_session_over(forms)) return;
+  const names = [...new Set(begun.map(({ name }) => name))].join('; ');
+  const message = translated(locale, 'Begun and not saved yet: {names}', { names });
+  const action = { label: translated(locale, 'Open'), callback: () => lead_to(connection, begun) };
+  notifications.addSnack({ message, level: 'info', action });
+}
+
+function lead_to(connection: Connection, begun: readonly Left[]) {
+  const open = (copy: Left) => {
+    const [view, id] = copy.page ?? [copy.view, copy.id];
+    copy.is_wanted = true;
+    const route = connection.getRouteById(view);
+    const query = id ? connection.createUrl({ search: [['id', '=', id]] }) : '';
+    if (route) connection.linkOpener?.(address_of(connection.routes, route) + query);
+  };
+  const [first, second] = begun;
+  if (!second) return open(first!);
+  const all = begun.map(copy => [copy.name, 'primary', () => open(copy)] as const);
+  ask_person(connection, 'Which one do you want to open?', all, { back: true });
+}
+
+/** Asks about a begun record that has taken the place of the `blank` one. */
+export async function ask_about_copy(screen: Screen, blank: Record) {
+  // Only its actions tell whether the form can be saved.
+  await when(() => !screen.initialize_actions || screen.actions_failed !== undefined);
+  const begin_another = () =>
+    runInAction(() => {
+      screen.data.clearRecords();
+      screen.data.addRecord({ existing_record: blank });
+      screen.set_active_record(blank);
+    });
+  if (is_kept(screen) && is_begun(screen) && !is_session_over(screen)) ask_about_begun(screen, begin_another);
+}
+
+/** `lost` are the names of files that the device doesn't have. */
+export function tell_given_back(connection: Connection, { id }: FormCopy, missed: Missed[], lost: string[]) {
+  const { locale, notifications } = connection;
+  const message = translated(locale, 'Your unsaved changes are still here.');
+  if (id && !missed.length) notifications.addSnack({ message, level: 'info' });
+  tell(
+    connection,
+    'This has changed on the server since, so what you had typed was left out:\n{values}',
+    missed.flatMap(({ texts }) => texts),
+    missed.flatMap(({ use }) => use ?? []),
+  );
+  tell(connection, 'These files were not kept on the device. Choose them again:\n{values}', lost);
+}
+
+function tell(
+  connection: Connection,
+  message: string,
+  lines: readonly string[],
+  use_typed: readonly (() => void)[] = [],
+) {
+  if (!lines.length) return;
+  const values = { values: lines.join('\n') };
+  const use_all = () => use_typed.map(use => use());
+  const choice = use_typed.length ? [['Use what I had typed', 'transparent_border', use_all] as const] : [];
+  ask_person(connection, message, [['OK', 'primary'], ...choice], { values });
+}
