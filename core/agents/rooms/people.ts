@@ -58,12 +58,12 @@ export function tell_colleagues(
     people.filter(user => !is_reader(user) && !own.has(user.name)).map(({ name }) => name),
   );
   // The role "user" normally marks the signed-in user's own messages, even if this room has another name for that user.
-  // If all people have this role, the author's name decides. It also does if the room's people are unknown, because the
-  // room isn't in the user's list.
+  // If all people have this role, the author's name decides. A single author may be the user under that other name,
+  // unless the room's people are unknown: then the room isn't in the user's list.
   const authors = new Set(rows.flatMap(({ kind, author_name }) => (kind === 'human' && author_name) || []));
-  const have_one_role =
-    authors.size > 1 && rows.every(({ role, kind }) => role === 'user' || kind !== 'human');
-  const name_decides = have_one_role || (!people.length && !!own_name(connection));
+  const have_one_role = rows.every(({ role, kind }) => role === 'user' || kind !== 'human');
+  const are_unknown = !people.length && !!own_name(connection);
+  const name_decides = have_one_role && (authors.size > 1 || are_unknown);
   return ({ role, author_name }: ConversationEntry) =>
     !!author_name && (others.has(author_name) || (role === 'user' && name_decides && !own.has(author_name)));
 }
