@@ -40,6 +40,9 @@ test.each([
   ['somebody without a last name', 'Eva', [5], 'Eva'],
   ['an agent', 'stock!', [], 'Stock'],
   ['nobody by the beginning of a name', 'An', [], undefined],
+  ['nobody outside the room who only has the same first name', 'Ana Moreno, look', [3], undefined],
+  ['the one in the room, before a word with a capital', 'Ana Could you look?', [2], 'Ana Torres'],
+  ['the only colleague, before "I"', 'Ana I have it', [], 'Ana Torres'],
 ])('a typed name means %s', (_case, text, in_room, label) => {
   const meant = meant_by(text, everybody, in_room, 1);
   expect(everybody.find(({ id }) => id === meant?.id)?.label).toBe(label);

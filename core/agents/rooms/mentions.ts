@@ -63,9 +63,12 @@ export const with_answers = (entries: readonly ConversationEntry[]): readonly Co
     return known;
   });
 
+/** Whether a text begins with two names, such as "Ana Torres, look". */
+const has_last_name = (text: string) => /^[\p{L}\p{N}'’-]+ \p{Lu}\p{Ll}/u.test(text);
+
 /**
  * The person or agent with whose name a text begins. A first name is enough if only one person has it, first among
- * those in the room.
+ * those in the room. Others get to read the room by the mention, so "Ana Torres" must not mean another Ana.
  */
 export function meant_by(
   text: string,
@@ -79,6 +82,7 @@ export function meant_by(
   const first_names = colleagues.map(person => ({ ...person, label: person.label.split(/\s/)[0]! }));
   const called = name_at(text, first_names);
   const nearby = called.filter(({ id }) => in_room.some(each => same_id(each, id)));
+  if (!nearby.length && has_last_name(text)) return undefined;
   const [only, second] = nearby.length ? nearby : called;
   return second ? undefined : only;
 }
