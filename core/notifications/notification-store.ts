@@ -1,8 +1,6 @@
 import { action, observable, observableRef, runInAction } from 'mobx';
-import { is_step_answered } from '../records/workflow/human-input';
 import type { Connection } from '../session/connection/connection';
 import { is_object } from '../session/requests/answers';
-import { in_background } from '../session/requests/background';
 import { Failure } from '../session/requests/failures';
 import { ask, is_done, is_number, object_with_list } from '../session/requests/reading';
 import { sound_rows } from '../session/requests/rows';
@@ -119,7 +117,6 @@ export class NotificationStore {
     try {
       const answer = await ask_notifications(this.connection, false);
       if (generation === this.generation && this.is_panel_open) this.setFromUnreadListPayload(answer);
-      in_background(this.mark_answered());
     } finally {
       if (generation === this.generation) runInAction(() => (this.unread_refreshing = false));
     }
@@ -152,19 +149,12 @@ export class NotificationStore {
   markRoomAsRead(room: string): Promise<void> {
     return this.mark_about(each => room_of(each) === room);
   }
-  /** Marks the notifications that ask for a workflow step as read, once the user has answered it. */
+  /**
+   * Marks the notifications that ask for a workflow step as read, once the user has answered it. Those for steps that are
+   * gone stay: a colleague may have closed the form without an answer, and the record still waits.
+   */
   markStepAsRead(token: string): Promise<void> {
     return this.mark_about(each => step_of(each) === token);
-  }
-  /** Does the same for steps that were answered by a colleague or on another device. */
-  private async mark_answered(): Promise<void> {
-    const { connection, generation, unread_notifications } = this;
-    for (const notification of unread_notifications) {
-      const step = step_of(notification);
-      const is_over = step && connection && (await is_step_answered(connection, step));
-      if (generation !== this.generation) return;
-      if (is_over) in_background(this.markAsRead(notification.id));
-    }
   }
   private async mark_about(is_meant: (notification: ServerNotification) => boolean): Promise<void> {
     if (!this.connection?.token || !this.unread_count) return;

@@ -63,18 +63,19 @@ test('reading the messages of a room marks its notifications as read', async () 
   expect(server.asked.slice(1)).toEqual(['POST /notifications/1/read', 'POST /notifications/2/read']);
 });
 
-test('notifications that ask for a workflow step are read once it is answered, here or by a colleague', async () => {
+test('a notification that asks for a workflow step is read once the user has answered it, not when it is gone', async () => {
   const { connection, server } = inbox([1, 2, 3]);
   const asks = (token: string) => ({ link: `/Sale?id==;1&_hi=${token}` });
-  server.unread[0]!.metadata = asks('done');
+  server.unread[0]!.metadata = asks('closed');
   server.unread[1]!.metadata = asks('open');
   const store = new NotificationStore(connection);
   store.setUnreadCountPayload({ count: 3 });
   store.setPanelOpen(true);
   await store.refreshUnread();
-  await vi.waitFor(() => expect(ids(store.unread_notifications)).toEqual([2, 3]));
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ids(store.unread_notifications)).toEqual([1, 2, 3]);
   await store.markStepAsRead('open');
-  expect([ids(store.unread_notifications), store.unread_count]).toEqual([[3], 1]);
+  expect([ids(store.unread_notifications), store.unread_count]).toEqual([[1, 3], 2]);
 });
 
 test('moves read notifications to the read list, once that is loaded', async () => {
