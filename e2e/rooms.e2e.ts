@@ -222,6 +222,23 @@ journey('while a plan waits in a room, only a text for the agent answers it', as
   expect(last()).toBe('Ana Weller wants changes.');
 });
 
+journey(
+  'a question to an agent that was begun before a plan arrived is no answer to the plan',
+  async ({ page, server }) => {
+    const { rooms } = server.world;
+    rooms.pace = 0;
+    await sign_in(page, server.url);
+    await open_room(page, 'Warehouse desk');
+    await field(page, 'Message').fill('@Operations what is missing?');
+    const { uuid } = rooms.inbox(ben, false).find(({ name }) => name === 'Warehouse desk')!;
+    rooms.send(ben, uuid, { content: 'a plan, please', mentions: { agents: [1] } });
+    await button(page, 'Approve').waitFor();
+    await button(page, 'Send').click();
+    await page.getByText('nothing is missing').waitFor();
+    await button(page, 'Approve').waitFor();
+  },
+);
+
 journey('with the keyboard open, the messages keep half of the space', async ({ page, server }) => {
   await sign_in(page, server.url);
   await open_sale(page, 'S-0003');

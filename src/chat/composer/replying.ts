@@ -9,9 +9,9 @@ interface Reply {
 }
 
 /**
- * Decides whether the text in the composer answers an approval. In a room, only a text that mentions the agent answers
- * its plan, because all others are for colleagues. With an agent alone, any text is an answer unless it was begun before
- * the approval arrived. The user can change this.
+ * Decides whether the text in the composer answers an approval. A text that was begun before the approval arrived is none.
+ * In a room, only a text that mentions the agent answers its plan, because all others are for colleagues. The user can
+ * change this.
  */
 export function useReply(
   approval: ConversationEntry | undefined,
@@ -19,15 +19,16 @@ export function useReply(
   { has_begun, is_room }: { has_begun: boolean; is_room?: boolean },
 ): Reply {
   const id = approval?.id;
-  const begin = { id, has_begun, choice: undefined as boolean | undefined };
+  const begin = { id, is_older: is_room ? !!text : has_begun, choice: undefined as boolean | undefined };
   const [latest, set_latest] = useState(begin);
-  // In a room, the user's choice is about a single text: the next one may be for colleagues again.
-  const is_over = latest.id !== id || (is_room && !text && latest.choice !== undefined);
-  const { has_begun: is_older, choice } = is_over ? begin : latest;
+  // In a room, this is about a single text: the next one may be for somebody else.
+  const is_done = is_room && !text && (latest.is_older || latest.choice !== undefined);
+  const is_over = latest.id !== id || is_done;
+  const { is_older, choice } = is_over ? begin : latest;
   if (is_over) set_latest(begin);
-  const is_meant = is_room ? !!approval?.plan_id && is_for_author(text, approval) : !is_older;
+  const is_for_agent = !is_room || (!!approval?.plan_id && is_for_author(text, approval));
   return {
-    to: (choice ?? is_meant) ? approval : undefined,
+    to: (choice ?? (!is_older && is_for_agent)) ? approval : undefined,
     choose: on => set_latest(now => ({ ...now, choice: on })),
   };
 }
