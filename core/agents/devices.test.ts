@@ -148,6 +148,8 @@ test('a conversation at rest shows what was said on another device as soon as th
   // The last read after the run tells the session's name.
   await until(() => desk.session_metadata!.title, 'the conversation to rest');
   await quiet(server);
+  // It asks rarely whether the agent works again. On a slow machine, that is still during the phone's run.
+  desk._stop_background_watcher();
   vi.unstubAllGlobals();
   const phone = await open(desk.session_uuid);
   await phone.submit('hello');
