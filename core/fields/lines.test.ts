@@ -2,10 +2,12 @@ import { expect, test, vi } from 'vitest';
 import { declare_environment } from '../expr/environment';
 import { Action } from '../records/action/action';
 import type { Record } from '../records/record/record';
+import type { RecordValues } from '../records/types';
 import type { Screen } from '../screens/screen/screen';
 import { connection, open_view, server, settled, until, with_server } from '../screens/testing';
 import { snack_texts } from '../session/testing';
 import { ask_before_leaving, has_edits } from '../session/unsaved-work';
+import { quiet } from '../testing';
 import { createField } from './create-field';
 import type { One2ManyField } from './one2many/one2many';
 
@@ -720,6 +722,19 @@ test('a method of a line waits for the total without a line that was just delete
   expect(await running).toBeTruthy();
   expect(server.world.db.get('sale', sale.id)!.comment).toBe(`${others.length + 1} lines`);
   expect(form.is_dirty).toBe(false);
+});
+
+test('a method that is told about a line of a new order leaves the stored lines that the server has proposed', async () => {
+  const form = await new_sale();
+  const field = await shown_lines(form);
+  const proposed = server.world.db.all('sale.line').slice(0, 2);
+  field.take_rows(proposed as RecordValues[]);
+  const [row] = field.getRecords();
+  server.world.faults.add({ path: '/actions/custom_action', body: { done: true }, times: 1 });
+  const tell = { name: 'tell', type: 'custom_method', custom_method_op: 'POST' };
+  expect(await new Action(tell, field.list_screen!).execute([row!])).toBeTruthy();
+  await quiet(server);
+  expect(field.getRecords().map(({ id }) => id)).toEqual(proposed.map(({ id }) => id));
 });
 
 test('the list shows the line that a button in the form of another one has added, although its answer got lost', async () => {

@@ -231,6 +231,7 @@ export async function reload(field: One2ManyField, record: Record, unasked: bool
     field.set_value(rows, record);
     return;
   }
+  if (is_of_new_record(field, record)) return;
   const domain = field.get_domain(record);
   if (screen.start_empty && !domain.current_search?.length) return;
   await keep_edited_row(field, () => screen.do_search({ ...domain }, false, { _keep_page: true, unasked }));
