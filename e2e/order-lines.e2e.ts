@@ -207,3 +207,19 @@ journey(
     await page.getByRole('dialog').waitFor();
   },
 );
+
+journey('"Delete" in the bar of a form never means a row that is out of sight', async ({ page, server }) => {
+  await sign_in(page, server.url);
+  await open_route(page, 'Machines', 'Samples', 'Every kind of setting');
+  await page.getByText('Bread oven').click();
+  const group = button(page, 'Parts and spare parts');
+  await group.click();
+  await page.getByRole('button', { name: /^Parts \(/ }).click();
+  await page.getByRole('checkbox', { name: 'Select Lamp' }).click();
+  await group.click();
+  await group.click();
+  await page.getByRole('button', { name: /^Parts \(/ }).waitFor();
+  await button(page, 'Delete').first().click();
+  const question = page.getByRole('dialog').filter({ has: button(page, 'OK') });
+  expect(await question.innerText()).toContain('Bread oven');
+});

@@ -31,6 +31,12 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
     if (is_refused) set_expanded(true);
   }, [is_refused]);
 
+  // "Delete" in the form's bar means the selected rows, so none may be out of sight. A folded group or another page hides
+  // the whole section.
+  useEffect(() => {
+    if (expanded) return () => field.list_screen?.data.deselect(() => true);
+  }, [field, expanded]);
+
   const { screen, new_record_button: own_button } = field;
   const editable = field.allows_new_rows && !state_attrs.readonly;
   // The server's count lacks unsaved rows, and some lists have none, so take at least the number of loaded rows.
@@ -65,11 +71,7 @@ export const O2MField = observer(({ field: given, record, state_attrs }: Props) 
           role="button"
           aria-label={title}
           aria-expanded={expanded}
-          onPress={() => {
-            set_expanded(!expanded);
-            // "Delete" in the form's bar means the selected rows, so none may be out of sight.
-            if (expanded) field.list_screen?.data.deselect(() => true);
-          }}
+          onPress={() => set_expanded(!expanded)}
           android_ripple={{ color: colors.lightSelected }}
           style={styles.bar}
         >
