@@ -11,6 +11,7 @@ with_server();
 
 /** Two forms that ask for a reason. Their records aren't stored. */
 const [approval, cancellation] = [24, 25];
+const specimen_form = 81;
 const in_dialog: ActionDefinition = {
   id: 910,
   name: 'refuse',
@@ -142,6 +143,16 @@ test('the question before a deletion names the records, of many the first ones',
     await (list.delete_action as Action).execute(list.data.records.slice(0, count));
     expect(connection.notifications.dialog_queue[0]!.message).toContain(named);
   }
+});
+
+test.each([
+  ['Specimen 1', 'Specimen 1'],
+  ['Specimen: #1', 'Quartz'],
+])('before a record with the name "%s" is deleted, the question says "%s"', async (rec_name, named) => {
+  const form = await open_view(connection, specimen_form, { current_search: [['id', '=', 1]] });
+  active(form).store({ rec_name, name: 'Quartz' });
+  await (form.delete_action as Action).execute();
+  expect(connection.notifications.dialog_queue[0]!.message).toContain(`<b>${named}</b>`);
 });
 
 test('a question in a list says what it is about, and the latest press replaces it', async () => {

@@ -1,4 +1,5 @@
 import { escape_text } from '../../expr/common/html-scanner';
+import { shows_value } from '../../expr/field-types';
 import type { Screen } from '../../screens/screen/screen';
 import { translated } from '../../session/language/translated';
 import { Failure } from '../../session/requests/failures';
@@ -9,15 +10,15 @@ import type { Record } from './record';
 
 /** The value of the first field that has one. */
 function first_value(record: Record): string {
-  const { fields } = record.screen;
-  return fields.map(field => (field.visible && field.get_string_value(record)) || '').find(Boolean) ?? '';
+  const fields = record.screen.fields.filter(({ type, visible }) => visible && shows_value(type));
+  return fields.map(field => field.get_string_value(record)).find(Boolean) ?? '';
 }
 
 /** The name by which users know the record. Empty if it has none. */
 export function name_of(record: Record): string {
   const given = String(record.get_value('rec_name') || '');
-  // Servers name a record such as a line by its id, like "Sale line: #453", which no user knows.
-  const is_known = given && !new RegExp(`(^|\\D)${record.id}$`).test(given);
+  // Servers name a record such as a line by its id, like "Sale line: #453", which no user knows. But "Table 5" is a name.
+  const is_known = given && !new RegExp(`(^|[#,])${record.id}$`).test(given);
   const name = is_known ? given : record.mobile_record_title || (given && first_value(record)) || given;
   // In a new record, the title "{number} - {party}" is just " - ".
   if (/[\p{L}\p{N}]/u.test(name)) return name;
