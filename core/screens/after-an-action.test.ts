@@ -238,7 +238,7 @@ test('after a button, a long list without pages reads only new records, and show
   expect(read.flat()).toHaveLength(1);
 });
 
-test('a row that no longer belongs to a long list without pages leaves it after a button', async () => {
+test('a row that no longer belongs to a long list without pages leaves it after a button, also if the first check fails', async () => {
   const { list, button } = await sales_with(rows => {
     for (const id of rows) stored(id).state = 'done';
   });
@@ -249,8 +249,16 @@ test('a row that no longer belongs to a long list without pages leaves it after 
   await list.do_search({ current_search: [['state', '=', 'draft']] });
   await settled(list);
   const all = ids(list.data.records);
+  await quiet(server);
+  const new_rows = server.world.faults.hold('/data/get');
+  server.world.faults.add({ path: '/data/get', drop: true, times: 2 });
   await list.run_method('mark_urgent', [list.data.records[0]!]);
-  await until(() => list.data.records.length < all.length, 'the list without the row');
+  new_rows.release();
+  await quiet(server);
+  await until(() => {
+    connection.recovery.read_now();
+    return list.data.records.length < all.length;
+  }, 'the list without the row');
   expect(ids(list.data.records)).toEqual(all.slice(1));
   list.set_selected_record(list.data.records.slice(0, 2));
   await button.execute();

@@ -121,8 +121,8 @@ export class SpreadsheetScreen extends Screen {
     const changed = data.records.filter(({ id }) => acted_on.has(id));
     const is_too_late = () => !is_latest() || data.loads.latest !== latest;
     await add_new(data, changed, { ...options, is_too_late });
-    await remove_moved(data, changed, { ...options, is_too_late });
-    for (const { id } of changed) acted_on.delete(id);
+    const are_checked = await remove_moved(data, changed, { ...options, is_too_late });
+    if (are_checked) for (const { id } of changed) acted_on.delete(id);
   }
 
   /** Adds the filter of the field that embeds the list, so that it applies to each page. */

@@ -33,25 +33,26 @@ export async function add_new(
 
 /**
  * Takes those of the rows off the list that its search no longer finds. Only the changed rows of a long list are checked,
- * and few of them are read.
+ * and few of them are read. False if some could not be checked.
  */
 export async function remove_moved(
   group: RecordGroup,
   changed: readonly Record[],
   { again, is_too_late }: LoadOptions,
-): Promise<void> {
+): Promise<boolean> {
   for (const rows of portions_of(changed)) {
     const args = group.get_count_args();
-    if (!args || !again) return;
+    if (!args || !again) return false;
     const search = and_domains(args.search as Domain, [['id', 'in', rows.map(({ id }) => id)]]);
     const count = await ask(group.connection, '/data/get', { ...args, search }, is_number, { again });
     if (count === rows.length) continue;
     const found = count instanceof Failure ? count : await find_again(group, rows, again);
-    if (found instanceof Failure || is_too_late?.()) return;
+    if (found instanceof Failure || is_too_late?.()) return false;
     const gone = new Set(rows.filter(row => !found.has(row.id) && !has_changes(row)).map(({ id }) => id));
     runInAction(() => {
       group.records = group.records.filter(({ id }) => !gone.has(id));
       group.deselect(({ id }) => gone.has(id));
     });
   }
+  return true;
 }
