@@ -98,6 +98,11 @@ journey('the lines of a sale are exported from their list', async ({ page, serve
   const download = page.waitForEvent('download');
   await button(page, 'Export lines').click();
   expect((await download).suggestedFilename()).toMatch(/^report\./);
+  await page
+    .getByRole('checkbox', { name: /^Select / })
+    .last()
+    .click();
+  expect(await page.getByRole('button', { name: /^Export lines/ }).innerText()).toMatch(/lines \( 1 \)$/);
 });
 
 journey(

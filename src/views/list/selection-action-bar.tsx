@@ -17,8 +17,11 @@ interface Props {
   shown?: readonly Record[];
 }
 
-/** After printing, the rows stay selected, so somebody who prints one after the other would print both the next time. */
-const keeps_selection = ({ type }: Action) => type === 'report' || type === 'export_data';
+/**
+ * After printing, the rows stay selected, so somebody who prints one after the other would print both the next time. The
+ * name of an export has their number already.
+ */
+const shows_count = ({ type }: Action) => type === 'report';
 
 /** The bar above a list. It shows the number of records, or of selected ones, and the actions for them. */
 export const SelectionActionBar = observer(({ screen, shown = screen.data.records }: Props) => {
@@ -87,7 +90,7 @@ export const SelectionActionBar = observer(({ screen, shown = screen.data.record
             action={action}
             color={color}
             onPress={() => run(action)}
-            count={keeps_selection(action) ? selected : 0}
+            count={shows_count(action) ? selected : 0}
           />
         ))}
         {delete_action &&
