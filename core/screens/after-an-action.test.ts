@@ -297,6 +297,24 @@ test("a row leaves the list after its own button, whose next press waits for tha
   await until(() => list.data.records.length === 3, 'the former page');
 });
 
+test('a row can be worked on again if the list is read in vain for long', async () => {
+  const { list } = await sales_with(() => {});
+  await quiet(server);
+  const approve = { id: 900, name: 'approve', type: 'button', action_type: 'method', method: 'mark_urgent' };
+  const button = createField(approve, list) as Button;
+  const [row] = list.data.records as [Record];
+  const reading = server.world.faults.hold('/data/get');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await button.execute(row);
+  await reading.ready;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(button.is_running(row)).toBe(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(button.is_running(row)).toBe(false);
+  reading.release();
+});
+
 test('the message after an action does not count a row that a colleague has deleted meanwhile', async () => {
   const { list } = await sales_with(() => {});
   const chosen = list.data.records.slice(0, 3);

@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef, runInAction, when } from 'mobx';
+import { at_most } from '../expr/common/at-most';
 import { mergeDomain } from '../expr/domain/join';
 import { environment } from '../expr/environment';
 import type { Field } from '../fields/field/field';
@@ -21,6 +22,9 @@ import { Screen } from './screen/screen';
 import { after_gesture, deselect_gone, type SelectionGesture } from './selection';
 import * as columns from './spreadsheet-columns';
 import type { FieldDomain, MaybeSearch, SearchArgs, SearchOptions, SmartSortOption } from './types';
+
+/** Milliseconds. If the list can't be read for so long after an action, its rows can be worked on as they are. */
+const patience = 15_000;
 
 /** A list of records, either on its own or embedded in a field. */
 export class SpreadsheetScreen extends Screen {
@@ -102,13 +106,14 @@ export class SpreadsheetScreen extends Screen {
     // Charts load their rows in another way, and the field around a list reads it.
     if (this.field_instance || !this.running_search || !['list', 'spreadsheet'].includes(view.type)) return;
     const is_latest = this.rereads();
-    runInAction(() => this.reads_behind++);
-    try {
+    const read = async () => {
       await when(() => !data.loading);
       if (is_latest() && this.data === data) await this.read_behind(is_latest);
-    } finally {
-      runInAction(() => this.reads_behind--);
-    }
+    };
+    runInAction(() => this.reads_behind++);
+    const reading = read();
+    await at_most(patience, reading).finally(() => runInAction(() => this.reads_behind--));
+    await reading;
   }
   private async read_behind(is_latest: () => boolean): Promise<void> {
     const { acted_on, data } = this;
