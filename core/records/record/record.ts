@@ -1,4 +1,5 @@
 import { action } from 'mobx';
+import { script_run } from '../../expr/scripts/caller';
 import type { Domain } from '../../expr/types';
 import type { ResourceCounts } from '../../fields/attachments';
 import type { BinaryField } from '../../fields/binary';
@@ -35,6 +36,14 @@ export class Record extends RecordData {
   }
   isField(name: string): boolean {
     return field_index(this.screen).by_name.has(name);
+  }
+  /**
+   * A script that has saved the record still holds this object. It must read what the server has filled in and what the
+   * user has typed since, or it would write back the former values.
+   */
+  override get_value(name: string): unknown {
+    const successor = script_run() && successor_of(this);
+    return successor ? successor.get_value(name) : super.get_value(name);
   }
   set_value(name: string, value: unknown) {
     this.set_values({ [name]: value });

@@ -703,6 +703,24 @@ test('a script that has saved a record can change it and save it again', async (
   expect([stored(id).comment, form.is_dirty]).toEqual(['one, two, three', false]);
 });
 
+test('a script that has saved a record reads what was filled in and typed since', async () => {
+  const form = await new_sale();
+  const custom_frontend_function = `return (async () => {
+    const [record] = records;
+    await record.save();
+    while (!record.screen.is_typed) await new Promise(done => setTimeout(done));
+    record.set_value('comment', record.get_value('comment') + ', ' + record.get_value('number'));
+  })()`;
+  const definition = { id: 900, name: 'notes', type: 'custom_frontend_method', custom_frontend_function };
+  const run = new Action(definition, form).execute();
+  await until(() => active(form).id > 0, 'the save');
+  type(form, 'comment', 'Ring twice');
+  Object.assign(form, { is_typed: true });
+  await run;
+  const { number } = stored(active(form).id);
+  expect([number, active(form).get_value('comment')]).toEqual([expect.any(String), `Ring twice, ${number}`]);
+});
+
 test('a change script that saves first does not replace what the user typed before that save', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
