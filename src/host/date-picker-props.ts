@@ -7,7 +7,10 @@ export interface DatePickerProps {
   title?: string;
   lang?: string;
   translate(text: string): string;
-  /** Called for the day and then for the time, or once for both. After the last call the owner removes the picker. */
+  /**
+   * Called once, for the day and its time. `is_last` is false if the user has left the time as it was: then the picker
+   * calls `onClose` itself. Otherwise its owner removes it.
+   */
   onPick(value: Date, is_last: boolean): void;
   onClose(): void;
   /** Removes the date. The picker offers this as "None". */

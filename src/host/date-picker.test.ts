@@ -59,19 +59,46 @@ test('an iPhone shows the day and the time in two pickers, as a combined one wou
   expect(drawn.modes).toEqual(['date', 'time']);
 });
 
-test('a quick second touch on Android\'s "OK" does not answer the dialog of the next date, which opens below it', async () => {
-  vi.useFakeTimers({ toFake: ['performance'] });
+interface Dialog {
+  mode: string;
+  onValueChange(event: object, picked: Date): void;
+  onDismiss(): void;
+}
+
+/** Android's picker, and the dialogs that it opens. */
+async function android() {
   vi.resetModules();
-  const dialogs: { onValueChange(event: object, picked: Date): void }[] = [];
+  const dialogs: Dialog[] = [];
   vi.doMock('react-native', () => ({ Platform: { OS: 'android' }, StyleSheet: { create: () => ({}) } }));
   vi.doMock('react', async original => ({
     ...(await original<object>()),
     useEffect: (run: () => void) => run(),
   }));
   vi.doMock('@react-native-community/datetimepicker', () => ({
-    DateTimePickerAndroid: { open: (dialog: (typeof dialogs)[0]) => void dialogs.push(dialog) },
+    DateTimePickerAndroid: { open: (dialog: Dialog) => void dialogs.push(dialog) },
   }));
-  const { DatePicker } = await import('./date-picker');
+  return { ...(await import('./date-picker')), dialogs };
+}
+
+test.each([
+  ['together with its time', (time: Dialog) => time.onValueChange({}, new Date(2030, 0, 1, 9)), 9, true],
+  ['also if the user gives up the time', (time: Dialog) => time.onDismiss(), 14, false],
+])('Android picks a day %s', async (_case, end, hour, is_last) => {
+  const { DatePicker, dialogs } = await android();
+  const onPick = vi.fn();
+  const value = new Date(2030, 0, 1, 14);
+  const props = { kind: 'datetime' as const, value, translate: String, onPick, onClose: vi.fn() };
+  renderToStaticMarkup(createElement(DatePicker, props));
+  dialogs[0]!.onValueChange({}, new Date(2030, 0, 5));
+  // The end of an appointment would follow a start that the user has not chosen.
+  expect([dialogs[1]!.mode, onPick.mock.calls]).toEqual(['time', []]);
+  end(dialogs[1]!);
+  expect(onPick.mock.calls).toEqual([[new Date(2030, 0, 5, hour), is_last]]);
+});
+
+test('a quick second touch on Android\'s "OK" does not answer the dialog of the next date, which opens below it', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  const { DatePicker, dialogs } = await android();
   const picks: string[] = [];
   const open = (name: string) => {
     const props = { kind: 'date' as const, translate: String, onClose: vi.fn() };

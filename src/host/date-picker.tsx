@@ -40,7 +40,10 @@ function AndroidDialogs(props: DatePickerProps) {
         mode: 'time',
         is24Hour: true,
         value: day,
-        onDismiss,
+        onDismiss: () => {
+          if (!is_gone) latest.current.onPick(day, false);
+          onDismiss();
+        },
         onValueChange: (_event, picked) => finish(at_time(day, picked)),
       });
     const ask_day = () =>
@@ -55,12 +58,9 @@ function AndroidDialogs(props: DatePickerProps) {
           // This dialog has opened by itself, under the second of two quick touches on the "OK" of the former one.
           if (performance.now() - finished_at < quick) return ask_day();
           // The server's answer to the previous field can change the time while the dialog of the day is open.
-          const day = kind === 'date' ? picked : at_time(picked, latest.current.value ?? start);
-          if (kind === 'date') finish(day);
-          else {
-            latest.current.onPick(day, false);
-            ask_time(day);
-          }
+          // Not picked before its time is: the end of an appointment would follow a start that the user didn't choose.
+          if (kind === 'date') finish(picked);
+          else ask_time(at_time(picked, latest.current.value ?? start));
         },
       });
     ask_day();
