@@ -1,4 +1,5 @@
 import { frozen } from '../../expr/common/data';
+import { shows_value } from '../../expr/field-types';
 import type { Field } from '../../fields/field/field';
 import type { One2ManyField } from '../../fields/one2many/one2many';
 
@@ -30,9 +31,9 @@ class FieldIndex {
     readonly row_fields: readonly Field[],
   ) {
     for (const field of [...fields, ...row_fields]) {
-      // A button may have the same name as a field, such as one for the step "finish" beside the time "finish".
+      // A button or a section may have the same name as a field, such as the step "finish" beside the time "finish".
       const former = this.by_name.get(field.name);
-      if (!former || (former.type === 'button' && field.type !== 'button'))
+      if (!former || (!shows_value(former.type) && shows_value(field.type)))
         this.by_name.set(field.name, field);
       if (!this.by_original_name.has(field.original_name))
         this.by_original_name.set(field.original_name, field);

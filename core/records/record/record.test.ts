@@ -1,5 +1,6 @@
 import { autorun } from 'mobx';
 import { expect, test } from 'vitest';
+import { createField } from '../../fields/create-field';
 import { plain_screen, settled } from '../testing';
 import { Record } from './record';
 import { map_new_records } from './replacing';
@@ -563,6 +564,16 @@ test('conditions read the related object of a field as `_parent_` and its name',
   const other = JSON.stringify({ __class__: 'Eval', v: '_parent_party', d: 'missing' });
   expect(without.eval_pyson_expr(other)).toBe(null);
   expect(['{}', '', 4].map(text => record.eval_pyson_expr(text))).toEqual([false, undefined, 4]);
+});
+
+test.each(['button', 'divider'])('a condition compares a date whose %s has the same name', type => {
+  const { record } = with_record(
+    { id: 3, finish: '2026-05-05' },
+    { fields: [type, 'date'].map(each => createField({ name: 'finish', type: each } as Json)) },
+  );
+  const s1 = { __class__: 'Eval', v: 'finish', d: '' };
+  const s2 = { __class__: 'Date', y: 2026, M: 1, d: 1 };
+  expect(record.eval_pyson_expr(JSON.stringify({ __class__: 'Greater', s1, s2, e: false }))).toBe(true);
 });
 
 test('a record that a save or an action replaces keeps its sign for unread chat and its number of comments', () => {
