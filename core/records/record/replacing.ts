@@ -18,7 +18,11 @@ import type { Record } from './record';
 /** A save puts a new `Record` object in place of the saved one. Here, holders of the old object find the new one. */
 const successors = new WeakMap<Record, Record>();
 
-export const successor_of = (record: Record): Record | undefined => successors.get(record);
+/** The new object of the same record. Undefined if another record has taken its place, such as a copy. */
+export function successor_of(record: Record): Record | undefined {
+  const next = successors.get(record);
+  return next && !names_other(record, { id: next.id }) ? next : undefined;
+}
 
 export function latest_record(record: Record): Record {
   const next = successors.get(record);

@@ -721,6 +721,17 @@ test('a script that has saved a record reads what was filled in and typed since'
   expect([number, active(form).get_value('comment')]).toEqual([expect.any(String), `Ring twice, ${number}`]);
 });
 
+test('a remark on a record is not written on the copy that took its place', async () => {
+  const { id } = a_draft();
+  const form = await open_sale(id);
+  const record = active(form);
+  const copy = server.world.db.insert('sale', { ...stored(id), id: undefined, comment: null });
+  map_new_records(form, [record], [{ [id]: copy }]);
+  expect(active(form).id).toBe(copy.id);
+  record.set_value('comment', 'Copied');
+  expect([active(form).get_value('comment'), form.is_dirty]).toEqual([null, false]);
+});
+
 test('a change script that saves first does not replace what the user typed before that save', async () => {
   const { id } = a_draft();
   const form = await open_sale(id);
