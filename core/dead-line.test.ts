@@ -296,8 +296,10 @@ const acts: { [act: string]: Act } = {
   export: { begin: in_sales, press: () => press('export', []), done: () => got },
   'mark as urgent': {
     begin: async () => {
+      // Each try marks one sale, and there are more tries than sales on a page.
+      for (const sale of server.world.db.all('sale')) sale.priority = 'normal';
       await in_sales();
-      got = screen.data.records.find(row => row.get_value('priority') !== 'urgent');
+      [got] = screen.data.records;
     },
     press: () => press('mark_urgent', [got]),
     done: () => server.world.db.get('sale', got.id)!.priority === 'urgent',

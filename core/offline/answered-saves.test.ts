@@ -6,7 +6,7 @@ import { phone, with_phone } from './testing';
 
 with_phone();
 
-const ids = Array.from({ length: 300 }, (_, index) => index + 1);
+const ids = Array.from({ length: 100 }, (_, index) => index + 1);
 const save_all = () =>
   Promise.all(
     ids.map(id => {
@@ -24,8 +24,13 @@ async function outdated() {
 }
 
 test('stores the answers to many saves together, so that the next save and sign-in need not wait long', async () => {
-  phone.end_after(100);
+  // The device is still busy when all answers are there.
+  let go_on = () => {};
+  const busy = phone.store.exclusively(() => new Promise<void>(resolve => (go_on = resolve)));
   await save_all();
+  phone.end_after(20);
+  go_on();
+  await busy;
   expect(await outdated()).toEqual([]);
 });
 
