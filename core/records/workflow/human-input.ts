@@ -244,9 +244,10 @@ class Question {
       if (may_succeed_later(view)) return this.ask_later();
       this.close();
       return false;
-    } finally {
-      // Something has failed. The other questions must not wait for this one.
-      if (this.state === 'opening') this.end();
+    } catch (error) {
+      // The other questions must not wait for this one.
+      this.end();
+      throw error;
     }
   }
   /** Asks as soon as the server answers again. */

@@ -617,6 +617,23 @@ test('the form of a step moves from the list to the record that the user opens, 
   expect(sale_of(await step_form(list))).not.toBe(sale_of(first));
 });
 
+test('an approval still asks if the user goes on twice while its form loads', async () => {
+  const screen = await open_sale(draft());
+  await press(screen, 'confirm');
+  const view = server.world.faults.hold('/view/definition');
+  server.world.workflows.settle();
+  await view.ready;
+  const list = await open_view(connection, 10);
+  const look = server.world.faults.hold('/workflow/human_input/*');
+  view.release();
+  await look.ready;
+  await open_view(connection, 11);
+  look.release();
+  await quiet(server);
+  list.group.set_active_screen(list);
+  await step_form(list);
+});
+
 test('shows the outcome of a step that ended while the user was opening its record', async () => {
   const list = await open_view<SpreadsheetScreen>(connection, 20);
   const row = list.data.records.find(record => record.get_value('state') === 'draft')!;
