@@ -1,4 +1,5 @@
 import { computed, observable, observableRef, runInAction, when } from 'mobx';
+import { at_most } from '../../expr/common/at-most';
 import type { Screen } from '../../screens/screen/screen';
 import type { ViewDefinition } from '../../screens/types';
 import type { Connection } from '../../session/connection/connection';
@@ -29,7 +30,7 @@ import type { Record } from '../record/record';
 import { as_loaded, latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordId, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
-import { changes_since_seen, forget_seen, note_seen, was_seen } from './seen';
+import { changes_since_seen, forget_seen, note_seen, texts_seen, texts_to_compare, was_seen } from './seen';
 import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
 
 /** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
@@ -144,6 +145,11 @@ function dialogs_over(screen: Screen): Screen[] {
 const who_works = ({ connection }: Screen) =>
   `${person_in(connection)} ${connection.user_context && connection.user_context.company}`;
 
+/** Milliseconds. If the record can't be read by then, the last look before an answer has failed. */
+const longest_look = 15_000;
+/** Stands for the whole record if the last look has failed. */
+const unread = '';
+
 /** A step that waits for the user's answer, and its form. */
 class Question {
   /** It is unread if its form could not be loaded. */
@@ -157,6 +163,8 @@ class Question {
   /** The record of this form before it had to make way. The user goes on with what they had typed there. */
   private begun?: Record | false;
   private readonly asked: string;
+  /** How many presses in a row have sent nothing, by the label of the field that had changed. */
+  private held: ReadonlyMap<string, number> = new Map();
   /** Says that the last press has sent nothing. */
   private warning?: SnackNotification;
   /** The step's record, as `screen` shows it. */
@@ -272,13 +280,23 @@ class Question {
     return this.is_answered();
   }
 
-  /** Reads the record again through the screen on which the user has seen it, which shows the same fields. */
-  private async read_record() {
+  /**
+   * Reads the record again through the screen on which the user has seen it, which shows the same fields. False if the
+   * server can't be reached.
+   */
+  private async read_record(): Promise<boolean> {
+    const { screen } = this;
     const [id, second] = this.ids;
-    if (id === undefined || second || this.screen.model !== this.model) return;
-    const record = await read_through(this.screen, id);
-    if (record && !was_seen(record)) note_seen(record);
-    this.record = record;
+    if (id === undefined || second || screen.model !== this.model) return true;
+    const record = await read_through(screen, id);
+    const is_read = !(record instanceof Failure);
+    this.record = is_read ? record : (this.record ?? screen.get_record_by_id(id));
+    if (this.record && !was_seen(this.record)) note_seen(this.record);
+    return is_read;
+  }
+  /** The texts of the record's fields now, by label. */
+  private get texts(): Map<string, string> {
+    return this.record ? texts_to_compare(as_loaded(this.record)) : new Map();
   }
   /** Says what others have changed since the user saw the record, because the form covers it. */
   private get notice(): string {
@@ -294,13 +312,16 @@ class Question {
     return record ? name_of(record) || `#${record.id}` : '';
   }
   /** The record as a list shows it. Over a list or dashboard, its name alone says too little. */
-  private async find_row(place: Screen, reading?: Promise<void>): Promise<Record | undefined> {
+  private async find_row(place: Screen, reading?: Promise<unknown>): Promise<Record | undefined> {
     const { ids, model } = this;
     const [id, second] = ids;
     if (place.single_record || id === undefined || second) return undefined;
     const lists = [place, ...screens_of(place.connection.main_screen_group)];
     const list = lists.find(each => !each.single_record && each.model === model && each.initialized);
-    if (list !== this.screen) return list && read_through(list, id);
+    if (list !== this.screen) {
+      const row = list && (await read_through(list, id));
+      return row instanceof Failure ? list?.get_record_by_id(id) : row;
+    }
     await reading;
     return this.record;
   }
@@ -444,23 +465,41 @@ class Question {
     return this.submission;
   }
 
+  /** The labels of the fields that have changed since the record had these texts. */
+  private news_since(known: ReadonlyMap<string, string>): string[] {
+    const { record, texts } = this;
+    const seen = record && texts_seen(as_loaded(record));
+    return [...texts].flatMap(([label, text]) =>
+      (known.get(label) ?? seen?.get(label) ?? text) === text ? [] : label,
+    );
+  }
+  /**
+   * Whether the user must look again before the answer is sent. Nothing holds up more than two presses in a row: a clock
+   * changes with each look, and some records can't be read.
+   */
+  private holds_up(reasons: readonly string[]): boolean {
+    this.held = new Map(reasons.map(reason => [reason, (this.held.get(reason) ?? 0) + 1]));
+    return [...this.held.values()].some(presses => presses <= 2);
+  }
+
   private async send(modal: Screen, transition_id: number): Promise<unknown> {
     const screen = modal.parent as Screen;
     const record = modal.active_record;
-    const { notice, warning } = this;
+    const { texts: known, warning } = this;
     if (warning) warning.remove();
     modal.set_processing(true);
     screen.set_processing(true);
     try {
       if (record && ((await before_save(record)) === false || !modal.is_open || !record.validate()))
         return false;
-      await this.read_record();
+      const is_read = await at_most(longest_look, this.read_record());
       if (!modal.is_open) return false;
-      if (this.notice && this.notice !== notice) {
+      if (this.holds_up([...(is_read ? [] : [unread]), ...this.news_since(known)])) {
         // A colleague's answer has changed the record, too.
-        if (await this.is_answered()) return await this.close_answered(modal);
+        if (is_read && (await this.is_answered())) return await this.close_answered(modal);
         const message = translated(screen.locale, 'Not sent yet. First look at what has changed.');
-        this.warning = screen.notifications.addSnack({ message, level: 'warning' });
+        if (is_read) this.warning = screen.notifications.addSnack({ message, level: 'warning' });
+        else tell_failure(screen, 'repeat');
         return false;
       }
       const values = record ? record.get_all_values() : {};
@@ -527,12 +566,15 @@ class Question {
   }
 }
 
-/** Reads a record through a screen, so that it has the fields of that screen. */
-async function read_through(screen: Screen, id: RecordId): Promise<Record | undefined> {
+/**
+ * Reads a record through a screen, so that it has the fields of that screen. Undefined if the user can't see it any more.
+ */
+async function read_through(screen: Screen, id: RecordId): Promise<Record | undefined | Failure> {
   const shown = screen.get_record_by_id(id);
-  if (shown) return shown.reload_values({ keep_changes: true }).catch(() => shown);
+  if (shown) return shown.reload_values({ keep_changes: true }).catch(() => new Failure('unreachable'));
   const row = await read_apart(screen.data, [['id', '=', id]]);
-  return row && !(row instanceof Failure) ? screen.data.records_of([row])[0] : undefined;
+  if (row instanceof Failure) return is_lost(row) ? row : undefined;
+  return row && screen.data.records_of([row])[0];
 }
 
 /** Opens the pending step that a link names by its token. */

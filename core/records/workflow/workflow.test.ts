@@ -75,6 +75,7 @@ async function step_form(screen: Screen): Promise<Screen> {
   await until(() => shown(form).get_value('comment'), 'the defaults of the step');
   return form;
 }
+const approve = (form: Screen) => (form.workflow as Json).buttons[0].custom_action.execute([]);
 /** A sale that waits for its approval. The user has typed a reason. */
 async function approval() {
   const id = draft();
@@ -395,6 +396,23 @@ test.each(['before "Confirm"', 'during the check', 'while the approval is open']
     expect(state_of(id)).toBe('confirmed');
   },
 );
+
+test.each([
+  ['changes with each look', undefined],
+  ['can not be read', { path: '/data/get', drop: 'before' as const }],
+  ['is read by a server that is out of order', { path: '/data/get', status: 503 }],
+])('an approval waits for another look, but not for ever, if its sale %s', async (_case, fault) => {
+  const { id, form } = await approval();
+  const sale = sales().find(each => each.id === id)!;
+  if (fault) server.world.faults.add(fault);
+  const states: string[] = [];
+  for (const time of ['9:00', '9:01', '9:02']) {
+    sale.comment = `Looked at: ${time}`;
+    await approve(form);
+    states.push(state_of(id));
+  }
+  expect(states).toEqual(['waiting', 'waiting', 'confirmed']);
+});
 
 test.each([
   ['a sale', false],
