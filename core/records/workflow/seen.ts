@@ -49,9 +49,10 @@ export function see_at_press(records: readonly Record[]): () => void {
     runInAction(() => {
       for (const [record, texts] of pressed) {
         const latest = latest_record(record);
+        // The former press may have been in a form, which shows more fields than this list.
         last_seen(latest.screen.connection).records.set(
           key_of(latest),
-          new Map([...seen_of(latest), ...texts]),
+          new Map([...(texts_seen(latest) ?? []), ...seen_of(latest), ...texts]),
         );
       }
     });

@@ -414,6 +414,18 @@ test.each([
   expect(states).toEqual(['waiting', 'waiting', 'confirmed']);
 });
 
+test('an approval says what has changed in its form, although the user has pressed something in a list since', async () => {
+  const id = draft();
+  const screen = await open_sale(id);
+  await press(screen, 'confirm');
+  sales().find(sale => sale.id === id)!.comment = 'Wants a discount';
+  const search = { current_search: [['id', '=', id]] } as Json;
+  const list = await open_view<SpreadsheetScreen>(connection, 20, search);
+  await new Action({ type: 'classmethod', name: 'look' }, list).execute([list.data.records[0]!]);
+  server.world.workflows.settle();
+  expect((await step_form(list)).modal_attrs.notice).toContain('Comment: - → Wants a discount');
+});
+
 test.each([
   ['a sale', false],
   ['a new sale', true],
