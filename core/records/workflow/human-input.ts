@@ -31,7 +31,13 @@ import { as_loaded, latest_records } from '../record/replacing';
 import { is_same_record } from '../same-record';
 import type { HumanInputStep, RecordId, RecordValues, WorkflowDefinition, WorkflowWait } from '../types';
 import { changes_since_seen, forget_seen, note_seen, texts_seen, texts_to_compare, was_seen } from './seen';
-import { handle_workflow_waiting, look_for_outcome, send_refused, unwrap_waiting } from './waits';
+import {
+  answered_by,
+  handle_workflow_waiting,
+  look_for_outcome,
+  send_refused,
+  unwrap_waiting,
+} from './waits';
 
 /** Describes the choices of a step as workflow transitions, so that the form draws them like any other. */
 export function build_workflow_definition(step: HumanInputStep): WorkflowDefinition {
@@ -106,7 +112,8 @@ export async function open_human_input_modal(
   // Several screens may follow the same step.
   if (known) return known.state === 'unread' && known.ask();
   const was_closed = questions.closed.has(token);
-  if (interrupts && was_closed) return false;
+  // A later step may have the token of an answered one.
+  if (interrupts && was_closed && !answered_by(screen.connection).tokens.has(token)) return false;
   if (!is_own) questions.of_others.add(token);
   const question = new Question(questions, screen, step, subject, interrupts);
   questions.all = [...questions.all, question];
@@ -339,7 +346,8 @@ class Question {
   /** A step that follows from this one is answered before the steps of other records. */
   private give_place_to(step: HumanInputStep): Question | undefined {
     const { questions, screen, subject } = this;
-    if (questions.find(step.pending_token)) return;
+    const known = questions.find(step.pending_token);
+    if (known && known !== this) return;
     const next = new Question(questions, screen, step, subject, false);
     questions.all = questions.all.map(question => (question === this ? next : question));
     return next;
@@ -447,6 +455,8 @@ class Question {
   /** Called when the form was closed, by the user or after an answer. */
   private close() {
     this.end();
+    // The next step may have the same token.
+    if (this.questions.find(this.token)) return;
     this.questions.closed.set(this.token, this.submitted ? this.submission : this.give_up());
   }
   private async give_up(): Promise<void> {
@@ -525,7 +535,7 @@ class Question {
         in_background(screen.reload_workflow_result());
         return false;
       }
-      session_services.step_answered?.(this.step.pending_token);
+      this.note_answered();
       const step = asked_step(answer);
       const next = step && this.give_place_to(step);
       const { waiting } = unwrap_waiting(answer);
@@ -550,10 +560,14 @@ class Question {
     }
   }
 
+  private note_answered() {
+    session_services.step_answered?.(this.token);
+    answered_by(this.questions.connection).tokens.add(this.token);
+  }
   private async close_answered(modal: Screen): Promise<true> {
     const screen = modal.parent as Screen;
     this.submitted = true;
-    session_services.step_answered?.(this.step.pending_token);
+    this.note_answered();
     remove_screen(modal);
     const message = translated(screen.locale, 'This step has been answered.');
     screen.notifications.addSnack({ message, level: 'info' });

@@ -71,6 +71,11 @@ const started = one_for_each_person(connection =>
   begin_in_session({ connection, screens: new Map<WorkflowWait['id'], Screen>() }),
 );
 
+/** The tokens of the questions that a user has answered. */
+export const answered_by = one_for_each_person(connection =>
+  begin_in_session({ connection, tokens: new Set<string>() }),
+);
+
 /** Locks the records, tells the user, and follows the steps until they have ended. */
 export function handle_workflow_waiting(
   screen: Screen | undefined | false,
@@ -125,7 +130,16 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     if (is_over()) return stop();
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
-    for (const wait of (!(answer instanceof Failure) && answer.waits) || []) {
+    const waits = (!(answer instanceof Failure) && answer.waits) || undefined;
+    const { tokens } = answered_by(screen.connection);
+    for (const [id, token] of asked) {
+      // After the answer, some servers forget the step, and others go on naming its question.
+      const is_open = !tokens.has(token) && waits?.some(wait => wait.id === id);
+      if (!waits || is_open || !own.delete(id)) continue;
+      followed.delete(id);
+      await show_result(screen, { id });
+    }
+    for (const wait of waits ?? []) {
       const { id, next_action } = wait;
       if (wait.state !== 'settled' || !own.has(id)) continue;
       const token = next_action?.pending_token;

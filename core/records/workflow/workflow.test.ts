@@ -749,6 +749,38 @@ test('a follow-up step opens before the steps of other records, in a new form', 
   expect([sale_of(await step_form(list)), asked('/cancel')]).toEqual([other, 0]);
 });
 
+test.each([
+  ['the next step', false],
+  ['the step after a background step', true],
+])('%s can ask with the same token', async (_case, is_later) => {
+  const { id, screen, form } = await approval();
+  const { faults, workflows } = server.world;
+  const next_action = workflows.step_of(server.world.db.get('sale', id)!);
+  const answer = is_later ? { waiting: [{ id: 'later', record: { model: 'sale', id } }] } : { next_action };
+  faults.add({ path: '/workflow/human_input/*/submit', body: answer, times: 1 });
+  const ended = { waits: [{ id: 'later', state: 'settled', record: { model: 'sale', id }, next_action }] };
+  if (is_later) faults.add({ path: '/workflow/waits/status', body: ended });
+  await approve(form);
+  const next = await step_form(screen);
+  expect(next).not.toBe(form);
+  shown(next).set_value('reason', 'Once more');
+  await approve(next);
+  expect([state_of(id), asked('/cancel')]).toEqual(['confirmed', 0]);
+});
+
+test.each(['still names its question', 'has forgotten it'])(
+  'the app stops asking about an answered step, also if the server %s',
+  async outcome => {
+    const { screen, form } = await approval();
+    const { workflows } = server.world;
+    await until(() => screen._workflow_watched.size, 'the step to be followed');
+    const before = workflows.status([...screen._workflow_watched]);
+    vi.spyOn(workflows, 'status').mockReturnValue(outcome === 'has forgotten it' ? [] : before);
+    await approve(form);
+    await until(() => !screen._workflow_watched.size, 'the end');
+  },
+);
+
 test.each([{ status: 400, error: 'Too late' }, { status: 500 }])(
   'keeps the form of a step open when the server refuses it with %o, and reloads the record',
   async fault => {
