@@ -109,12 +109,13 @@ export async function open_human_input_modal(
   const questions = questions_of(screen.connection);
   const { pending_token: token } = step;
   const known = questions.find(token);
+  // The user may have asked for another user's question before their device knew whose it is.
+  if (!is_own && (interrupts || !known)) questions.of_others.add(token);
   // Several screens may follow the same step.
   if (known) return known.state === 'unread' && known.ask();
   const was_closed = questions.closed.has(token);
   // A later step may have the token of an answered one.
   if (interrupts && was_closed && !answered_by(screen.connection).tokens.has(token)) return false;
-  if (!is_own) questions.of_others.add(token);
   const question = new Question(questions, screen, step, subject, interrupts);
   questions.all = [...questions.all, question];
   return question.ask(!was_closed);

@@ -426,6 +426,20 @@ test('an approval says what has changed in its form, although the user has press
   expect((await step_form(list)).modal_attrs.notice).toContain('Comment: - → Wants a discount');
 });
 
+test('a colleague who opens an approval by "Approve..." and closes it does not cancel it', async () => {
+  const { id, form } = await approval();
+  const colleague = await sign_in();
+  const search = { current_search: [['id', '=', id]] } as Json;
+  const theirs = await open_view(colleague, 21, search, {}, new ScreenGroup(colleague));
+  const asks = vi.spyOn(theirs, 'open_human_input');
+  await press(theirs, 'answer');
+  await until(() => asks.mock.calls.length > 1, 'the colleague to learn whose it is');
+  remove_screen(theirs.current_modals[0]!);
+  await quiet(server);
+  await approve(form);
+  expect([state_of(id), asked('/cancel')]).toEqual(['confirmed', 0]);
+});
+
 test.each([
   ['a sale', false],
   ['a new sale', true],
