@@ -82,13 +82,13 @@ export async function run_on_server(
   if (!is_lost(answer)) return answer;
   tell_failure(screen, message_of_lost(answer, 'uncertain'), name);
   if (answer instanceof Unsent) return answer;
-  if (if_lost[type] === 'look at records') look_at_records(screen);
+  if (if_lost[type] === 'look at records') look_at_records(screen, records);
   return answer;
 }
 
 /** Shows what a method has done that gave no records. It may have added some to the lists around its own. */
-function look_at_records(screen: Screen) {
-  in_background(look_for_outcome(screen));
+function look_at_records(screen: Screen, records: readonly Record[] = []) {
+  in_background(look_for_outcome(screen, records));
   reload_around(screen, [], { childs: false });
 }
 

@@ -15,6 +15,7 @@ import {
 } from '../../session/session-owner';
 import type { RequestArgs } from '../../session/types';
 import { find_name, names_in_message } from '../record/name';
+import type { Record } from '../record/record';
 import { known_to_server } from '../record-ids';
 import type { RecordId, WorkflowWait } from '../types';
 import { note_failed_step } from './failed-steps';
@@ -217,17 +218,25 @@ export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<vo
 }
 
 /**
- * Call this if the answer to work got lost. Reads what may have changed, and looks for steps that it may have begun.
+ * Call this if the answer to work got lost. Reads what may have changed, and looks for steps that it may have begun on
+ * the `records`.
  */
-export async function look_for_outcome(screen: Screen) {
+export async function look_for_outcome(screen: Screen, records: readonly Record[] = []) {
+  const steps = () => records.flatMap(({ id }) => screen.workflow_waits_for(id).map(wait => wait.id));
+  const known = steps();
   // A dialog or a tile may have changed what its parent shows. An embedded list reads its parent below.
   if (!screen.field_instance) in_background(screen.reload_parent());
   await screen.reload_workflow_result();
-  in_background(read_after_steps(screen));
+  const note_started = () => {
+    for (const id of steps()) if (!known.includes(id)) started(screen.connection).screens.set(id, screen);
+  };
+  in_background(read_after_steps(screen, note_started));
 }
 /** A step that ended after the form had read its record is no longer running, so only another read shows its result. */
-async function read_after_steps(screen: Screen) {
-  if ((await screen.find_background_steps()) && screen.single_record) await screen.reload_workflow_result();
+async function read_after_steps(screen: Screen, note_found?: () => void) {
+  const is_known = await screen.find_background_steps();
+  note_found?.();
+  if (is_known && screen.single_record) await screen.reload_workflow_result();
 }
 
 /** Finds out which of the records have running steps. False if the server can't tell. */

@@ -197,6 +197,16 @@ test('follows a transition that was done although its answer got lost', async ()
   await step_form(screen);
 });
 
+test('the approval of a sale in a list opens although the answer to its confirmation got lost', async () => {
+  const search = { current_search: [['id', '=', draft()]] } as Json;
+  const list = await open_view<SpreadsheetScreen>(connection, 20, search);
+  server.world.faults.add({ path: '/workflow/*/run', drop: 'after', times: 1 });
+  await list.run_actions_workflow(1, list.data.records, { as_set: true });
+  await quiet(server);
+  server.world.workflows.settle();
+  await step_form(list);
+});
+
 test('does not show a step as running that ends while its outcome is being read', async () => {
   const id = draft(false);
   const screen = await open_sale(id);
