@@ -36,6 +36,8 @@ const is_status = object_with<Status>({});
 const load_status = (owner: Owner, args: RequestArgs) =>
   write(owner, 'POST', '/workflow/waits/status', args, is_status, { silent: true });
 
+const company_in = ({ connection: { user_context } }: Screen) => user_context && user_context.company;
+
 interface WaitWatch {
   stop(): void;
 }
@@ -127,8 +129,13 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
   const is_over = () =>
     !own.size || screen.destroyed || !screen.connection.status || is_session_over(session);
 
+  const company = company_in(screen);
+  /** The user works for another company. Their answers would be given in its name. */
+  const is_elsewhere = () => company && company_in(screen) && company_in(screen) !== company;
+
   const tick = async () => {
     if (is_over()) return stop();
+    if (is_elsewhere()) return schedule();
     const answer = await load_status(session, { ids: [...own] });
     if (is_over()) return stop();
     const waits = (!(answer instanceof Failure) && answer.waits) || undefined;
@@ -158,7 +165,7 @@ export function watch_waits(screen: Screen, wait_ids: WorkflowWait['id'][]): Wai
     }
     if (own.size) schedule();
   };
-  const schedule = () => setTimeout(tick, poll_every);
+  const schedule = () => void setTimeout(tick, poll_every);
   schedule();
   return { stop };
 }

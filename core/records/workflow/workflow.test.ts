@@ -450,6 +450,20 @@ test('a colleague who opens an approval by "Approve..." and closes it does not c
   expect([state_of(id), asked('/cancel')]).toEqual(['confirmed', 0]);
 });
 
+test('an approval waits while the user works for another company', async () => {
+  await press(await open_sale(draft()), 'confirm');
+  const user = connection.user_context as Json;
+  await user.updateUserContext({ portal_company: 2 });
+  const list = await open_view(connection, 10);
+  server.world.workflows.settle();
+  // Longer than the pause between two questions about the step.
+  await new Promise(resolve => setTimeout(resolve, 150));
+  await quiet(server);
+  expect(list.current_modals).toEqual([]);
+  await user.updateUserContext({ portal_company: 1 });
+  await step_form(list);
+});
+
 test.each([
   ['a sale', false],
   ['a new sale', true],
