@@ -409,8 +409,10 @@ class Question {
   }
   /** Moves the form to another screen, with all that was typed into it. */
   private async move(modal: Screen, place: Screen) {
-    const row = await this.find_row(place);
-    if (modal.is_open && this.room === place)
+    const [row, is_answered] = await Promise.all([this.find_row(place), this.is_answered()]);
+    // While the form was out of sight, a colleague may have answered the step.
+    if (is_answered && modal.is_open) in_background(this.close_answered(modal));
+    else if (modal.is_open && this.room === place)
       runInAction(() => {
         const key = name_of_form(this.token);
         modal.group.removeScreen(key);

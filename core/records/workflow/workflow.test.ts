@@ -499,6 +499,17 @@ test('an approval over a form that the user has left follows to the next list an
   expect([parties.current_modals, shown(form).get_value('reason')]).toEqual([[], 'A good customer']);
 });
 
+test('an approval that a colleague has answered does not follow the user', async () => {
+  const { id, form } = await approval();
+  await open_view(connection, 11);
+  const { pending_token } = server.world.workflows.step_of(sales().find(sale => sale.id === id)!)!;
+  server.world.workflows.submit(pending_token, 1, { reason: 'For a colleague' });
+  const list = await open_view(connection, 10);
+  await until(() => !form.is_open, 'the form to close');
+  expect([list.current_modals, asked('/cancel')]).toEqual([[], 0]);
+  expect(snack_texts(connection)).toContain('This step has been answered.');
+});
+
 test('the next user on the device is not asked what the first one has started', async () => {
   const screen = await open_sale(draft());
   await press(screen, 'confirm');
