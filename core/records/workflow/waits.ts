@@ -1,4 +1,6 @@
+import { read_json } from '../../expr/common/json';
 import type { Screen } from '../../screens/screen/screen';
+import type { Connection } from '../../session/connection/connection';
 import { missing_in } from '../../session/connection/recovery';
 import { translated } from '../../session/language/translated';
 import { is_object } from '../../session/requests/answers';
@@ -69,10 +71,48 @@ const running_messages = {
   several: '{count} workflow steps are running in the background. The records will update when they finish.',
 };
 
-/** The screens on which a user has started background steps, by the ids of the steps. */
-const started = one_for_each_person(connection =>
-  begin_in_session({ connection, screens: new Map<WorkflowWait['id'], Screen>() }),
-);
+/** How many of the latest steps the device remembers. */
+const longest_memory = 100;
+
+/**
+ * The background steps that a user has started. The device keeps their ids, because a step can take longer than the system
+ * lets the app run.
+ */
+class StartedSteps {
+  /** Where the user has started them. */
+  readonly screens = new Map<WorkflowWait['id'], Screen>();
+  private former?: Promise<readonly unknown[]>;
+  private readonly entry: string;
+
+  constructor(
+    readonly connection: Connection,
+    person: string,
+  ) {
+    begin_in_session(this);
+    this.entry = connection.storageKey(`brimora_started_steps_${person}`);
+  }
+  /** The steps of earlier runs of the app. */
+  private load(): Promise<readonly unknown[]> {
+    this.former ??= this.read().catch(() => []);
+    return this.former;
+  }
+  private async read(): Promise<readonly unknown[]> {
+    const ids = read_json(await this.connection.storage.getItem(this.entry));
+    return Array.isArray(ids) ? ids : [];
+  }
+  note(id: WorkflowWait['id'], screen: Screen) {
+    this.screens.set(id, screen);
+    in_background(this.store());
+  }
+  private async store() {
+    const ids = [...new Set([...(await this.load()), ...this.screens.keys()])];
+    await this.connection.storage.setItem(this.entry, JSON.stringify(ids.slice(-longest_memory)));
+  }
+  async has(id: WorkflowWait['id']): Promise<boolean> {
+    return this.screens.has(id) || (await this.load()).includes(id);
+  }
+}
+const started = one_for_each_person((connection, person) => new StartedSteps(connection, person));
 
 /** The tokens of the questions that a user has answered. */
 export const answered_by = one_for_each_person(connection =>
@@ -87,7 +127,7 @@ export function handle_workflow_waiting(
   if (!screen || !waits?.length) return null;
   screen.add_workflow_waits(waits);
   for (const wait of waits) {
-    started(screen.connection).screens.set(wait.id, screen);
+    started(screen.connection).note(wait.id, screen);
     note_failed_step(screen, wait);
   }
   const [first] = waits;
@@ -183,23 +223,23 @@ async function show_result(screen: Screen, wait: WorkflowWait) {
 }
 
 export async function on_settled(screen: Screen, wait: WorkflowWait): Promise<void> {
+  const steps = started(screen.connection);
+  const is_own = await steps.has(wait.id);
+  if (is_session_over(screen)) return;
   const record = wait.record && !is_set_run(wait) && screen.get_record_by_id(wait.record.id);
-  const { screens } = started(screen.connection);
-  const pressed = screens.get(wait.id);
   if (record) {
     screen.note_work([record]);
     // Whoever has started the step has looked at the record then.
-    if (!pressed) note_seen(record);
+    if (!is_own) note_seen(record);
   }
   await show_result(screen, wait);
   screen.note_workflow_settled(wait);
   if (wait.record) send_refused(screen, [wait.record], wait);
   if (wait.next_action?.type === 'open_form_modal') {
+    const pressed = steps.screens.get(wait.id);
     const asks = pressed && !is_session_over(pressed) ? pressed : screen;
     // The form may wait until the user has stopped typing. Meanwhile, other steps may end.
-    in_background(
-      asks.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, !!pressed),
-    );
+    in_background(asks.open_human_input(wait.next_action, is_set_run(wait) ? [] : wait.record, true, is_own));
     return;
   }
   const step = wait.node || wait.workflow;
@@ -235,7 +275,7 @@ export async function look_for_outcome(screen: Screen, records: readonly Record[
   if (!screen.field_instance) in_background(screen.reload_parent());
   await screen.reload_workflow_result();
   const note_started = () => {
-    for (const id of steps()) if (!known.includes(id)) started(screen.connection).screens.set(id, screen);
+    for (const id of steps()) if (!known.includes(id)) started(screen.connection).note(id, screen);
   };
   in_background(read_after_steps(screen, note_started));
 }

@@ -1034,6 +1034,18 @@ test.each([
   expect([again.workflow_waits_for(id).length, shown(again)._readonly]).toEqual([1, true]);
 });
 
+test('after a restart, the user who has started a step is asked over a list', async () => {
+  const store = new MemoryStore();
+  connection = await sign_in(store);
+  const id = draft();
+  await press(await open_sale(id), 'confirm');
+  connection.logout(true);
+  const list = await open_view(await sign_in(store), 20, { current_search: [['id', '=', id]] });
+  await until(() => list._workflow_watched.size, 'the step to be followed');
+  server.world.workflows.settle();
+  await until(() => list.current_modals.length, 'the approval');
+});
+
 test('shows the outcome of a step that ended while the server was out of order', async () => {
   const id = draft(false);
   await press(await open_sale(id), 'confirm');
