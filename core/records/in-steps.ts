@@ -11,7 +11,8 @@ export async function in_steps<Work extends { result: unknown }>(
 ): Promise<Work['result']> {
   for (const step of steps) {
     const given = step(work);
-    if ((given instanceof Promise ? await given : given) === false) break;
+    // React Native can replace the class `Promise`, so don't ask for it by `instanceof`.
+    if ((typeof given === 'object' ? await given : given) === false) break;
   }
   return work.result;
 }
