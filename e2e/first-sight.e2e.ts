@@ -133,9 +133,15 @@ journey('a tile whose page could not be loaded has room for "Try again"', async 
   await enter(page);
   const failures = page.getByText("The records couldn't be loaded");
   await expect.poll(() => failures.count()).toBe(3);
-  const retry = (await button(page, 'Try again').first().boundingBox())!;
-  const below = (await button(page, 'New sale').boundingBox())!;
-  expect(retry.y + retry.height).toBeLessThan(below.y);
+  // The app tries again by itself, and has no button during that.
+  const measure = async () => {
+    const retry = await button(page, 'Try again').first().boundingBox();
+    const below = await button(page, 'New sale').boundingBox();
+    return retry && below && below.y - retry.y - retry.height;
+  };
+  let room: unknown;
+  await expect.poll(async () => (room = await measure())).toBeTruthy();
+  expect(room).toBeGreaterThan(0);
 });
 
 journey('a form that opens shows its loading sign in one place', async ({ page, server }) => {
