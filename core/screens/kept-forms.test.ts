@@ -1,3 +1,4 @@
+import { observe } from 'mobx';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { Phone } from '../offline/testing';
@@ -1016,4 +1017,21 @@ test.each([
   await until(() => !again.processing, 'the kept changes');
   expect(shown(again).get_value('name')).toBe(is_closed ? delivery.name : 'Ring twice');
   expect(unsaved_in(again)).toEqual(is_closed ? [] : [again]);
+});
+
+test('the next user of the device can work on a record that the former one has begun', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  set(await open_sale(before, sale), 'comment', 'Begun');
+  await end(before);
+  const connection = await start(store);
+  const former = kept_forms(connection);
+  let times = 0;
+  observe((former as Json).covered, () => times++);
+  connection.logout();
+  await until(() => !connection.status && !connection.user_context, 'the end of the session');
+  await connection.login({ email: 'ben@example.com', password: 'demo' });
+  const form = await open_sale(connection, sale);
+  expect([times, form.processing, former.left.length]).toEqual([0, false, 1]);
 });

@@ -246,7 +246,8 @@ export class KeptForms {
     return (!copy.around || text(copy.around) === text(around)) && (!!copy.step || !has_edits(screen));
   }
   private copy_for(screen: Screen): Left | undefined {
-    if (this.covered.has(screen)) return undefined;
+    // The next user of the device has the same connection.
+    if (this.covered.has(screen) || is_session_over(this)) return undefined;
     try {
       return this.left.find(copy => !this.failed.has(copy) && this.belongs(copy, screen));
     } catch {
