@@ -9,6 +9,7 @@ import type { Connection } from '../session/connection/connection';
 import { add_screen } from '../session/open-screens/add-screen';
 import { screens_of } from '../session/open-screens/in-sight';
 import { remove_screen, ScreenGroup } from '../session/open-screens/screen-group';
+import { in_background } from '../session/requests/background';
 import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
 import { unsaved_in } from '../session/unsaved-work';
@@ -16,6 +17,7 @@ import type { BoardScreen } from '../views/board/board';
 import type { CalendarScreen } from '../views/calendar/calendar';
 import { put_aside } from './begun';
 import { kept_forms } from './kept-forms';
+import { reload_data } from './screen/reload';
 import type { Screen } from './screen/screen';
 import { open_view, server, until, with_server } from './testing';
 
@@ -1034,4 +1036,57 @@ test('the next user of the device can work on a record that the former one has b
   await connection.login({ email: 'ben@example.com', password: 'demo' });
   const form = await open_sale(connection, sale);
   expect([times, form.processing, former.left.length]).toEqual([0, false, 1]);
+});
+
+test('a new line that is discarded before its list could be read does not come back', async () => {
+  const sale = draft();
+  const store = new MemoryStore();
+  const before = await start(store);
+  const begun = await open_sale(before, sale);
+  set(begun, 'comment', 'Begun');
+  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
+  await end(before);
+
+  const after = await start(store);
+  const { faults } = server.world;
+  const reading = faults.hold('/data/get');
+  const opening = open_sale(after, sale);
+  await reading.ready;
+  faults.add({ path: '/data/get', drop: 'before' });
+  reading.release();
+  const form = await opening;
+  await until(() => unsaved_in(form).length && !form.processing, 'the comment');
+  faults.clear();
+  await reload_data(form, true);
+  await until(() => !form.processing, 'the lines');
+  expect((await lines_of(form)).getRecords().length).toBe(lines_in(sale).length);
+  expect([unsaved_in(form), kept_forms(after).left.length]).toEqual([[], 0]);
+});
+
+test('what was discarded right before a begun sale opens does not come back', async () => {
+  const [sale, other] = server.world.db.all('sale').filter(({ company }) => company === 1) as Json[];
+  const store = new MemoryStore();
+  const before = await start(store);
+  const begun = await open_sale(before, sale);
+  set(begun, 'comment', 'Begun');
+  (await lines_of(begun)).addRecord({ values: { product: 1, quantity: 61 } });
+  await end(before);
+
+  const after = await start(store);
+  const form = await open_sale(after, other);
+  set(form, 'comment', 'Discarded');
+  kept_forms(after).store();
+  await reload_data(form, true);
+  const { faults } = server.world;
+  const reading = faults.hold('/data/get');
+  in_background(form.do_search({ current_search: [['id', '=', sale.id]] }));
+  await reading.ready;
+  const lines = faults.hold('/data/get');
+  reading.release();
+  await lines.ready;
+  await until(() => form.processing, 'the changes');
+  await end(after);
+  lines.release();
+  const device = [...store.entries.values()].join();
+  expect([device.includes('Begun'), device.includes('Discarded')]).toEqual([true, false]);
 });

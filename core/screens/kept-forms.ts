@@ -210,6 +210,11 @@ export class KeptForms {
     const left = this.left.filter(copy => !given_back.has(copy));
     this.write(new Map(left.map(({ key, text }) => [key, text])));
   }
+  /** Called when the user discards what a form shows, because lists that could not be read may have more of it. */
+  discard(screen: Screen) {
+    const lists = this.left.filter(copy => copy.lists_alone && this.is_of(copy, screen));
+    for (const copy of lists) this.drop(copy);
+  }
   /** Keeps what was typed into the form of a workflow step, which makes way and will ask again. */
   put_aside(screen: Screen) {
     const text = this.text_of(screen);
@@ -229,8 +234,8 @@ export class KeptForms {
 
   // Given back
 
-  /** Whether this form shows the place of the copy, and can take it now. */
-  private belongs(copy: Left, screen: Screen): boolean {
+  /** Whether this form shows the place of the copy. */
+  private is_of(copy: Left, screen: Screen): boolean {
     const id = id_in(screen);
     // A record that was saved on this device may have got the server's id since.
     const created = this.connection.db_handler?.pending.created;
@@ -240,10 +245,14 @@ export class KeptForms {
     const text = (records: Place['around']) => String(records?.map(([model, id]) => [model, latest(id)]));
     // Older versions knew a step by its token, and not the record around a dialog.
     if (copy.view !== view && copy.view !== screen.view.custom_id) return false;
-    if (copy.lists_alone) return Object.keys(copy.lists).every(name => is_read(list_in(screen, name)));
-    if (id) return true;
+    return !!id || !copy.around || text(copy.around) === text(around);
+  }
+  /** Whether this form shows the place of the copy, and can take it now. */
+  private belongs(copy: Left, screen: Screen): boolean {
+    if (!this.is_of(copy, screen)) return false;
+    if (copy.lists_alone) return Object.keys(copy.lists).every(name => is_free(list_in(screen, name)));
     // A begun record never takes the place of another one.
-    return (!copy.around || text(copy.around) === text(around)) && (!!copy.step || !has_edits(screen));
+    return !!copy.id || !!copy.step || !has_edits(screen);
   }
   private copy_for(screen: Screen): Left | undefined {
     // The next user of the device has the same connection.
@@ -258,6 +267,8 @@ export class KeptForms {
   private async give_back(screen: Screen) {
     const copy = this.copy_for(screen);
     if (!copy) return;
+    // What this form showed before may have been saved or discarded a moment ago.
+    this.store();
     // The user must not type before all is there.
     this.covered.set(screen, copy);
     screen.set_processing(true);
@@ -335,6 +346,9 @@ function is_read(field: One2ManyField | undefined): boolean {
   if (!list || !list.initialized || list.data.loading || list.data.load_failure) return false;
   return !list.initialize_data || list.data.loads.has_answer;
 }
+/** Closing the form of a row restores the list as it was before. */
+const is_free = (field: One2ManyField | undefined): boolean =>
+  is_read(field) && field!.open_screens.length === 1;
 const cannot_be_read = ({ list_screen: list }: One2ManyField): boolean =>
   !!list && (!!list.load_failed || !!list.data.load_failure);
 

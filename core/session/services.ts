@@ -77,6 +77,7 @@ interface KeptForms {
   go_on(): void;
   store(): void;
   forget_open(): void;
+  discard(screen: Screen): void;
   put_aside(screen: Screen): void;
 }
 
