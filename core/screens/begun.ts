@@ -1,4 +1,4 @@
-import { runInAction, when } from 'mobx';
+import { runInAction } from 'mobx';
 import { saved_somewhere } from '../records/record-ids';
 import { is_searched } from '../records/single-record';
 import type { Connection } from '../session/connection/connection';
@@ -66,14 +66,12 @@ export function take_up(group: ScreenGroup, key: ViewId): Screen | undefined {
 /** Asks over a begun record whether the user goes on with it, because they have pressed "New". */
 export function ask_about_begun(screen: Screen, begin_another: () => void, give_up?: () => void) {
   const { are_saved, save, discard, about } = ways_on(unsaved_in(screen), begin_another, give_up);
-  // After a restart of the app, its lists may still be coming.
-  const save_all = (is_wanted: () => boolean) => when(() => !screen.processing).then(() => save(is_wanted));
   ask_person(
     screen.connection,
     'You have begun this before and not saved it. Go on with it?',
     [
       ['Go on', 'primary'],
-      ...(are_saved ? [['Save & new', 'transparent_border', save_all] as const] : []),
+      ...(are_saved ? [['Save & new', 'transparent_border', save] as const] : []),
       ['Discard', 'secondary', discard],
     ],
     { once: true, html: true, about },

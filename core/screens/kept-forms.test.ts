@@ -1,5 +1,7 @@
 import { observe } from 'mobx';
 import { afterEach, expect, onTestFinished, test } from 'vitest';
+import { users } from '../../devserver/data/users';
+import { at_most } from '../expr/common/at-most';
 import type { One2ManyField } from '../fields/one2many/one2many';
 import { Phone } from '../offline/testing';
 import { EditLog } from '../records/record/edits';
@@ -12,7 +14,8 @@ import { remove_screen, ScreenGroup } from '../session/open-screens/screen-group
 import { in_background } from '../session/requests/background';
 import { session_services } from '../session/services';
 import { MemoryStore, signed_in, snack_texts } from '../session/testing';
-import { unsaved_in } from '../session/unsaved-work';
+import { sign_out, unsaved_in } from '../session/unsaved-work';
+import type { UserContext } from '../session/user-context';
 import type { BoardScreen } from '../views/board/board';
 import type { CalendarScreen } from '../views/calendar/calendar';
 import { put_aside } from './begun';
@@ -1089,4 +1092,62 @@ test('what was discarded right before a begun sale opens does not come back', as
   lines.release();
   const device = [...store.entries.values()].join();
   expect([device.includes('Begun'), device.includes('Discarded')]).toEqual([true, false]);
+});
+
+test('a begun sale is saved with its lines if the user signs out while these are still coming', async () => {
+  const store = new MemoryStore();
+  const before = await start(store);
+  await new_sale(before);
+  await end(before);
+  const after = await start(store);
+  const fields = server.world.faults.hold('/view/fields');
+  const opening = open_view(after, 21);
+  await fields.ready;
+  const list = server.world.faults.hold('/view/fields');
+  fields.release();
+  await list.ready;
+  await opening;
+  sign_out(after);
+  const question = after.notifications.dialog_queue.find(({ message }) => message.includes('signing out'))!;
+  const saving = question.callbackWrapper(question.actions.find(({ name }) => name === 'Save')!.callback);
+  await at_most(100, saving);
+  list.release();
+  await saving;
+  expect(lines_in(server.world.db.all('sale').at(-1)!)).toMatchObject([{ product: 1, quantity: 4 }]);
+});
+
+test.each([
+  ['a new sale that waits while its view shows others', 'begun'],
+  ['an open sale whose session had ended', 'interrupted'],
+])('signing out leaves %s on the device while the user works for another company', async (_case, what) => {
+  const store = new MemoryStore();
+  const connection = await start(store);
+  const forms = kept_forms(connection);
+  const in_company = (company: number) => {
+    server.world.setting(users.find(({ email }) => email === 'ana@example.com')!).company = company;
+  };
+  const id = what === 'begun' ? 0 : Number(draft().id);
+  if (what === 'begun') {
+    put_aside((await new_sale(connection)).form);
+    await open_sale(connection, draft());
+    forms.store();
+    await (connection.user_context as UserContext).updateUserContext({ portal_company: 2 });
+  } else {
+    set(await open_sale(connection, { id }), 'comment', 'Sent');
+    forms.store();
+    connection.logout(true);
+    await until(() => connection.status === false, 'the end of the session');
+    in_company(2);
+    new ScreenGroup(connection);
+    await connection.login({ email: 'ana@example.com', password: 'demo' });
+  }
+  const count = server.world.db.all('sale').length;
+  sign_out(connection);
+  expect(connection.notifications.dialog_queue).toEqual([]);
+  await until(() => connection.status === false, 'the end of the session');
+  await (forms as Json).writes;
+  stop(connection);
+  in_company(1);
+  const again = (await reopen(await start(store), id)) as Screen;
+  expect([shown(again).get_value('comment'), server.world.db.all('sale').length]).toEqual(['Sent', count]);
 });

@@ -18,7 +18,7 @@ import { is_kept, screens_of, with_opened } from '../session/open-screens/in-sig
 import { is_object } from '../session/requests/answers';
 import { in_background } from '../session/requests/background';
 import { begin_in_session, is_session_over, one_for_each_person } from '../session/session-owner';
-import { discards_in, has_edits } from '../session/unsaved-work';
+import { discards_in, has_edits, is_begun_elsewhere } from '../session/unsaved-work';
 import { company_of } from './begun';
 import {
   copy_of,
@@ -205,10 +205,16 @@ export class KeptForms {
 
   /** Called when the user signs out, after they have saved or discarded what is open. */
   forget_open() {
-    this.forms = [];
-    const given_back = new Set(this.covered.values());
-    const left = this.left.filter(copy => !given_back.has(copy));
-    this.write(new Map(left.map(({ key, text }) => [key, text])));
+    const copies = new Map(this.copies());
+    const open = new Set(this.open_forms);
+    for (const screen of this.forms.filter(each => open.has(each))) {
+      const { key } = begun_forms.get(screen)!;
+      if (is_begun_elsewhere(screen.root_screen)) this.leave(copies.get(key)!, key);
+      else copies.delete(key);
+    }
+    for (const { key } of this.covered.values()) copies.delete(key);
+    this.forms = this.forms.filter(each => !open.has(each));
+    this.write(copies);
   }
   /** Called when the user discards what a form shows, because lists that could not be read may have more of it. */
   discard(screen: Screen) {

@@ -114,8 +114,21 @@ export function sign_out(connection: Connection) {
 
 function ask_before_end(connection: Connection) {
   const question = 'You have unsaved changes. Save them before signing out?';
-  const screens = unsaved_of(connection.main_screen_group);
-  ask_to_save(connection, question, screens, () => ask_about_messages(connection));
+  const screens = screens_of(connection.main_screen_group).filter(screen => !is_begun_elsewhere(screen));
+  ask_to_save(connection, question, screens.flatMap(unsaved_in), () => ask_about_messages(connection));
+}
+
+/** The key of a form with a begun record that waits in its group. */
+const begun_at = (screen: Screen) =>
+  [...(screen.group.begun ?? [])].find(([, waiting]) => waiting === screen)?.[0];
+/**
+ * True for a begun record that waits until the user works for its company again. Until then it can't be saved, so signing
+ * out leaves it on the device.
+ */
+export function is_begun_elsewhere(screen: Screen): boolean {
+  const { user_context } = screen.connection;
+  const key = begun_at(screen);
+  return !!key && !!user_context && !key.startsWith(`${user_context.company} `);
 }
 
 /** Tells the user what happens to work that has not reached the server, before they sign out. */
@@ -185,6 +198,8 @@ function ask_to_save(
 /** What the user can do with the unsaved changes of these screens before `go_on`. */
 export function ways_on(screens: readonly Screen[], go_on: () => void, give_up?: () => void) {
   const save = async (is_wanted: () => boolean) => {
+    // After a restart of the app, the lists of a form may still be coming.
+    await when(() => !screens.some(({ processing }) => processing));
     // The second save stores what the user typed during the first. If they closed the question, they stay.
     const save_now = async () => (await save_all(screens)) && is_wanted();
     if ((await save_now()) && (await save_now())) go_on();
@@ -318,9 +333,6 @@ export function resume_work(connection: Connection) {
   const all = interrupted.get(connection) ?? [];
   const own = all.filter(work => work.owner === owner);
   if (!own.length || !user_context || !group) return;
-  /** The key of a form with a begun record that waits in its group. */
-  const begun_at = (screen: Screen) =>
-    [...(screen.group.begun ?? [])].find(([, waiting]) => waiting === screen)?.[0];
   const key_of = ({ id, view }: Screen) => view.custom_id || id;
   const is_taken = (screen: Screen) => {
     const begun = begun_at(screen);
