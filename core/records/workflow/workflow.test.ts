@@ -507,7 +507,8 @@ test('an approval that a colleague has answered does not follow the user', async
   const list = await open_view(connection, 10);
   await until(() => !form.is_open, 'the form to close');
   expect([list.current_modals, asked('/cancel')]).toEqual([[], 0]);
-  expect(snack_texts(connection)).toContain('This step has been answered.');
+  const told = () => snack_texts(connection).includes('This step has been answered.');
+  await until(told, 'the message');
 });
 
 test('the next user on the device is not asked what the first one has started', async () => {
