@@ -1,4 +1,5 @@
 import { is_data } from '../../expr/common/data';
+import { is_set } from '../../expr/common/is-set';
 import type { RecordValues, StoredRow } from '../../records/types';
 import { is_row } from '../documents';
 import { is_lasting } from './lasting-ids';
@@ -32,6 +33,8 @@ export function length_of(value: unknown): number {
   if (typeof value !== 'object' || !value) return 6;
   return Object.entries(value).reduce((sum, [name, member]) => sum + name.length + 4 + length_of(member), 2);
 }
+
+export const is_empty = (value: unknown) => !is_set(value) || (Array.isArray(value) && !value.length);
 
 export const is_row_list = (value: unknown): value is StoredRow[] =>
   Array.isArray(value) && value.some(is_row);

@@ -74,6 +74,55 @@ test('a line whose product is changed before it is sent gets the price of the la
   expect(lines_sent()).toMatchObject([{ product: 4, price: price_of(4) }]);
 });
 
+test.each([false, true])(
+  'a line whose product is changed before the device has its price gets that of the last one (after a restart: %s)',
+  async has_ended => {
+    const id = await add_line();
+    phone.network(true);
+    await vi.waitFor(() => expect(lines_sent()).toHaveLength(1), { timeout: patience, interval: 1 });
+    phone.network(false);
+    await save('sale', { id: 1, lines: [{ id, product: 4 }] });
+    if (has_ended) {
+      await phone.close_app();
+      phone.connected = true;
+      await phone.open_app();
+    } else phone.network(true);
+    await vi.waitFor(() => expect(lines_sent()[0]!.product).toBe(4), patience);
+    expect(lines_sent()).toMatchObject([{ price: price_of(4) }]);
+  },
+);
+
+test.each([true, false])(
+  'a sale whose customer is changed while the server is asked keeps no address of the former one (another one: %s)',
+  async has_address => {
+    const addresses = server.world.db.all('address').filter(({ party }) => party === 3);
+    for (const address of addresses) address.delivery = has_address;
+    phone.network(false);
+    const id = await save('sale', { id: -1, party: 2, comment: 'New' });
+    const { ready, release } = server.world.faults.hold('/data/on_change');
+    phone.network(true);
+    await ready;
+    await save('sale', { id, party: 3 });
+    release();
+    await all_sent();
+    const { party, address } = server.world.db.all('sale').find(({ comment }) => comment === 'New')!;
+    expect([party, address]).toEqual([3, has_address ? addresses[0]!.id : null]);
+  },
+);
+
+test('a line keeps the price of its product while the server refuses another product', async () => {
+  const id = await add_line();
+  await save('sale', { id: 1, lines: [{ id, product: 4 }] });
+  const check = vi.spyOn(sale_models.find(({ name }) => name === 'sale.line')!, 'check');
+  check.mockImplementation(({ product }) => (product === 4 ? { product: 'Sold out' } : {}));
+  phone.network(true);
+  await asked();
+  expect(lines_sent()).toMatchObject([{ product: 3, price: price_of(3) }]);
+  await save('sale', { id: 1, lines: [{ id, product: 5 }] });
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 5, price: price_of(5) }]);
+});
+
 test.each([
   ['is asked again after a lost answer', 2, 16.9],
   ['leaves without the price if the server never answers', undefined, undefined],

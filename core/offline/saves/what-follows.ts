@@ -1,4 +1,3 @@
-import { is_set } from '../../expr/common/is-set';
 import { made_once } from '../../expr/common/made-once';
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues, StoredRow } from '../../records/types';
@@ -11,14 +10,16 @@ import { is_list } from '../copies/fields';
 import { as_row } from '../copies/rows';
 import type { Database } from '../database';
 import type { PendingTransaction, Transaction } from '../documents';
+import { picked, typed_values } from './carry-out/matching';
 import { lasting_ids_in, with_ids } from './lasting-ids';
 import { rows_in } from './lines';
-import { is_row_list, length_of, longest_text, nested, type Place, record_in } from './values';
+import { is_empty, is_row_list, length_of, longest_text, nested, type Place, record_in } from './values';
 
 /*
  * With a network, forms ask the server what follows from a choice, such as the price from the product. For records that are
  * made offline, the device asks right before it sends them. Only the sent document gets the answers. The copy of the record
- * keeps what the user has typed, because a price must not outlive a corrected product.
+ * keeps what the user has typed, because a price must not outlive a corrected product. So the user doesn't see the answers
+ * until the record is created, and the device also asks for each correction that was saved before that.
  */
 
 /** Milliseconds before each attempt to ask. */
@@ -28,8 +29,6 @@ const longest_wait = 12_000;
 
 /** Null if nothing follows. */
 const is_answer = or_null(object_with<RecordValues>({}));
-
-const is_empty = (value: unknown) => !is_set(value) || (Array.isArray(value) && !value.length);
 
 /** Without photos, on which no other value depends. */
 const light = (values: RecordValues): RecordValues =>
@@ -62,33 +61,42 @@ function with_record<T extends Transaction>(
   return { ...save, args: { ...save.args, values: { [record.id]: record } } };
 }
 
-/** A record or row that a save creates. */
+/** A record or row that a save creates, or corrects before the user has seen what the server has filled in. */
 interface Made {
   place: Place;
   /** The id of its copy. */
   copy: string;
   /** What the save sends of it. */
   values: RecordValues;
+  is_new: boolean;
+  /** All that the user has typed in it. Undefined without a copy. */
+  typed?: RecordValues;
 }
 
-function made_by(store: Database, save: Transaction & { _id: string }): Made[] {
-  const { made = [] } = store.pending.note_of(save._id) ?? {};
-  const rows = made.length ? [...rows_in(store, save)] : [];
-  return rows.flatMap(([copy, row]) => (made.includes(row.place.id) ? { copy, ...row } : []));
+async function made_by(store: Database, save: Transaction & { _id: string }): Promise<Made[]> {
+  const { pending } = store;
+  const { made = [], filled = {} } = pending.note_of(save._id) ?? {};
+  if (!made.length && !Object.keys(filled).length) return [];
+  const rows = [...rows_in(store, save)].filter(
+    ([copy, { place }]) => made.includes(place.id) || copy in filled,
+  );
+  const copies = new Map((await store.copies(rows.map(([copy]) => copy))).map(copy => [copy._id, copy]));
+  return rows.map(([id, row]) => {
+    const is_new = made.includes(row.place.id);
+    const copy = copies.get(id);
+    const typed =
+      copy && (is_new ? as_row(copy) : { ...picked(copy, filled[id]!), ...typed_values(pending, copy) });
+    return { copy: id, ...row, is_new, typed };
+  });
 }
-const copies_of = async (store: Database, all: readonly Made[]) =>
-  new Map((await store.copies(all.map(({ copy }) => copy))).map(copy => [copy._id, copy]));
 
 /**
  * A save as the user has made it. The server gives a refused save back with the values that it was sent with. Those that
  * followed from others are asked for anew when the save is sent again.
  */
 export async function as_typed<T extends Transaction>(store: Database, save: T): Promise<T> {
-  const all = save.error ? made_by(store, save) : [];
-  if (!all.length) return save;
-  const copies = await copies_of(store, all);
-  const changes = all.flatMap(({ copy, place, values }) => {
-    const typed = copies.get(copy);
+  const all = save.error ? await made_by(store, save) : [];
+  const changes = all.flatMap(({ place, values, typed }) => {
     const names = Object.keys(values).filter(
       name => typed && is_empty(typed[name]) && !is_empty(values[name]),
     );
@@ -125,8 +133,7 @@ export class WhatFollows {
     is_wanted: () => boolean,
   ): Promise<readonly PendingTransaction[]> {
     const { store, known } = this;
-    const made = saves.map(save => made_by(store, save));
-    const copies = await copies_of(store, made.flat());
+    const made = await Promise.all(saves.map(save => made_by(store, save)));
     const forms: Forms = new Map();
     let is_answering = true;
     let complete = saves;
@@ -136,18 +143,13 @@ export class WhatFollows {
         made[at]!.flatMap(each => (depth_of(each.place) === depth ? { ...each, save } : [])),
       );
       const found = new Map(complete.map(save => [save, [] as [Place, RecordValues][]]));
-      await few_at_once(due, async ({ save, copy, place }) => {
-        // A later save may have changed the product again. The price must be that of the last one.
-        const latest = copies.get(copy);
-        const sent = row_at(record_in(save)!, place);
-        const values = { ...light(sent), ...(latest && light(as_row(latest))), id: sent.id };
-        const key = `${copy} ${save._rev} ${latest?._rev}`;
-        const ask = () =>
-          this.ask(copy.split(':')[0]!, values, save, forms, () => is_answering && is_wanted());
+      await few_at_once(due, async ({ save, ...each }) => {
+        const key = `${each.copy} ${save._rev}`;
+        const ask = () => this.ask(each, save, forms, () => is_answering && is_wanted());
         const answer = known.get(key) ?? (await ask());
         if (answer) known.set(key, answer);
         else is_answering = false;
-        if (answer && Object.keys(answer).length) found.get(save)!.push([place, answer]);
+        if (answer && Object.keys(answer).length) found.get(save)!.push([each.place, answer]);
       });
       complete = complete.map(save => with_record(save, found.get(save)!));
     }
@@ -156,18 +158,26 @@ export class WhatFollows {
 
   /** What the server gives to the empty fields of a record. Undefined if it doesn't answer. */
   private async ask(
-    model: string,
-    values: StoredRow,
-    { args: { action_id, _user_context } }: PendingTransaction,
+    { copy, place, is_new, typed = {} }: Made,
+    save: PendingTransaction,
     forms: Forms,
     is_wanted: () => boolean,
   ): Promise<RecordValues | undefined> {
     const { closing, connection, fields_handler } = this.store;
+    const { action_id, _user_context } = save.args;
+    const model = copy.split(':')[0]!;
+    const sent = row_at(record_in(save)!, place);
+    // A later save may have chosen another product. The server may refuse that one, so the price must be that of this one.
+    const is_same = (name: string) => !(name in sent) || sent[name] === typed[name];
+    const others = Object.entries(typed).filter(([name]) => is_same(name.replace(/\.$/, '')));
+    const values: StoredRow = { ...light(Object.fromEntries(others)), ...light(sent), id: sent.id };
     const form = await fields_handler.form_of_save({ model, values: { [values.id]: values }, action_id });
     const view_id = (form ?? connection.offline_routes.find(route => route.model === model))?.id;
     if (view_id === undefined) return {};
     const fields = await made_once(forms, view_id, () => this.fields_in(view_id));
-    const asks = ({ name, on_change_method }: FieldDefinition) => on_change_method && !is_empty(values[name]);
+    // The server can't calculate with a part of a list.
+    const asks = ({ name, type, on_change_method }: FieldDefinition) =>
+      on_change_method && !is_empty(sent[name]) && (is_new || !is_list({ type }));
     const changed_fields = fields.filter(asks).map(({ name }) => name);
     if (!changed_fields.length) return {};
     // As in forms, new records have small negative ids.
@@ -186,7 +196,8 @@ export class WhatFollows {
         !readonly &&
         !is_list({ type }) &&
         is_empty(values[name]) &&
-        !is_empty(answer[name]) &&
+        // Another customer may have no address. That of the former one must not stay.
+        (is_new ? !is_empty(answer[name]) : name in answer) &&
         !closing.closes(model, name, answer[name]);
       return Object.fromEntries(fields.filter(is_added).map(({ name }) => [name, answer[name]]));
     }
