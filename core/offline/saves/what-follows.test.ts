@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { sale_models } from '../../../devserver/data/sales';
 import '../..';
 import type { RecordValues, StoredRow } from '../../records/types';
+import { quiet } from '../../testing';
 import { phone, server, with_phone } from '../testing';
 
 const patience = 60_000;
@@ -124,15 +125,47 @@ test('a line keeps the price of its product while the server refuses another pro
 });
 
 test.each([
-  ['is asked again after a lost answer', 2, 16.9],
-  ['leaves without the price if the server never answers', undefined, undefined],
-])('a line %s', async (_case, times, price) => {
-  server.world.faults.add({ path: '/data/on_change', drop: 'before', times });
+  ['gets its price although two answers are lost', { drop: 'before', times: 2 }, 16.9],
+  ['gets its price although the server is too busy at first', { status: 429, times: 1 }, 16.9],
+  ['gets its price although the server fails at first', { status: 500, times: 1 }, 16.9],
+  ['leaves without the price if the server never answers', { drop: 'before' }, undefined],
+] as const)('a line %s', async (_case, fault, price) => {
+  server.world.faults.add({ path: '/data/on_change', ...fault });
   await add_line();
   phone.network(true);
   await all_sent();
   expect(lines_sent()).toMatchObject([{ product: 3 }]);
   expect(lines_sent()[0]!.price ?? undefined).toBe(price);
+});
+
+test('a line does not leave without its price because the network goes while the server is asked', async () => {
+  const { ready, release } = server.world.faults.hold({ path: '/data/on_change', drop: 'before' });
+  await add_line();
+  phone.network(true);
+  await ready;
+  phone.network(false);
+  release();
+  for (let times = 0; times < 20 && !lines_sent().length; times++) await quiet(server);
+  phone.network(true);
+  await all_sent();
+  expect(lines_sent()).toMatchObject([{ product: 3, price: 16.9 }]);
+});
+
+test('a line leaves although the network goes each time while the server is asked', async () => {
+  await add_line();
+  for (let breaks = 0; breaks < 3; breaks++) {
+    const { ready, release } = server.world.faults.hold({ path: '/data/on_change', drop: 'before' });
+    phone.network(true);
+    await ready;
+    phone.network(false);
+    release();
+  }
+  const { ready, release } = server.world.faults.hold('/data/on_change');
+  phone.network(true);
+  const asked = ready.then(() => 'asked');
+  const sent = all_sent().then(() => lines_sent().length);
+  expect(await Promise.race([asked, sent])).toBe(1);
+  release();
 });
 
 test('a line arrives once if the network goes while the server is asked for its price', async () => {

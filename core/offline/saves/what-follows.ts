@@ -2,7 +2,7 @@ import { made_once } from '../../expr/common/made-once';
 import type { FieldDefinition } from '../../fields/types';
 import type { RecordValues, StoredRow } from '../../records/types';
 import type { ViewId } from '../../screens/types';
-import { Failure, is_lost } from '../../session/requests/failures';
+import { Failure, may_succeed_later } from '../../session/requests/failures';
 import { few_at_once } from '../../session/requests/few-at-once';
 import { is_text, object_with, or_null } from '../../session/requests/reading';
 import { write } from '../../session/requests/writing';
@@ -26,6 +26,8 @@ import { is_empty, is_row_list, length_of, longest_text, nested, type Place, rec
 const pauses = [0, 1000, 3000];
 /** Milliseconds for each attempt, so that a save is held up for less than a minute. */
 const longest_wait = 12_000;
+/** In how many exchanges the server is asked about a save. On a weak line, each can end before the answer. */
+const most_exchanges = 3;
 
 /** Null if nothing follows. */
 const is_answer = or_null(object_with<RecordValues>({}));
@@ -121,6 +123,8 @@ type Forms = Map<ViewId, Promise<FieldDefinition[]>>;
 export class WhatFollows {
   /** The answers by the revisions of the save and the copy, because a save may have to be sent more than once. */
   private readonly known = new Map<string, RecordValues>();
+  /** How often the server was asked about a save, by its revision. */
+  private readonly asked = new Map<string | undefined, number>();
 
   constructor(private readonly store: Database) {}
 
@@ -132,7 +136,8 @@ export class WhatFollows {
     saves: readonly PendingTransaction[],
     is_wanted: () => boolean,
   ): Promise<readonly PendingTransaction[]> {
-    const { store, known } = this;
+    const { store, known, asked } = this;
+    for (const { _rev } of saves) asked.set(_rev, (asked.get(_rev) ?? 0) + 1);
     const made = await Promise.all(saves.map(save => made_by(store, save)));
     const forms: Forms = new Map();
     let is_answering = true;
@@ -146,7 +151,8 @@ export class WhatFollows {
       await few_at_once(due, async ({ save, ...each }) => {
         const key = `${each.copy} ${save._rev}`;
         const ask = () => this.ask(each, save, forms, () => is_answering && is_wanted());
-        const answer = known.get(key) ?? (await ask());
+        const is_given_up = asked.get(save._rev)! > most_exchanges;
+        const answer = known.get(key) ?? (is_given_up ? {} : await ask());
         if (answer) known.set(key, answer);
         else is_answering = false;
         if (answer && Object.keys(answer).length) found.get(save)!.push([each.place, answer]);
@@ -189,7 +195,7 @@ export class WhatFollows {
       if (pause) await new Promise(resolve => setTimeout(resolve, pause));
       if (!is_wanted()) return undefined;
       const answer = await write(this.store, 'POST', '/data/on_change', body, is_answer, options);
-      if (is_lost(answer)) continue;
+      if (answer instanceof Failure && may_succeed_later(answer)) continue;
       if (!answer || answer instanceof Failure) return {};
       // The server takes no more changes of a record that is closed at once.
       const is_added = ({ name, type, readonly }: FieldDefinition) =>

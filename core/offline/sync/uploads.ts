@@ -152,15 +152,15 @@ export class Uploads {
   }
 
   private async send_next(is_large: boolean): Promise<boolean> {
-    const { requests, store } = this;
-    const is_current = () => requests === this.requests && !is_session_over(store);
+    const { lanes, store } = this;
+    const is_current = () => lanes === this.lanes && !is_session_over(store);
     const documents = await this.take_next(is_large);
     if (!documents.length) return false;
     const complete = await this.what_follows.added_to(documents, is_current).catch(error => {
       console.warn('The server could not be asked what follows from new records', error);
       return documents;
     });
-    // If the next exchange has begun, it sends these saves again, and may have changed them.
+    // The network may have gone meanwhile. The next exchange sends these saves again, and may have changed them.
     if (!is_current()) return false;
     await this.send(complete);
     return true;

@@ -4,7 +4,7 @@ import { environment } from '../../expr/environment';
 import type { Clause } from '../../expr/types';
 import type { RecordId } from '../../records/types';
 import { failed_at_network, is_html, is_object, refusal_of, Unreachable } from '../requests/answers';
-import { Failure, is_lost, Unsent } from '../requests/failures';
+import { Failure, is_lost, too_many_requests, Unsent } from '../requests/failures';
 import type { DownloadedFile, RequestArgs } from '../types';
 import { getPath } from './addresses';
 import { answer_offline, described_offline, mirrored } from './answer-offline';
@@ -57,9 +57,6 @@ const is_unanswered = (status: number) => status >= 502 && status <= 504;
 /** Whether a raw answer comes from the server, and not from a gateway or a network's sign-in page. */
 const is_from_server = async (answer: Response) =>
   !is_unanswered(answer.status) && !(answer.ok && is_html(await answer.clone().text()));
-
-/** The server is busy. The same read succeeds later. */
-const too_many_requests = 429;
 
 const generic_failure = 'Algo ha salido mal, por favor intentelo nuevamente mas tarde.';
 

@@ -51,9 +51,12 @@ export class Unsent extends Failure {
 export const is_lost = (answer: unknown): answer is Failure =>
   answer instanceof Failure && (answer.kind === 'unreachable' || answer.kind === 'unreadable');
 
+/** The server is busy. The same request succeeds later. */
+export const too_many_requests = 429;
+
 /** True when the same request may succeed later: no answer came, or the server has failed. A refusal stays one. */
 export const may_succeed_later = ({ kind, status = 0 }: Failure): boolean =>
-  kind !== 'ended' && (kind !== 'refused' || status >= 500);
+  kind !== 'ended' && (kind !== 'refused' || status >= 500 || status === too_many_requests);
 
 /** Turns a failed write into the answer that `dispatch` gives, for functions that hosts and scripts call. */
 export function plain_answer(answer: unknown): unknown {
