@@ -49,6 +49,15 @@ test.each<[string, Save[], Partial<Plan>]>([
     ],
     { send: ['3'] },
   ],
+  [
+    'a stop and its new trip, which wait for each other, do not wait for a photo of another record',
+    [
+      save(1, 'broken', 'customer', { photo }),
+      save(2, 'held', 'stop', { trip: 9 }, names('trip', 'stop.trip')),
+      save(3, 'held', 'trip', { name: 9 }, creates('trip')),
+    ],
+    { send: ['3', '1'] },
+  ],
   // Rule 2
   [
     'the end of a trip waits for the note of its stop, and for what is saved later',

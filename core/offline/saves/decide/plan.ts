@@ -262,12 +262,16 @@ function next_of({ all, needs, before, closes, late, needs_user }: Relations): r
   const passed = new Set(all.filter(({ state }) => state === 'sent').flatMap(before));
   const ready = free.filter(save => !has_to_wait(save) && !passed.has(save));
   const next = ready.filter(({ state }) => state === 'held');
+  // Saves can wait for each other, such as a stop for its new trip, and that for its stops. Then the first one begins. It
+  // doesn't wait for photos, which may take hours.
+  const may_begin = (save: Save) => save.state === 'held' && !closes(save).length && !needs_user.has(save);
+  if (!next.length && !all.some(has_left)) next.push(...free.filter(may_begin).slice(0, 1));
   const broken = ready.filter(({ state }) => state === 'broken');
   // The server may need a photo for what has passed it, so they don't leave together.
   for (const save of broken.sort((one, other) => length_of(one) - length_of(other)))
     if (!next.some(each => before(each).includes(save) || before(save).includes(each))) next.push(save);
   if (next.length || all.some(has_left)) return next;
-  // Saves can wait for each other, such as a stop for its new trip, and that for its stops. Then the first one begins.
+  // Ends can wait for each other, too.
   return free.filter(save => !needs_user.has(save)).slice(0, 1);
 }
 
