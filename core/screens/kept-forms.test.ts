@@ -705,6 +705,30 @@ test('a sale with hundreds of new lines is still there if the app ends after a l
   expect((await lines_of(again)).getRecords().length).toBe(300);
 });
 
+test('amounts and the total count what a colleague has changed in the lines since', async () => {
+  const { db } = server.world;
+  const sale = draft();
+  const [line, other] = lines_in(sale);
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  const lines = await lines_of(form);
+  const row = lines.getRecords().find(({ id }) => id === line.id)!;
+  lines.list_screen!.get_field_by_name('quantity')!.choose(77, row);
+  await row.answered();
+  await until(() => shown(form).get_value('total') !== db.get('sale', sale.id)!.total, 'the total');
+  await shown(form).answered();
+  await end(before);
+  Object.assign(line, { price: 2, discount: 0 });
+  Object.assign(other, { quantity: 3, price: 10, discount: 0 });
+  for (const { id } of lines_in(sale).slice(2)) db.remove('sale.line', id);
+
+  const again = (await reopen(await start(store), sale.id)) as Screen;
+  await until(() => shown(again).get_value('total') === 77 * 2 + 3 * 10, 'the total');
+  const [first] = (await lines_of(again)).getRecords();
+  expect([first!.get_value('quantity'), first!.get_value('amount')]).toEqual([77, 154]);
+});
+
 test('tells what was typed into a line that a colleague has deleted since', async () => {
   const sale = draft();
   const [line] = lines_in(sale);

@@ -164,7 +164,7 @@ const is_alike = (stored: unknown, known: unknown) =>
 
 /**
  * Leaves out what the server has already, and the fields that a colleague has changed since, with all that follows from
- * them. Also returns these fields.
+ * them. Also returns these fields. What the server had worked out from the others is asked again if it has changed.
  */
 export function without_changed(record: Record, kept: KeptRecord): { kept: KeptRecord; missed: string[] } {
   if (!known_to_server(record.id)) return { kept, missed: [] };
@@ -183,6 +183,10 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
   const missed = typed.filter(name => !is_typed(name) && is_news(name));
   const is_out = (name: string) => is_typed(name) || missed.includes(name);
   const follows = kept.edits.flatMap(([name, , , asked]) => (asked?.some(is_out) ? name : []));
+  // The server has worked these out from other values than it has now, such as a total before a colleague added a line.
+  const outdated = kept.edits.flatMap(([name, edit, , asked]) =>
+    asked && is_news(name) ? asked.map((changed): [string, number] => [changed, edit]) : [],
+  );
   const is_left = (name: string) =>
     !is_out(name) && !follows.includes(name) && !is_same(shown(name), own(values, name));
   const left = Object.fromEntries(Object.entries(values).filter(([name]) => is_left(field_of(name))));
@@ -193,7 +197,7 @@ export function without_changed(record: Record, kept: KeptRecord): { kept: KeptR
       values: left,
       changed: kept.changed.filter(is_left),
       edits: kept.edits.filter(([name]) => is_left(name)),
-      unanswered: kept.unanswered.filter(([name]) => !missed.includes(name)),
+      unanswered: [...outdated, ...kept.unanswered].filter(([name]) => !missed.includes(name)),
     },
   };
 }
