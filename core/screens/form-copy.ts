@@ -15,6 +15,7 @@ import {
   without_changed,
 } from '../records/record/kept';
 import type { LostSave } from '../records/record/lost-save';
+import { name_of } from '../records/record/name';
 import type { Sent } from '../records/record/new-rows';
 import { still_asked } from '../records/record/on-change';
 import type { Record } from '../records/record/record';
@@ -39,9 +40,13 @@ import type { ViewId } from './types';
  * dialog was opened. A step of a workflow gets another token each time it asks, so its choices tell which step it is.
  */
 
+interface KeptRow extends KeptRecord {
+  /** Such as "4 × Green tea". Missing in copies of older versions. */
+  name?: string;
+}
 interface KeptList {
   /** The changed rows and the new ones. */
-  rows: KeptRecord[];
+  rows: KeptRow[];
   /** Rows that the user has deleted since they were sent. */
   deleted: KeptSent[];
   /** The fields that only the form of a row has, not the list. */
@@ -136,7 +141,7 @@ const copy_of_list = (field: One2ManyField): KeptList => ({
       const kept = keep_record(row);
       const { unconfirmed: open } = field;
       const asked = open && open.row === row ? still_asked(open.form_record) : [];
-      return { ...kept, unanswered: [...kept.unanswered, ...asked] };
+      return { ...kept, name: name_of(row), unanswered: [...kept.unanswered, ...asked] };
     }),
   deleted: deleted_but_sent(field),
 });
@@ -203,12 +208,13 @@ export function put_rows(
   take_row_fields(field, row_fields);
   const list = field.list_screen!;
   const sent = new Map<Record, Sent>();
-  const missed = rows.flatMap(kept => {
+  const missed = rows.flatMap((kept): Missed[] => {
     const row = kept.id && field.getRecords().find(({ id }) => id === kept.id);
-    if (row) return put_values(row, kept);
+    const with_name = (texts: string[]) => texts.map(text => [kept.name, text].filter(Boolean).join(', '));
+    if (row) return put_values(row, kept).map(each => ({ ...each, texts: with_name(each.texts) }));
     // A colleague has deleted the row.
-    if (kept.id)
-      return { texts: as_texts(kept, kept.changed, { get_field: name => list.get_field_by_name(name) }) };
+    const get_field = (name: string) => list.get_field_by_name(name);
+    if (kept.id) return [{ texts: with_name(as_texts(kept, kept.changed, { get_field })) }];
     const added = field.addRecord({ values: live_row(kept.values) });
     take_kept(added, kept);
     if (kept.sent) sent.set(added, sent_before(kept.sent));

@@ -729,9 +729,10 @@ test('amounts and the total count what a colleague has changed in the lines sinc
   expect([first!.get_value('quantity'), first!.get_value('amount')]).toEqual([77, 154]);
 });
 
-test('tells what was typed into a line that a colleague has deleted since', async () => {
+test('tells what was typed into a line that a colleague has deleted since, until the user has read it', async () => {
   const sale = draft();
   const [line] = lines_in(sale);
+  const product = server.world.db.get('product', line.product)!.name;
   const store = new MemoryStore();
   const before = await start(store);
   const lines = await lines_of(await open_sale(before, sale));
@@ -741,9 +742,17 @@ test('tells what was typed into a line that a colleague has deleted since', asyn
     .set_values({ note: 'Ring twice' });
   await end(before);
   server.world.db.remove('sale.line', line.id);
-  const after = await start(store);
-  await reopen(after, sale.id);
-  expect(after.notifications.dialog_queue[0]?.message).toContain('Ring twice');
+  const told = async () => {
+    const connection = await start(store);
+    await reopen(connection, sale.id);
+    return { connection, dialog: connection.notifications.dialog_queue[0] };
+  };
+  await end((await told()).connection);
+  const { connection, dialog } = await told();
+  expect(dialog!.message).toContain(`${product}, Note: Ring twice`);
+  await dialog!.callbackWrapper(dialog!.actions[0]!.callback);
+  await end(connection);
+  expect((await told()).dialog).toBeUndefined();
 });
 
 test('a long text does not take other begun records off the device', async () => {

@@ -264,7 +264,8 @@ export class KeptForms {
     // The next user of the device has the same connection.
     if (this.covered.has(screen) || is_session_over(this)) return undefined;
     try {
-      return this.left.find(copy => !this.failed.has(copy) && this.belongs(copy, screen));
+      const taken = new Set([...this.failed, ...this.covered.values()]);
+      return this.left.find(copy => !taken.has(copy) && this.belongs(copy, screen));
     } catch {
       // The code of a view has failed.
       return undefined;
@@ -300,9 +301,10 @@ export class KeptForms {
     const { active_record: blank } = screen;
     if (!blank) {
       // A colleague has deleted the record.
-      this.drop(copy);
+      screen.set_processing(false);
       const texts = [form.name, ...typed_texts(form, screen)];
-      return tell_given_back(this.connection, form, [{ texts }], lost);
+      await tell_given_back(this.connection, form, [{ texts }], lost);
+      return this.drop(copy);
     }
 
     const discards = discards_in(screen);
@@ -318,6 +320,7 @@ export class KeptForms {
     if (discards_in(screen) !== discards) return this.drop(copy);
     if (!is_shown()) return;
 
+    const unread = lists.filter(list => !is_read(list)).map(({ name }) => name);
     runInAction(() => {
       const rows = lists.filter(is_read).map(list => put_rows(list, form.lists[list.name]!));
       missed.push(...rows.flatMap(each => each.missed));
@@ -325,15 +328,18 @@ export class KeptForms {
         for (const each of rows) each.rows_saved(is_stored);
       };
       if (form.lost) record.work.lost = { ...form.lost, rows_saved } as LostSave;
-      this.left.remove(copy);
-      const unread = lists.filter(list => !is_read(list)).map(({ name }) => name);
       if (!form.id) put_into_values(record, form, unread);
-      // The changes of lists that can't be read now follow later.
-      else if (unread.length) this.leave(this.files.pack(lists_alone(form, unread)));
     });
     if (form.lacks_defaults) void fill_new_record(record);
     record.ask_again();
-    if (!is_session_over(this)) tell_given_back(this.connection, form, missed, lost);
+    screen.set_processing(false);
+    // If the app ends before the user has read what was left out, all comes back again.
+    if (!is_session_over(this)) await tell_given_back(this.connection, form, missed, lost);
+    runInAction(() => {
+      this.left.remove(copy);
+      // The changes of lists that can't be read now follow later.
+      if (form.id && unread.length) this.leave(this.files.pack(lists_alone(form, unread)));
+    });
   }
 }
 

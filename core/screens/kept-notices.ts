@@ -61,18 +61,24 @@ export async function ask_about_copy(screen: Screen, blank: Record) {
   if (is_kept(screen) && is_begun(screen) && !is_session_over(screen)) ask_about_begun(screen, begin_another);
 }
 
-/** `lost` are the names of files that the device doesn't have. */
-export function tell_given_back(connection: Connection, { id }: FormCopy, missed: Missed[], lost: string[]) {
+/** Ends when the user has read what was left out. `lost` are the names of files that the device doesn't have. */
+export async function tell_given_back(
+  connection: Connection,
+  { id }: FormCopy,
+  missed: Missed[],
+  lost: string[],
+) {
   const { locale, notifications } = connection;
   const message = translated(locale, 'Your unsaved changes are still here.');
   if (id && !missed.length) notifications.addSnack({ message, level: 'info' });
-  tell(
+  const left_out = tell(
     connection,
     'This has changed on the server since, so what you had typed was left out:\n{values}',
     missed.flatMap(({ texts }) => texts),
     missed.flatMap(({ use }) => use ?? []),
   );
   tell(connection, 'These files were not kept on the device. Choose them again:\n{values}', lost);
+  await when(() => !left_out?.is_open);
 }
 
 function tell(
@@ -81,9 +87,9 @@ function tell(
   lines: readonly string[],
   use_typed: readonly (() => void)[] = [],
 ) {
-  if (!lines.length) return;
+  if (!lines.length) return undefined;
   const values = { values: lines.join('\n') };
   const use_all = () => use_typed.map(use => use());
   const choice = use_typed.length ? [['Use what I had typed', 'transparent_border', use_all] as const] : [];
-  ask_person(connection, message, [['OK', 'primary'], ...choice], { values });
+  return ask_person(connection, message, [['OK', 'primary'], ...choice], { values });
 }
