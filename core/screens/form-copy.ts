@@ -194,7 +194,7 @@ function put_values(record: Record, given: KeptRecord): Missed[] {
       const { [name]: value, [`${name}.`]: related } = given.values;
       record
         .get_field(name)
-        ?.set_value(is_object(related) ? { ...related, id: value } : value, latest_record(record));
+        ?.choose(is_object(related) ? { ...related, id: value } : value, latest_record(record));
     }
   };
   return [{ texts: as_texts(given, missed, record), use }];

@@ -713,9 +713,14 @@ test('amounts and the total count what a colleague has changed in the lines sinc
   const before = await start(store);
   const form = await open_sale(before, sale);
   const lines = await lines_of(form);
-  const row = lines.getRecords().find(({ id }) => id === line.id)!;
-  lines.list_screen!.get_field_by_name('quantity')!.choose(77, row);
-  await row.answered();
+  for (const [id, quantity] of [
+    [line.id, 77],
+    [other.id, 6],
+  ]) {
+    const row = lines.getRecords().find(each => each.id === id)!;
+    lines.list_screen!.get_field_by_name('quantity')!.choose(quantity, row);
+    await row.answered();
+  }
   await until(() => shown(form).get_value('total') !== db.get('sale', sale.id)!.total, 'the total');
   await shown(form).answered();
   await end(before);
@@ -723,10 +728,14 @@ test('amounts and the total count what a colleague has changed in the lines sinc
   Object.assign(other, { quantity: 3, price: 10, discount: 0 });
   for (const { id } of lines_in(sale).slice(2)) db.remove('sale.line', id);
 
-  const again = (await reopen(await start(store), sale.id)) as Screen;
+  const after = await start(store);
+  const again = (await reopen(after, sale.id)) as Screen;
   await until(() => shown(again).get_value('total') === 77 * 2 + 3 * 10, 'the total');
   const [first] = (await lines_of(again)).getRecords();
   expect([first!.get_value('quantity'), first!.get_value('amount')]).toEqual([77, 154]);
+  const [question] = after.notifications.dialog_queue;
+  await question!.actions.find(({ name }) => name === 'Use what I had typed')!.callback!();
+  await until(() => shown(again).get_value('total') === 77 * 2 + 6 * 10, 'the total with what was typed');
 });
 
 test('tells what was typed into a line that a colleague has deleted since, until the user has read it', async () => {
