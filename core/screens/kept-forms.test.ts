@@ -167,6 +167,33 @@ test("unsaved changes never replace what a colleague has changed since, and don'
   expect(sale.comment).toBe('Typed');
 });
 
+test.each([
+  ['the discount of a changed line', { discount: 50 }, { quantity: 10, amount: 50 }],
+  ['the quantity that was changed here, too', { quantity: 3 }, { quantity: 3, amount: 30 }],
+])('amounts are right again after a colleague has changed %s', async (_case, theirs, expected) => {
+  const { db } = server.world;
+  const sale = draft();
+  const [line, ...others] = lines_in(sale);
+  for (const { id } of others) db.remove('sale.line', id);
+  Object.assign(line, { quantity: 1, price: 10, discount: 0 });
+  const store = new MemoryStore();
+  const before = await start(store);
+  const form = await open_sale(before, sale);
+  const lines = await lines_of(form);
+  const [row] = lines.getRecords() as [Record];
+  lines.list_screen!.get_field_by_name('quantity')!.choose(10, row);
+  await until(() => shown(form).get_value('total') === 100, 'the total');
+  await end(before);
+  Object.assign(line, theirs);
+
+  const after = await start(store);
+  await reopen(after, sale.id);
+  const again = (after.main_screen_group as ScreenGroup).getScreen(21) as Screen;
+  await until(() => shown(again).get_value('total') === expected.amount, 'the total');
+  const [kept] = (await lines_of(again)).getRecords() as [Record];
+  expect({ quantity: kept.get_value('quantity'), amount: kept.get_value('amount') }).toEqual(expected);
+});
+
 test('a number that was typed over another one is there again', async () => {
   const store = new MemoryStore();
   const before = await start(store);
