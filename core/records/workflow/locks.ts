@@ -61,12 +61,12 @@ export function set_agent_turn(
   });
 }
 
-/** A record is read-only while a background step or an agent works on it. */
+/** A record is read-only while a background step or an agent works on it, but not while a step waits for a user's answer. */
 export function is_locked(screen: Screen, record_id: RecordId): boolean {
   if (!known_to_server(record_id)) return false;
   // A run over a set of records has a record of another model, which may have the same id as a row here.
-  const locks = ({ lock, record: of }: WorkflowWait) =>
-    lock !== false && (of?.model ?? screen.model) === screen.model;
+  const locks = ({ lock, next_action, record: of }: WorkflowWait) =>
+    lock !== false && !next_action && (of?.model ?? screen.model) === screen.model;
   const waits = screen.workflow_waits[record_id] ?? [];
   return waits.some(locks) || Boolean(screen.agent_turns[record_id]?.length);
 }

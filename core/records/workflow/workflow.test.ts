@@ -1,4 +1,4 @@
-import { observable, runInAction } from 'mobx';
+import { autorun, observable, runInAction } from 'mobx';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { type DevServer, start_server } from '../../../devserver/server';
 import { NoteCaptureHandler } from '../../providers/ui-handlers';
@@ -1045,6 +1045,30 @@ test('after a restart, the user who has started a step is asked over a list', as
   await until(() => list._workflow_watched.size, 'the step to be followed');
   server.world.workflows.settle();
   await until(() => list.current_modals.length, 'the approval');
+});
+
+test('a sale that waits for its approval is not locked when a colleague opens or saves it', async () => {
+  const id = draft();
+  await press(await open_sale(id), 'confirm');
+  server.world.workflows.settle();
+  const colleague = await sign_in();
+  const theirs = await open_view<FormScreen>(
+    colleague,
+    21,
+    { current_search: [['id', '=', id]] },
+    {},
+    new ScreenGroup(colleague),
+  );
+  const locked: boolean[] = [];
+  const stop = autorun(() => {
+    if (theirs.workflow_waits_for(id).length) locked.push(theirs.is_record_locked(id));
+  });
+  onTestFinished(stop);
+  await until(() => locked.length, 'the step');
+  shown(theirs).set_value('comment', 'By a colleague');
+  await theirs.default_save_action!.execute([shown(theirs)]);
+  await quiet(server);
+  expect([...new Set(locked)]).toEqual([false]);
 });
 
 test('shows the outcome of a step that ended while the server was out of order', async () => {
